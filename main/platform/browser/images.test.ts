@@ -1,0 +1,45 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Transformer } from "@napi-rs/image";
+import { afterAll, expect, test } from "vitest";
+import { createImages } from "./images.ts";
+
+const images = createImages();
+/** Left half red, right half blue. */
+const pixels = Uint8Array.from({ length: 40 * 20 * 4 }, (_, i) =>
+  i % 4 === 3 ? 255 : (i >> 2) % 40 < 20 === (i % 4 === 0) && i % 4 !== 1 ? 255 : 0,
+);
+const png = Transformer.fromRgbaPixels(pixels, 40, 20).pngSync();
+const folder = mkdtempSync(join(tmpdir(), "images-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+test("resize keeps the proportion of the side left out, also when enlarging", () => {
+  const image = images.fromPng(png);
+  expect(image.size).toEqual({ width: 40, height: 20 });
+  expect(images.fromPng(images.toPng(images.resize(image, { width: 100 }))).size).toEqual({
+    width: 100,
+    height: 50,
+  });
+  expect(images.resize(image, { height: 5 }).size).toEqual({ width: 10, height: 5 });
+});
+
+test("crop cuts the named area and stays inside the picture", () => {
+  const right = images.crop(images.fromPng(png), { x: 30, y: 10, width: 50, height: 50 });
+  expect(right.size).toEqual({ width: 10, height: 10 });
+  expect([...new Transformer(images.toPng(right)).rawPixelsSync().subarray(0, 3)]).toEqual([0, 0, 255]);
+  expect(images.crop(right, { x: 99, y: 0, width: 5, height: 5 }).isEmpty).toBe(true);
+});
+
+test("a JPEG file becomes a PNG, and what is no picture is empty", () => {
+  const file = join(folder, "photo.jpg");
+  writeFileSync(file, images.toJpeg(images.fromPng(png), 80));
+  const photo = images.fromFile(file);
+  expect(photo.size).toEqual({ width: 40, height: 20 });
+  expect(Buffer.from(images.toPng(photo)).toString("latin1", 1, 4)).toBe("PNG");
+
+  writeFileSync(file, "no picture");
+  expect(images.fromFile(file).isEmpty).toBe(true);
+  expect(images.fromFile(join(folder, "missing")).isEmpty).toBe(true);
+  expect(images.toJpeg(images.fromFile(file), 80).length).toBe(0);
+});

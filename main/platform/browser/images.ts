@@ -1,0 +1,87 @@
+/** Pictures for the shell: each operation decodes the bytes it is given and keeps the result as PNG bytes. */
+import { readFileSync } from "node:fs";
+import { ResizeFit, Transformer } from "@napi-rs/image";
+import type { ShellImage, ShellImages, Size } from "../desktopShell.ts";
+
+/** Holds an encoded picture of any usual format; PNG after every change. */
+class EncodedImage implements ShellImage {
+  readonly bytes: Uint8Array;
+  readonly size: Size;
+  readonly isPng: boolean;
+
+  constructor(bytes: Uint8Array, size: Size, isPng: boolean) {
+    this.bytes = bytes;
+    this.size = size;
+    this.isPng = isPng;
+  }
+
+  get isEmpty(): boolean {
+    return this.bytes.length === 0;
+  }
+}
+
+const empty = new EncodedImage(new Uint8Array(), { width: 0, height: 0 }, false);
+
+export function createImages(): ShellImages {
+  return {
+    fromFile(path) {
+      try {
+        return decode(readFileSync(path));
+      } catch {
+        return empty;
+      }
+    },
+    fromPng: decode,
+    resize(image, { width, height }) {
+      const { bytes, size, isEmpty } = encoded(image);
+      if (isEmpty || (width === undefined && height === undefined)) return image;
+      const ratio = size.width / size.height;
+      const target = {
+        width: atLeastOne(width ?? height! * ratio),
+        height: atLeastOne(height ?? width! / ratio),
+      };
+      const resized = new Transformer(bytes).resize({ ...target, fit: ResizeFit.Fill }).pngSync();
+      return new EncodedImage(resized, target, true);
+    },
+    crop(image, area) {
+      const { bytes, size } = encoded(image);
+      const left = clamp(area.x, 0, size.width);
+      const top = clamp(area.y, 0, size.height);
+      const width = clamp(area.x + area.width, left, size.width) - left;
+      const height = clamp(area.y + area.height, top, size.height) - top;
+      if (width === 0 || height === 0) return empty;
+      const cropped = new Transformer(bytes).crop(left, top, width, height).pngSync();
+      return new EncodedImage(cropped, { width, height }, true);
+    },
+    toPng(image) {
+      const { bytes, isPng, isEmpty } = encoded(image);
+      return isPng || isEmpty ? bytes : new Transformer(bytes).pngSync();
+    },
+    toJpeg(image, quality) {
+      const { bytes, isEmpty } = encoded(image);
+      return isEmpty ? bytes : new Transformer(bytes).jpegSync(clamp(quality, 0, 100));
+    },
+  };
+}
+
+function decode(bytes: Uint8Array): EncodedImage {
+  try {
+    const { width, height, format } = new Transformer(bytes).metadataSync();
+    return new EncodedImage(bytes, { width, height }, format === "png");
+  } catch {
+    return empty;
+  }
+}
+
+function encoded(image: ShellImage): EncodedImage {
+  if (!(image instanceof EncodedImage)) throw new TypeError("This picture was made by another host.");
+  return image;
+}
+
+function atLeastOne(length: number): number {
+  return Math.max(1, Math.round(length));
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.min(most, Math.max(least, Math.round(value)));
+}

@@ -1,0 +1,408 @@
+/**
+ * All that the program asks of the desktop it runs on. A host stands behind this interface; callers never
+ * know which one. Members that answer at once must stay synchronous in every host; the others are awaited.
+ */
+
+/** Ends what the call that returned it began; a second call does nothing. */
+export type Unsubscribe = () => void;
+
+export interface DesktopShell {
+  readonly app: ShellApp;
+  readonly windows: ShellWindows;
+  readonly channels: ShellChannels;
+  readonly menus: ShellMenus;
+  readonly tray: ShellTrays;
+  readonly shortcuts: ShellShortcuts;
+  readonly dialogs: ShellDialogs;
+  readonly desktop: ShellDesktop;
+  readonly privacy: ShellPrivacy;
+  readonly secureStorage: ShellSecureStorage;
+  readonly clipboard: ShellClipboard;
+  readonly images: ShellImages;
+  readonly displays: ShellDisplays;
+  readonly capture: ShellCapture;
+  readonly power: ShellPower;
+  readonly notices: ShellNotices;
+  readonly updater: ShellUpdater;
+}
+
+export type ShellFolder = "userData" | "sessionData" | "logs" | "home" | "documents" | "downloads" | "temp";
+
+export interface ShellApp {
+  /** The command line, the executable first. */
+  readonly argv: readonly string[];
+  readonly execPath: string;
+  /** The runtime's name of the operating system: "darwin", "win32", "linux". */
+  readonly platform: NodeJS.Platform;
+  readonly arch: string;
+  /** Whether an installed build runs, not a development tree. */
+  readonly isPackaged: boolean;
+  readonly version: string;
+  readonly name: string;
+  /** The absolute path of a folder; it may not exist yet. */
+  folder(name: ShellFolder): string;
+  /** Moves a folder of the program. Only before anything has read it. */
+  setFolder(name: "userData" | "sessionData", path: string): void;
+  /** The identity under which Windows groups windows and notices; elsewhere without effect. */
+  setWindowsAppId(id: string): void;
+  /**
+   * True when this is the only running copy on its user-data folder. When false, the copy that holds the
+   * lock gets `secondInstance` with this one's command line.
+   */
+  takeSingleInstanceLock(): boolean;
+  /** Makes the program the handler of a URL scheme; false where the host can't. */
+  registerUrlScheme(scheme: string, options?: UrlSchemeOptions): boolean;
+  /** Ends the program: beforeQuit, the windows close, willQuit. Called before `ready` it also suppresses `ready`. */
+  quit(): void;
+  on<E extends keyof AppEvents>(event: E, listener: (...values: AppEvents[E]) => void): Unsubscribe;
+}
+
+export interface UrlSchemeOptions {
+  /** The program to start for a link and the arguments before it, when not the running executable alone. */
+  execPath?: string;
+  args?: readonly string[];
+}
+
+export interface AppEvents {
+  /** The desktop can be used; once. */
+  ready: [];
+  /** The user asked for the program again, such as by its dock icon. */
+  activate: [];
+  /** The last window has closed. The program goes on. */
+  allWindowsClosed: [];
+  beforeQuit: [];
+  /** All windows are closed and the program is about to end. */
+  willQuit: [];
+  /** A link of a registered scheme was opened. */
+  openUrl: [url: string];
+  /** Another copy was started on the same user-data folder and gave up the lock. */
+  secondInstance: [argv: readonly string[]];
+  pageProcessGone: [reason: string, exitCode: number];
+  helperProcessGone: [type: string, reason: string, exitCode: number];
+  /** An uncaught failure of the main process, only observed: what happens next is not changed. */
+  uncaughtError: [error: unknown];
+}
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Rect extends Point, Size {}
+
+export type TitleBar = "normal" | "hidden" | "hiddenInset";
+
+export interface WindowOptions extends Size {
+  /** Left out, the desktop places the window. */
+  x?: number;
+  y?: number;
+  minWidth?: number;
+  minHeight?: number;
+  title?: string;
+  /** Whether the window shows itself at once; default true. */
+  visible?: boolean;
+  /** Whether the desktop draws a frame; default true. */
+  frame?: boolean;
+  titleBar?: TitleBar;
+  /** Where macOS draws the window buttons under a hidden title bar. */
+  buttonPosition?: Point;
+  resizable?: boolean;
+  maximizable?: boolean;
+  fullScreenable?: boolean;
+  alwaysOnTop?: boolean;
+  inTaskbar?: boolean;
+  transparent?: boolean;
+  focusable?: boolean;
+  shadow?: boolean;
+  /** A CSS colour shown before the page has drawn. */
+  background?: string;
+  /** Whether the page gets the bridge to the main process; default false. */
+  bridge?: boolean;
+}
+
+export interface ShellWindow {
+  readonly id: number;
+  /** The window can no longer be used; every command on it does nothing. */
+  readonly destroyed: boolean;
+  readonly visible: boolean;
+  readonly focused: boolean;
+  readonly minimized: boolean;
+  readonly maximized: boolean;
+  readonly pageLoading: boolean;
+  readonly bounds: Rect;
+  /** Whether the desktop draws a title bar with window buttons, so that the page must draw none. */
+  readonly hasSystemTitleBar: boolean;
+
+  /** Loads one of the program's own pages, such as "chat". */
+  loadPage(name: string): Promise<void>;
+  /** Loads a foreign address; refused in a window that has the bridge. */
+  loadUrl(url: string): Promise<void>;
+  /** A picture of the page; empty when there is none. */
+  capturePage(): Promise<ShellImage>;
+
+  show(): void;
+  showWithoutFocus(): void;
+  hide(): void;
+  focus(): void;
+  minimize(): void;
+  maximize(): void;
+  /** Back from minimised or maximised. */
+  restore(): void;
+  /** Asks the window to close: closing, then closed. */
+  close(): void;
+  /** Ends the window at once, without `closing`. */
+  destroy(): void;
+  setBounds(bounds: Partial<Rect>): void;
+  onAllWorkspaces(on: boolean): void;
+  /** Lets the pointer through to what lies below; with forwardMoves the page still sees it move. */
+  passPointer(on: boolean, options?: { forwardMoves?: boolean }): void;
+  /** Sends one event to the page. Kept in order; dropped when the window is destroyed. */
+  send(channel: string, payload?: unknown): void;
+  on<E extends keyof WindowEvents>(event: E, listener: (...values: WindowEvents[E]) => void): Unsubscribe;
+}
+
+export interface WindowEvents {
+  /** The first page can be shown without a flash. */
+  readyToShow: [];
+  pageLoading: [];
+  pageLoaded: [];
+  moved: [];
+  resized: [];
+  maximized: [];
+  restored: [];
+  blurred: [];
+  /** The window is about to close; its bounds can still be read. */
+  closing: [];
+  closed: [];
+}
+
+/** The window page that a message came from. */
+export interface Sender {
+  readonly windowId: number;
+}
+
+export interface ShellWindows {
+  create(options: WindowOptions): ShellWindow;
+  /** Every window that is not destroyed, oldest first. */
+  all(): ShellWindow[];
+  focusedWindow(): ShellWindow | null;
+  /** The window whose page sent a message, or null when it is gone. */
+  ofSender(sender: Sender): ShellWindow | null;
+}
+
+/**
+ * Messages between the program's own pages and the main process. Order is kept, bytes are carried as
+ * `Uint8Array`, and a failure crosses as its message. Messages of foreign pages are dropped.
+ */
+export interface ShellChannels {
+  /** Answers a request channel. One handler a channel; a second one throws. */
+  handle(channel: string, handler: (sender: Sender, ...args: unknown[]) => unknown): Unsubscribe;
+  /** Hears a one-way channel. */
+  listen(channel: string, listener: (sender: Sender, ...args: unknown[]) => void): Unsubscribe;
+}
+
+/** A standard item with the desktop's own label, accelerator and action. */
+export type MenuRole =
+  | "about"
+  | "hide"
+  | "hideOthers"
+  | "unhide"
+  | "quit"
+  | "close"
+  | "undo"
+  | "redo"
+  | "cut"
+  | "copy"
+  | "paste"
+  | "selectAll"
+  | "reload"
+  | "toggleDevTools"
+  | "resetZoom"
+  | "zoomIn"
+  | "zoomOut"
+  | "toggleFullScreen"
+  | "minimize"
+  | "zoom"
+  | "front"
+  | "window"
+  | "help";
+
+export type MenuItem =
+  | { type: "separator" }
+  | {
+      type?: "item";
+      label?: string;
+      role?: MenuRole;
+      accelerator?: string;
+      enabled?: boolean;
+      run?: () => void;
+    }
+  | { type: "submenu"; label?: string; role?: MenuRole; items: MenuItem[] };
+
+export interface ShellMenus {
+  setApplicationMenu(items: MenuItem[]): void;
+  /** Opens the application menu over a window, at the pointer where no position is given; without a menu nothing. */
+  popUpApplicationMenu(window: ShellWindow, position?: Partial<Point>): void;
+  popUp(window: ShellWindow, items: MenuItem[], position?: Partial<Point>): void;
+}
+
+export interface ShellTray {
+  setMenu(items: MenuItem[]): void;
+  remove(): void;
+}
+
+export interface ShellTrays {
+  /** Throws where the desktop has no tray. */
+  create(options: { icon: ShellImage; tip: string; onClick(): void }): ShellTray;
+}
+
+export interface ShellShortcuts {
+  /** False, never an exception, for a chord that is malformed, taken or can't be had. */
+  register(accelerator: string, action: () => void): boolean;
+  unregisterAll(): void;
+}
+
+export interface MessageOptions {
+  type?: "info" | "warning" | "error" | "question";
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons?: string[];
+  defaultButton?: number;
+  /** The button that Escape and the close button stand for; default the last. */
+  cancelButton?: number;
+}
+
+export interface ShellDialogs {
+  /** The index of the chosen button. */
+  message(options: MessageOptions, parent?: ShellWindow): Promise<number>;
+  /** The chosen path, or null when cancelled. */
+  saveFile(options: SaveFileOptions, parent?: ShellWindow): Promise<string | null>;
+  /** The chosen folder, or null when cancelled. */
+  chooseFolder(options: { title?: string; startIn?: string }, parent?: ShellWindow): Promise<string | null>;
+}
+
+export interface SaveFileOptions {
+  title?: string;
+  /** The suggested path or file name. */
+  suggested?: string;
+  filters?: { name: string; extensions: string[] }[];
+}
+
+export type PrivacyPane = "screenRecording" | "microphone" | "accessibility";
+
+export interface ShellDesktop {
+  /** Opens a web address with the user's browser. */
+  openInBrowser(url: string): Promise<void>;
+  /** Opens the system's privacy settings at a pane; false where there are none. */
+  openPrivacyPane(pane: PrivacyPane): Promise<boolean>;
+  /** Shows a file in the file manager. */
+  revealFile(path: string): Promise<void>;
+}
+
+export type MediaStatus = "granted" | "denied" | "restricted" | "notDetermined" | "unknown";
+
+export interface ShellPrivacy {
+  mediaStatus(kind: "microphone" | "screen"): MediaStatus;
+  accessibilityTrusted(): boolean;
+  /** Asks for the microphone where the system asks; whether it may be used. */
+  askMicrophone(): Promise<boolean>;
+}
+
+export interface ShellSecureStorage {
+  /** False where the system keeps no secrets; then seal and open throw. */
+  available(): boolean;
+  seal(text: string): Uint8Array;
+  /** Throws when the bytes were not sealed here. */
+  open(sealed: Uint8Array): string;
+}
+
+export interface ShellClipboard {
+  readText(): string;
+  writeText(text: string): void;
+}
+
+/** A decoded picture; only the host that made it looks inside. */
+export interface ShellImage {
+  readonly isEmpty: boolean;
+  readonly size: Size;
+}
+
+export interface ShellImages {
+  /** An empty image when the file is missing or no picture. */
+  fromFile(path: string): ShellImage;
+  fromPng(bytes: Uint8Array): ShellImage;
+  /** With only one side given, the other follows in proportion. */
+  resize(image: ShellImage, size: Partial<Size>): ShellImage;
+  crop(image: ShellImage, area: Rect): ShellImage;
+  toPng(image: ShellImage): Uint8Array;
+  /** Quality 0 to 100. */
+  toJpeg(image: ShellImage, quality: number): Uint8Array;
+}
+
+export interface Display {
+  id: number;
+  bounds: Rect;
+  /** The bounds without task bars and docks. */
+  workArea: Rect;
+  scale: number;
+}
+
+export interface ShellDisplays {
+  primary(): Display;
+  all(): Display[];
+  nearestTo(point: Point): Display;
+  /** The display that shows the most of an area. */
+  matching(area: Rect): Display;
+  cursor(): Point;
+}
+
+export interface CaptureSource {
+  id: string;
+  /** The window's title or the screen's name. */
+  name: string;
+  thumbnail: ShellImage;
+}
+
+export interface ShellCapture {
+  /** Thumbnails fit into the given size. Empty where the host can't capture. */
+  sources(kind: "screen" | "window", size: Size): Promise<CaptureSource[]>;
+}
+
+export interface PowerEvents {
+  screenLocked: [];
+  screenUnlocked: [];
+}
+
+export interface ShellPower {
+  /** Keeps the system from suspending the program; the handle ends it. */
+  blockSuspension(): number;
+  isBlocking(handle: number): boolean;
+  release(handle: number): void;
+  /** Whether the user has been away for so many seconds. */
+  idleState(idleSeconds: number): "active" | "idle" | "locked" | "unknown";
+  on<E extends keyof PowerEvents>(event: E, listener: (...values: PowerEvents[E]) => void): Unsubscribe;
+}
+
+export interface ShellNotices {
+  supported(): boolean;
+  show(notice: { title: string; body: string }, onClick?: () => void): void;
+}
+
+export interface UpdaterEvents {
+  downloaded: [version: string];
+  error: [error: unknown];
+}
+
+export interface ShellUpdater {
+  /** Throws where the host can't update the program. */
+  setFeed(url: string): void;
+  check(): void;
+  quitAndInstall(): void;
+  on<E extends keyof UpdaterEvents>(event: E, listener: (...values: UpdaterEvents[E]) => void): Unsubscribe;
+}

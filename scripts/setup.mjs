@@ -1,0 +1,61 @@
+// Makes a fresh clone ready: packages, a browser, and with --tests what the tests need besides. Runs before
+// `npm start` and `npm test`, with nothing but Node installed, and costs nothing when all is there.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { findBrowser } from "./findBrowser.mjs";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const forTests = process.argv.includes("--tests");
+
+installPackages();
+installSystemPrograms();
+
+function installPackages() {
+  const lock = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
+  const stamp = join(root, "node_modules", ".installed-lock");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  console.log("Installing packages…");
+  // npm is a script on Windows, which only a shell can start; nothing here comes from outside.
+  const { status } = spawnSync("npm ci --no-audit --no-fund", { cwd: root, stdio: "inherit", shell: true });
+  if (status !== 0) stop("The packages could not be installed. Is the npm registry reachable?");
+  writeFileSync(stamp, lock);
+}
+
+function installSystemPrograms() {
+  const missing = [];
+  if (!findBrowser(process.env)) missing.push("chromium");
+  if (forTests && process.platform === "linux") {
+    if (!onPath("bwrap")) missing.push("bubblewrap");
+    if (!onPath("Xvfb")) missing.push("xvfb");
+    if (!onPath("git")) missing.push("git");
+  }
+  if (missing.length === 0) return;
+  const names = missing.join(" ");
+  if (process.platform !== "linux" || process.getuid?.() !== 0 || !onPath("apt-get")) {
+    const what = missing.includes("chromium") ? "Chromium, Chrome or Edge" : names;
+    return stop(`Please install ${what} (or set MORVANE_MIVO_BROWSER to a browser's program file).`);
+  }
+  console.log(`Installing ${names}…`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  for (const args of [["update"], ["install", "-y", "--no-install-recommends", ...missing]]) {
+    const { status, stdout, stderr } = spawnSync("apt-get", args, { env, encoding: "utf8" });
+    // An update that misses one source may still serve the install; only the install decides.
+    if (status !== 0 && args[0] === "install") stop(`${stdout}${stderr}\nCould not install ${names}.`);
+  }
+}
+
+function onPath(program) {
+  return (process.env.PATH ?? "")
+    .split(delimiter)
+    .some((folder) => folder && existsSync(join(folder, program)));
+}
+
+function stop(text) {
+  console.error(text);
+  process.exit(1);
+}

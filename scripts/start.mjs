@@ -1,0 +1,40 @@
+// Builds what changed and starts the program. With --demo it runs against a stand-in of the model service, in a
+// user-data folder that is thrown away.
+import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "./build.mjs";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+await build();
+
+const args = process.argv.slice(2).filter((arg) => arg !== "--demo");
+const env = { ...process.env };
+let cleanUp = () => {};
+if (process.argv.includes("--demo")) {
+  const { startDemoService } = await import(new URL("../out/main/demoService.js", import.meta.url));
+  const service = await startDemoService();
+  const userData = mkdtempSync(join(tmpdir(), "morvane-mivo-demo-"));
+  Object.assign(env, {
+    MORVANE_MIVO_USER_DATA: userData,
+    MORVANE_BASE_URL: service.baseUrl,
+    MORVANE_API_KEY: "demo",
+    MORVANE_MODEL: "demo",
+  });
+  cleanUp = () => {
+    service.close();
+    rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  };
+}
+
+const program = spawn(process.execPath, ["--enable-source-maps", join(root, "out/main/main.js"), ...args], {
+  env,
+  stdio: "inherit",
+});
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => program.kill(signal));
+program.on("exit", (code, signal) => {
+  cleanUp();
+  process.exit(signal ? 1 : (code ?? 0));
+});

@@ -1,0 +1,26 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+const pages = fileURLToPath(new URL("renderer", import.meta.url));
+
+/** Each HTML file in renderer/ is a page of the program. */
+export default defineConfig({
+  root: pages,
+  base: "./",
+  plugins: [react()],
+  build: {
+    outDir: "../out/renderer/dist",
+    emptyOutDir: true,
+    target: "chrome120",
+    // The pages' security policy has no data: scripts or styles, only images and fonts.
+    assetsInlineLimit: 0,
+    rollupOptions: {
+      input: readdirSync(pages)
+        .filter((file) => file.endsWith(".html"))
+        .map((file) => join(pages, file)),
+    },
+  },
+});
