@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import { redactSecrets, redactValue } from "./redaction.ts";
+
+const armour = [
+  "-----BEGIN OPENSSH PRIVATE KEY-----",
+  "b3BlbnNzaC1r",
+  "-----END OPENSSH PRIVATE KEY-----",
+].join("\n");
+const jwt = `eyJhbGciOiJIUzI1NiJ9.${"a".repeat(12)}.sig_nature`;
+
+test.each([
+  ["names keep their spacing", "db_password = hunter2, ok", "db_password = [redacted:secret] ok", "secret"],
+  ["a quoted value goes whole", "Token: 'two words' x", "Token: [redacted:secret] x", "secret"],
+  [
+    "an escaped quote doesn't end it",
+    String.raw`API_KEY="a\"b c" x`,
+    "API_KEY=[redacted:secret] x",
+    "secret",
+  ],
+  ["an armoured key as a value", `PRIVATE_KEY=${armour}\nx`, "PRIVATE_KEY=[redacted:secret]\nx", "secret"],
+  ["a bearer token as a value", "token: Bearer abc x", "token: [redacted:secret] x", "secret"],
+  ["an armoured key alone", `a\n${armour}\nb`, "a\n[redacted:privatekey]\nb", "privatekey"],
+  ["a web token", `x ${jwt} y`, "x [redacted:jwt] y", "jwt"],
+  ["a provider key", `sk-${"a1".repeat(9)}`, "[redacted:apikey]", "apikey"],
+  ["a bearer header", "Authorization: Bearer abcdef.ghi-jkl", "Authorization: [redacted:bearer]", "bearer"],
+  ["an address", "to ann.o+x@mail.example.org.", "to [redacted:email].", "email"],
+])("redactSecrets: %s", (_, text, clean, label) => {
+  expect(redactSecrets(text)).toEqual({ clean, redactions: [{ label, count: 1 }] });
+});
+
+test.each([
+  "a token of thanks",
+  "tokens: ",
+  "me@home",
+  "@example.org",
+  "eyJshort.a.b",
+  "sk-learn",
+  "ghp_short",
+])("no secret in %j", (text) => {
+  expect(redactSecrets(text)).toEqual({ clean: text, redactions: [] });
+});
+
+test("each kind is counted once for each secret, in the order of the rules", () => {
+  expect(redactSecrets("a@b.cd e@f.gh, secret=1 secret=2 x@y.zz").redactions).toEqual([
+    { label: "secret", count: 2 },
+    { label: "email", count: 3 },
+  ]);
+});
+
+/** Each would take minutes if a rule read the rest of the text again from every possible beginning. */
+test.each(["token", "token ", "eyJ-", "a@", "a.", "password='", "-----BEGIN PRIVATE KEY-----", "ghp_a"])(
+  "a long text of %j repeated is no trap",
+  (piece) => {
+    const text = piece.repeat(Math.ceil(2_000_000 / piece.length));
+    expect(redactSecrets(text).clean.length).toBeGreaterThan(0);
+  },
+);
+
+test("redactValue judges texts by their key, and members of a record by their own", () => {
+  const shared = { note: "mail a@b.cd" };
+  const loop: Record<string, unknown> = {
+    shared,
+    again: shared,
+    big: 12n,
+    gone: undefined,
+    list: [undefined, Number.NaN],
+  };
+  loop.self = loop;
+  loop.authorization = { scheme: "basic", apiKey: 5, cookie: "x" };
+  expect(redactValue(loop)).toEqual({
+    shared: { note: "mail [redacted:email]" },
+    again: { note: "mail [redacted:email]" },
+    big: "12",
+    list: [null, null],
+    self: "[circular]",
+    authorization: { scheme: "basic", apiKey: 5, cookie: "[redacted]" },
+  });
+  const hostile = redactValue(JSON.parse('{"__proto__": {"polluted": true}}')) as object;
+  expect(Object.keys(hostile)).toEqual(["__proto__"]);
+});
+
+test("redactValue shortens long texts first and cuts only what is still too long", () => {
+  expect(redactValue({ a: "x".repeat(10_000) })).toEqual({ a: `${"x".repeat(200)}…[truncated]` });
+  const many = redactValue(Array.from({ length: 900 }, () => "short")) as {
+    _truncated: boolean;
+    preview: string;
+  };
+  expect(many._truncated).toBe(true);
+  expect(many.preview).toHaveLength(4000);
+});

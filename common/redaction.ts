@@ -1,0 +1,241 @@
+/**
+ * Takes credentials out of text and records before they are logged, traced or shown. It runs on the main thread
+ * on text of any length, so every rule looks for a fixed beginning first and reads on from there: no input makes
+ * it slower than linear.
+ */
+import { isRecord } from "./records.ts";
+
+export interface Redaction {
+  label: string;
+  count: number;
+}
+
+export interface RedactionReport<T = unknown> {
+  clean: T;
+  redactions: Redaction[];
+}
+
+/** The end of a secret that begins at `start`, or null when none does. `retryAt` is where the next may begin. */
+type Match = { start: number; end: number } | { retryAt: number };
+
+interface Rule {
+  label: string;
+  /** Finds where a secret may begin. */
+  begins: RegExp;
+  /** Reads on from there. `floor` is the end of the last secret, before which nothing may be taken. */
+  read(text: string, found: RegExpExecArray, floor: number): Match;
+}
+
+/** Rules whose one pattern is bounded before it can fail, so that it needs no reader. */
+function pattern(label: string, begins: RegExp): Rule {
+  return { label, begins, read: (_, found) => ({ start: found.index, end: found.index + found[0].length }) };
+}
+
+const rules: readonly Rule[] = [
+  {
+    label: "secret",
+    begins: /secret|token|password|passwd|(?:api|private|access)[_-]?key/gi,
+    read: readNamedValue,
+  },
+  { label: "privatekey", begins: /-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----/g, read: readArmour },
+  { label: "jwt", begins: /\beyJ/g, read: readWebToken },
+  pattern("apikey", /\b[scp]k-[A-Za-z0-9_-]{16,}/g),
+  pattern("github", /\bgh[pousr]_[A-Za-z0-9]{20,}\b/g),
+  pattern("aws", /\bAKIA[A-Z0-9]{16}\b/g),
+  pattern("slack", /\bxox[bapsr]-[A-Za-z0-9-]{10,}/g),
+  pattern("google", /\bAIza[A-Za-z0-9_-]{20,}/g),
+  pattern("bearer", /\b[Bb]earer\s+[A-Za-z0-9._-]{12,}/g),
+  { label: "email", begins: /@/g, read: readEmail },
+];
+
+/** The text without its secrets and what was taken out. Anything but text comes back as it is. */
+export function redactSecrets(value: string): RedactionReport<string>;
+export function redactSecrets<T>(value: T): RedactionReport<T>;
+export function redactSecrets(value: unknown): RedactionReport {
+  if (typeof value !== "string") return { clean: value, redactions: [] };
+  let clean = value;
+  const redactions: Redaction[] = [];
+  for (const rule of rules) {
+    const { text, count } = applyRule(clean, rule);
+    if (count === 0) continue;
+    clean = text;
+    redactions.push({ label: rule.label, count });
+  }
+  return { clean, redactions };
+}
+
+export function containsSecret(text: string): boolean {
+  return redactSecrets(text).redactions.length > 0;
+}
+
+const defaultMaxLength = 4000;
+const secretKey = /token|secret|password|passwd|api[_-]?key|authorization|cookie/i;
+
+/** A redacted copy that JSON can hold, whose JSON text has at most `maxLen` characters or is told to be cut. */
+export function redactValue(value: unknown, maxLen?: unknown): unknown {
+  const limit =
+    typeof maxLen === "number" && Number.isFinite(maxLen) && maxLen > 0
+      ? Math.floor(maxLen)
+      : defaultMaxLength;
+  try {
+    const copy = redactedCopy(value, "", []);
+    if (copy === undefined) return undefined;
+    const text = JSON.stringify(copy);
+    if (text.length <= limit) return copy;
+    const shorter = withShortTexts(copy);
+    if (JSON.stringify(shorter).length <= limit) return shorter;
+    return { _truncated: true, preview: text.slice(0, limit) };
+  } catch {
+    return { _truncated: true, preview: "" };
+  }
+}
+
+function applyRule(text: string, { label, begins, read }: Rule): { text: string; count: number } {
+  const kept: string[] = [];
+  let floor = 0;
+  begins.lastIndex = 0;
+  for (let found = begins.exec(text); found; found = begins.exec(text)) {
+    const match = read(text, found, floor);
+    if ("retryAt" in match) {
+      begins.lastIndex = Math.max(match.retryAt, found.index + 1);
+      continue;
+    }
+    kept.push(text.slice(floor, match.start), `[redacted:${label}]`);
+    floor = match.end;
+    begins.lastIndex = floor;
+  }
+  begins.lastIndex = 0;
+  return { text: floor === 0 ? text : kept.join("") + text.slice(floor), count: kept.length / 2 };
+}
+
+const restOfName = /\w*/y;
+const separator = /\s*[=:]\s*/y;
+const bareValue = /\S+/y;
+const bearerValue = /bearer\s+\S+/iy;
+
+/** The value behind a name such as `API_KEY=`. A whole quoted text, armoured key or bearer token is one value. */
+function readNamedValue(text: string, found: RegExpExecArray): Match {
+  const nameEnd = endOf(restOfName, text, found.index + found[0].length);
+  const start = endOf(separator, text, nameEnd);
+  // Other keywords inside the same name would fail the same way.
+  if (start < 0) return { retryAt: nameEnd };
+  const end = endOfValue(text, start);
+  return end < 0 ? { retryAt: start } : { start, end };
+}
+
+function endOfValue(text: string, start: number): number {
+  const quote = text[start];
+  if (quote === '"' || quote === "'") {
+    const end = endOfQuoted(text, start, quote);
+    if (end > 0) return end;
+  }
+  if (text.startsWith("-----BEGIN ", start)) {
+    const end = endOfArmour(text, start);
+    if (end > 0) return end;
+  }
+  const end = endOf(bearerValue, text, start);
+  return end > 0 ? end : endOf(bareValue, text, start);
+}
+
+/** Behind the closing quote, over escaped characters; -1 when there is none. */
+function endOfQuoted(text: string, start: number, quote: string): number {
+  for (let at = start + 1; at < text.length; at++) {
+    if (text[at] === "\\") at++;
+    else if (text[at] === quote) return at + 1;
+  }
+  return -1;
+}
+
+function readArmour(text: string, found: RegExpExecArray): Match {
+  const end = endOfArmour(text, found.index + found[0].length);
+  return end < 0 ? { retryAt: text.length } : { start: found.index, end };
+}
+
+function endOfArmour(text: string, from: number): number {
+  const marker = /-----END [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----/g;
+  marker.lastIndex = from;
+  return marker.exec(text) ? marker.lastIndex : -1;
+}
+
+const tokenPart = /[A-Za-z0-9_-]*/y;
+
+/** Three parts with dots between them, of at least 11, 8 and 4 characters. */
+function readWebToken(text: string, found: RegExpExecArray): Match {
+  const start = found.index;
+  const firstEnd = endOf(tokenPart, text, start);
+  // Whatever else begins inside this first part has the same rest, or less.
+  const nothing = { retryAt: firstEnd };
+  if (firstEnd - start < 11 || text[firstEnd] !== ".") return nothing;
+  const secondEnd = endOf(tokenPart, text, firstEnd + 1);
+  if (secondEnd - firstEnd <= 8 || text[secondEnd] !== ".") return nothing;
+  const end = endOf(tokenPart, text, secondEnd + 1);
+  return end - secondEnd <= 4 ? nothing : { start, end };
+}
+
+const domainRun = /[A-Za-z0-9.-]*/y;
+const letters = /[A-Za-z]{2,}/y;
+
+function readEmail(text: string, { index: at }: RegExpExecArray, floor: number): Match {
+  let start = at;
+  while (start > floor && isLocalPart(text.charCodeAt(start - 1))) start--;
+  const runEnd = endOf(domainRun, text, at + 1);
+  const nothing = { retryAt: runEnd };
+  if (start === at) return nothing;
+  const domain = text.slice(at + 1, runEnd);
+  for (let dot = domain.lastIndexOf("."); dot > 0; dot = domain.lastIndexOf(".", dot - 1)) {
+    const end = endOf(letters, domain, dot + 1);
+    if (end > 0) return { start, end: at + 1 + end };
+  }
+  return nothing;
+}
+
+/** Letters, digits and . _ % + - */
+function isLocalPart(unit: number): boolean {
+  return (
+    (unit >= 0x61 && unit <= 0x7a) ||
+    (unit >= 0x41 && unit <= 0x5a) ||
+    (unit >= 0x30 && unit <= 0x39) ||
+    unit === 0x2e ||
+    unit === 0x5f ||
+    unit === 0x25 ||
+    unit === 0x2b ||
+    unit === 0x2d
+  );
+}
+
+/** Where a sticky pattern ends when matched at a place; -1 when it doesn't match there. */
+function endOf(sticky: RegExp, text: string, at: number): number {
+  sticky.lastIndex = at;
+  return sticky.test(text) ? sticky.lastIndex : -1;
+}
+
+function redactedCopy(value: unknown, key: string, path: readonly object[]): unknown {
+  if (typeof value === "string") return secretKey.test(key) ? "[redacted]" : redactSecrets(value).clean;
+  if (typeof value === "number") return Number.isFinite(value) ? value : null;
+  if (typeof value === "boolean" || value === null) return value;
+  if (typeof value === "bigint") return value.toString();
+  if (typeof value !== "object") return undefined;
+  if (path.includes(value)) return "[circular]";
+  const here = [...path, value];
+  if (Array.isArray(value)) return value.map((item) => redactedCopy(item, "", here) ?? null);
+  return mapFields(value, (item, name) => redactedCopy(item, name, here));
+}
+
+const shortTextLength = 200;
+
+function withShortTexts(value: unknown): unknown {
+  if (typeof value === "string") {
+    return value.length > shortTextLength ? `${value.slice(0, shortTextLength)}…[truncated]` : value;
+  }
+  if (Array.isArray(value)) return value.map(withShortTexts);
+  return isRecord(value) ? mapFields(value, withShortTexts) : value;
+}
+
+/** A new record with the changed fields, without those that became undefined. Any name is safe, `__proto__` too. */
+function mapFields(record: object, change: (value: unknown, name: string) => unknown): object {
+  return Object.fromEntries(
+    Object.entries(record)
+      .map(([name, value]) => [name, change(value, name)] as const)
+      .filter(([, value]) => value !== undefined),
+  );
+}
