@@ -1,0 +1,403 @@
+/**
+ * Everything that pages and the main process say to each other. The `mivo` object of the pages, its type and the
+ * registration of handlers all come from these tables: a new channel is one line here.
+ */
+import type {
+  ApprovalRequest,
+  ApprovalResolvedMessage,
+  BusyState,
+  ImageAttachment,
+  JobsSnapshot,
+  MiniBootstrap,
+  OkOrError,
+  PagePoint,
+  PendingApprovalsView,
+  PlainRecord,
+  PrefillMessage,
+  RenderErrorReport,
+  SessionApprovalView,
+  SessionEventMessage,
+} from "./pageRecords.ts";
+
+/** One operation: what a page passes, what the handler receives, and what it answers. */
+export interface PageOperation<Args extends unknown[], Sent extends unknown[], Reply> {
+  /** Only where the name of the operation doesn't give it. */
+  channel?: string;
+  shape?: (...args: Args) => Sent;
+  /** A failed call completes with null. */
+  nullOnFailure?: boolean;
+  /** Never set; carries the type. */
+  reply?: Reply;
+}
+
+type Names<Table> = Extract<keyof Table, string>;
+
+/** A request whose arguments reach the handler as they are. */
+function request<Args extends unknown[], Reply = unknown>(
+  channel?: string,
+): PageOperation<Args, Args, Reply> {
+  return channel ? { channel } : {};
+}
+
+/** A request whose arguments are put into another shape before they are sent. */
+function shaped<Reply>() {
+  return <Args extends unknown[], Sent extends unknown[]>(
+    shape: (...args: Args) => [...Sent],
+    channel?: string,
+  ): PageOperation<Args, Sent, Reply> => (channel ? { shape, channel } : { shape });
+}
+
+/** A new chat has no id yet and is named by the empty text. */
+type OptionalId = string | null | undefined;
+
+export const pageRequests = {
+  // Windows
+  windowIsMaximized: request<[], boolean>(),
+  openExternal: request<[url: string], unknown>(),
+
+  // Captures, turns and mini mode
+  bootstrapOverlay: request<[], PlainRecord>(),
+  submit: request<[prompt: string, options?: { voice?: boolean }], true>(),
+  cancel: request<[], true>(),
+  followUp: request<[prompt: string, sessionId?: string | null, attachments?: ImageAttachment[]], boolean>(),
+  startChat: request<
+    [prompt: string, destination?: unknown, prefillKey?: string, attachments?: ImageAttachment[]],
+    OkOrError
+  >(),
+  followUpSession: shaped<boolean>()((id: string, prompt: string, attachments?: ImageAttachment[]) => [
+    { id, prompt, attachments },
+  ]),
+  captureAndChat: request<[prefill?: string]>(),
+  startInvestigation: request<[incident: string], OkOrError>(),
+  askAboutConnectorError: request<[connectorId: string], OkOrError>(),
+  enterMini: request<[], true>(),
+  exitMini: request<[], true>(),
+  closeMini: request<[prefillKey?: string], true>(),
+  clearTriggerOpener: request<[prefillKey: string], boolean>(),
+  miniBootstrap: request<[], MiniBootstrap>(),
+  triggerDraftBootstrap: request<[], PrefillMessage | null>(),
+  pendingApprovals: request<[], PendingApprovalsView>(),
+  miniSubmit: request<
+    [prompt: string, prefillKey?: string],
+    { ok: boolean; busy: boolean; error?: string }
+  >(),
+  warm: request<[], true>(),
+  startBackground: request<
+    [prompt: string, prefillKey?: string, attachments?: ImageAttachment[]],
+    OkOrError
+  >(),
+  stopJob: request<[id: string], true>(),
+  answerAgentQuestion: request<[{ jobId: string; requestId: string; answer: unknown }], boolean>(),
+  stop: request<[], true>(),
+
+  // Approvals
+  approve: shaped<boolean>()((id: string, always?: boolean) => [{ id, always }]),
+  deny: shaped<boolean>()((id: string) => [{ id }]),
+  report: shaped<boolean>()((id: string, aspect?: string | null) => [{ id, aspect }]),
+
+  // Feedback and ratings
+  openFeedback: request<[context?: PlainRecord], true>(),
+  submitFeedback: request<[report: PlainRecord], PlainRecord>(),
+  reportRenderError: request<[report: RenderErrorReport]>(),
+  sendToolFeedback: request<[rating: PlainRecord], { ok: boolean }>("mivo:tool-feedback"),
+  sendResponseFeedback: request<[rating: PlainRecord], { ok: boolean }>("mivo:response-feedback"),
+
+  // Sessions
+  listSessions: request<[], PlainRecord[]>(),
+  loadSession: request<[id: string]>(),
+  rewindFileChanges: shaped<PlainRecord>()((id: string, turnId: string) => [{ id, turnId }]),
+  sessionScreenshot: request<[id: string]>(),
+  inspectSession: request<[id: string]>(),
+  exportSessionTrajectory: shaped<PlainRecord>()((id: string, includeArtifacts?: boolean) => [
+    { id, includeArtifacts },
+  ]),
+  turnDebug: shaped<unknown>()((id: string, kind: string, key: unknown) => [{ id, kind, key }]),
+  renameSession: shaped<unknown>()((id: string, title: string) => [{ id, title }]),
+  archiveSession: request<[id: string]>(),
+  unarchiveSession: request<[id: string]>(),
+  listArchivedSessions: request<[], PlainRecord[]>(),
+  searchSessions: request<[query: PlainRecord]>(),
+  cancelSessionSearch: request<[requestId?: unknown]>(),
+  deleteSession: request<[id: string]>(),
+  triggerFromSession: request<[id: string]>(),
+
+  // Triggers
+  listTriggers: request<[]>(),
+  saveTrigger: request<[trigger: PlainRecord]>(),
+  deleteTrigger: request<[id: string]>(),
+  setTriggerBarHidden: request<[hidden: boolean]>(),
+  pullTrigger: request<[id: string]>(),
+
+  // Hooks
+  listHooks: request<[]>("mivo:hooks-list"),
+  getHook: request<[id: string]>("mivo:hooks-get"),
+  createHook: request<[input: PlainRecord]>("mivo:hooks-create"),
+  updateHook: shaped<unknown>()((id: string, input: PlainRecord) => [{ id, ...input }], "mivo:hooks-update"),
+  pauseHook: request<[id: string]>("mivo:hooks-pause"),
+  resumeHook: request<[id: string]>("mivo:hooks-resume"),
+  deleteHook: request<[choice: PlainRecord]>("mivo:hooks-delete"),
+  hookInvocations: request<[id: string]>(),
+  alwaysApproveHook: shaped<unknown>()(
+    (id: string, rule: PlainRecord) => [{ id, ...rule }],
+    "mivo:hook-always-approve",
+  ),
+  revokeHookApproval: shaped<unknown>()(
+    (id: string, rule: PlainRecord) => [{ id, ...rule }],
+    "mivo:hook-revoke-approval",
+  ),
+  setHookVisibility: shaped<unknown>()(
+    (id: string, visible: boolean) => [{ id, visible }],
+    "mivo:hook-visibility",
+  ),
+  getHooksSettings: request<[]>("mivo:hooks-settings-get"),
+  saveHooksSettings: request<[patch: PlainRecord]>("mivo:hooks-settings-save"),
+  testHookEvent: request<[id: string, event: unknown]>("mivo:hook-test-event"),
+
+  // Dictation, spoken replies and Live
+  dictationPrepare: request<[]>(),
+  dictationStart: request<[options?: PlainRecord]>(),
+  dictationStop: request<[], boolean>(),
+  speakPlan: request<[text: string]>(),
+  speakChunk: request<[payload: PlainRecord]>(),
+  liveStart: request<[]>(),
+  liveEnd: request<[]>(),
+  liveResume: request<[]>(),
+  liveState: request<[]>(),
+  liveSpoken: shaped<boolean>()((id: string) => [{ id }]),
+
+  // Settings, account, remote devices, updates and feeds
+  getSettings: request<[], PlainRecord>(),
+  saveSettings: request<[patch: PlainRecord], PlainRecord>(),
+  setPrivacy: request<[choice: unknown], PlainRecord>(),
+  completeOnboarding: request<[answers?: PlainRecord]>(),
+  getCredit: request<[]>(),
+  remoteStatus: request<[]>(),
+  setRemote: request<[patch: PlainRecord]>(),
+  stopIncoming: request<[id?: unknown]>("mivo:remote-stop-incoming"),
+  activityHistoryStatus: request<[]>(),
+  activityHistoryPause: request<[choice?: unknown]>(),
+  activityHistoryResume: request<[]>(),
+  activityHistoryClear: request<[choice?: unknown]>(),
+  installUpdate: request<[]>(),
+  feedsStatus: request<[]>(),
+  checkFeeds: request<[]>("mivo:feeds-check"),
+  updateFeedItem: request<[key: string]>("mivo:feeds-update"),
+  systemScan: request<[]>(),
+
+  // Model, effort, approval mode and working folder
+  sessionModel: shaped<PlainRecord>()((id?: OptionalId) => [id ?? ""]),
+  setSessionModel: shaped<PlainRecord>()((id: OptionalId, model: string) => [{ id, model }]),
+  setSessionEffort: shaped<PlainRecord>()((id: OptionalId, effort: string) => [{ id, effort }]),
+  sessionApproval: shaped<SessionApprovalView>()((id?: OptionalId): [{ id: string; mode?: string }] => [
+    { id: id ?? "" },
+  ]),
+  setSessionApproval: shaped<SessionApprovalView>()(
+    (id: OptionalId, mode: string) => [{ id, mode }],
+    "mivo:session-approval",
+  ),
+  workingDirectory: shaped<PlainRecord>()((options?: PlainRecord | null) => [options ?? {}]),
+  setWorkingDirectory: shaped<PlainRecord>()((path?: string | null, options?: PlainRecord | null) => [
+    path === undefined ? "" : path,
+    options ?? {},
+  ]),
+  gitContext: request<[folder?: unknown]>(),
+  detectHarnesses: request<[]>(),
+
+  // Tools, connectors and catalogs
+  listTools: request<[], PlainRecord[]>(),
+  toolPredictions: request<[]>(),
+  tryTool: request<[entry: PlainRecord]>(),
+  listConnectors: request<[]>(),
+  runtimeComposition: request<[]>(),
+  refreshConnectors: request<[]>(),
+  connectConnector: request<[id: string]>(),
+  disconnectConnector: request<[id: string]>(),
+  setConnectorClient: request<[id: string, clientId: string, clientSecret?: string]>(),
+  setConnectorConfig: request<[id: string, values: PlainRecord]>(),
+  catalogList: request<[query?: PlainRecord]>(),
+  catalogSync: request<[]>(),
+  catalogAdd: request<[source: { label: string; url: string }]>(),
+  catalogRemove: request<[sourceId: string]>(),
+  catalogPlanInstall: request<[ref: unknown]>(),
+  catalogInstall: request<[plan: unknown]>(),
+  catalogPlanRemove: request<[ref: unknown]>(),
+  catalogUninstall: request<[plan: unknown]>(),
+  catalogGrantConfinementOverride: request<[keyId: string]>(),
+  catalogRevokeConfinementOverride: request<[keyId: string]>(),
+
+  // Routines
+  listRoutines: request<[]>("mivo:routines-list"),
+  saveRoutine: request<[input: PlainRecord, id?: string]>("mivo:routine-save"),
+  deleteRoutine: request<[id: string]>("mivo:routine-delete"),
+  attemptRoutine: request<[attempt: PlainRecord]>("mivo:routine-attempt"),
+  patchRoutine: request<[patch: PlainRecord]>("mivo:routine-patch"),
+  draftRoutine: request<[source: PlainRecord]>("mivo:routine-draft"),
+  draftRoutineFromSentence: request<[source: PlainRecord]>("mivo:routine-draft-sentence"),
+  exportRoutine: request<[id: string]>("mivo:routine-export"),
+  importRoutine: request<[bundle: unknown]>("mivo:routine-import"),
+  routineCatalog: request<[]>(),
+  installCatalogRoutine: request<[id: string]>("mivo:routine-catalog-install"),
+
+  // Toolbelts
+  listToolbelts: request<[]>("mivo:toolbelts-list"),
+  createToolbelt: request<[input: PlainRecord]>("mivo:toolbelt-create"),
+  renameToolbelt: request<[input: PlainRecord]>("mivo:toolbelt-rename"),
+  deleteToolbelt: request<[input: unknown]>("mivo:toolbelt-delete"),
+  addToolbeltTool: request<[input: PlainRecord]>("mivo:toolbelt-add-tool"),
+  removeToolbeltTool: request<[input: PlainRecord]>("mivo:toolbelt-remove-tool"),
+  reorderToolbeltTools: request<[input: PlainRecord]>("mivo:toolbelt-reorder"),
+  setToolbeltAskOnInstall: request<[input: unknown]>("mivo:toolbelt-set-ask-on-install"),
+  resolveToolbeltInstallPrompt: request<[input: unknown]>("mivo:toolbelt-resolve-install-prompt"),
+
+  // Jobs, home, usage and developer data
+  listJobs: request<[]>("mivo:jobs-list"),
+  suggestionFeed: request<[]>(),
+  suggestionOutcome: request<[id: string, accepted: boolean], boolean>(),
+  trending: request<[]>(),
+  toolUsage: request<[]>(),
+  usageSummary: request<[range: { days: number }]>(),
+  devData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
+  devGlobalData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
+
+  // Notifications
+  notificationsFeed: request<[]>(),
+  markNotificationsSeen: request<[through: unknown]>("mivo:notifications-seen"),
+
+  // Sign-in
+  login: request<[]>("mivo:login-start"),
+  cancelLogin: request<[], true>("mivo:login-cancel"),
+  logout: request<[], PlainRecord>(),
+
+  // Ambient overlay
+  ambientRun: request<[prompt: string, destination?: unknown], boolean>(),
+  ambientSuggestions: request<[]>(),
+  setAmbient: request<[enabled: boolean], boolean>(),
+  ambientInteractive: request<[interactive: boolean], boolean>(),
+};
+
+/** Messages of a page that nobody answers. */
+export const pageMessages = {
+  windowMinimize: request<[], void>(),
+  windowMaximizeToggle: request<[], void>(),
+  windowClose: request<[], void>(),
+  popupAppMenu: request<[position?: Partial<PagePoint>], void>(),
+  dictationAudio: request<[chunk: Uint8Array], void>(),
+};
+
+/** What the main process tells the windows; a page hears `busy` with `onBusy`. */
+export interface PageEvents {
+  event: SessionEventMessage;
+  miniError: { text: string };
+  busy: BusyState;
+  approval: ApprovalRequest;
+  approvalResolved: ApprovalResolvedMessage;
+  jobs: JobsSnapshot;
+  suggestions: { suggestions: unknown[]; feed: unknown[] };
+  settingsChanged: PlainRecord;
+  sessionsChanged: { sessions: PlainRecord[] };
+  sessionSearchResults: PlainRecord;
+  sessionApprovalChanged: SessionApprovalView;
+  triggersChanged: { triggers: PlainRecord[] };
+  triggerDraftResolved: { token: string; status: string };
+  composerPrefill: PrefillMessage;
+  miniPrefill: PrefillMessage;
+  showSettings: undefined;
+  showTools: undefined;
+  newChat: undefined;
+  showFeedback: PlainRecord;
+  windowMaximized: boolean;
+  ambient: { suggestions: unknown[]; layout: unknown };
+  connectorsChanged: unknown;
+  toolbeltsChanged: unknown;
+  toolbeltInstallPrompt: { tools: unknown[] };
+  hookChanged: { kind: "hook" | "invocation"; hookId: string; invocationId?: string; action?: string };
+  routineCatalogChanged: { catalog: unknown };
+  feedsChanged: unknown;
+  notifications: unknown;
+  updateAvailable: unknown;
+  loginPending: { userCode: string; verificationUri: string; expiresIn: number; handoffDelayMs: number };
+  loginDone: PlainRecord;
+  remotePresence: PlainRecord;
+  liveState: unknown;
+  liveSpeak: unknown;
+  liveCutSpeech: undefined;
+  dictation: unknown;
+}
+
+export const pageEvents = [
+  "event",
+  "miniError",
+  "busy",
+  "approval",
+  "approvalResolved",
+  "jobs",
+  "suggestions",
+  "settingsChanged",
+  "sessionsChanged",
+  "sessionSearchResults",
+  "sessionApprovalChanged",
+  "triggersChanged",
+  "triggerDraftResolved",
+  "composerPrefill",
+  "miniPrefill",
+  "showSettings",
+  "showTools",
+  "newChat",
+  "showFeedback",
+  "windowMaximized",
+  "ambient",
+  "connectorsChanged",
+  "toolbeltsChanged",
+  "toolbeltInstallPrompt",
+  "hookChanged",
+  "routineCatalogChanged",
+  "feedsChanged",
+  "notifications",
+  "updateAvailable",
+  "loginPending",
+  "loginDone",
+  "remotePresence",
+  "liveState",
+  "liveSpeak",
+  "liveCutSpeech",
+  "dictation",
+] as const satisfies readonly (keyof PageEvents)[];
+
+export type RequestName = Names<typeof pageRequests>;
+export type MessageName = Names<typeof pageMessages>;
+export type EventName = keyof PageEvents;
+type OperationOf<Name> = Name extends RequestName
+  ? (typeof pageRequests)[Name]
+  : Name extends MessageName
+    ? (typeof pageMessages)[Name]
+    : never;
+
+/** What a page passes to an operation. */
+export type PageArgs<Name> =
+  OperationOf<Name> extends PageOperation<infer Args, infer _Sent, infer _R> ? Args : never;
+/** What reaches the operation's handler. */
+export type SentArgs<Name> =
+  OperationOf<Name> extends PageOperation<infer _Args, infer Sent, infer _R> ? Sent : never;
+export type ReplyOf<Name> =
+  OperationOf<Name> extends PageOperation<infer _Args, infer _Sent, infer R> ? R : never;
+
+/** The one object through which a page reaches the main process. */
+export type PageApi = {
+  /** The operating system, as "darwin", "win32" or "linux". */
+  readonly platform: string;
+} & { readonly [N in RequestName]: (...args: PageArgs<N>) => Promise<ReplyOf<N>> } & {
+  readonly [N in MessageName]: (...args: PageArgs<N>) => void;
+} & {
+  /** Hears an event until the returned function is called. */
+  readonly [N in EventName as `on${Capitalize<N>}`]: (
+    handler: (payload: PageEvents[N]) => void,
+  ) => () => void;
+};
+
+const operations: Record<string, { channel?: string }> = { ...pageRequests, ...pageMessages };
+
+/** The channel of a request, a message or an event. */
+export function channelOf(name: RequestName | MessageName | EventName): string {
+  const given = Object.hasOwn(operations, name) ? operations[name]?.channel : undefined;
+  return given ?? `mivo:${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`;
+}
