@@ -1,0 +1,61 @@
+/** What the browser host and the script that it puts into each page say to each other, besides page channels. */
+
+export type FromPage =
+  | { type: "request"; id: number; channel: string; args: unknown[] }
+  | { type: "send"; channel: string; args: unknown[] }
+  /** The window was moved, resized, focused or left. */
+  | { type: "window"; focused: boolean }
+  | { type: "open"; url: string }
+  | { type: "accelerator"; accelerator: string }
+  | { type: "answer"; id: number; answer: unknown }
+  | { type: "noticeClicked"; id: number };
+
+export type ToPage =
+  | { type: "reply"; id: number; value: unknown }
+  | { type: "failure"; id: number; message: string }
+  | { type: "event"; channel: string; payload: unknown }
+  | { type: "accelerators"; chords: KeyChord[] }
+  | { type: "overlay"; id: number; overlay: Overlay }
+  | { type: "edit"; action: EditAction }
+  | { type: "notice"; id: number; title: string; body: string };
+
+/** A key with exactly these modifiers. */
+export interface KeyChord {
+  accelerator: string;
+  /** `KeyboardEvent.key` in lower case. */
+  key: string;
+  ctrl: boolean;
+  meta: boolean;
+  alt: boolean;
+  shift: boolean;
+}
+
+export type EditAction =
+  "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll" | "resetZoom" | "zoomIn" | "zoomOut";
+
+/** Something that the host shows over a page and that the user answers. */
+export type Overlay =
+  | { type: "menu"; x?: number; y?: number; entries: MenuEntry[] }
+  | {
+      type: "message";
+      title: string;
+      message: string;
+      detail: string;
+      buttons: string[];
+      defaultButton: number;
+      cancelButton: number;
+    }
+  | {
+      type: "path";
+      title: string;
+      confirm: string;
+      folder: string;
+      folders: string[];
+      parent: string;
+      fileName?: string;
+    };
+
+export type MenuEntry =
+  | { type: "separator" }
+  | { type: "item"; label: string; keys: string; enabled: boolean; path: number[] }
+  | { type: "submenu"; label: string; entries: MenuEntry[] };

@@ -1,0 +1,31 @@
+/** Starts the program on the desktop that this machine has. */
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { findBrowser } from "../../scripts/findBrowser.mjs";
+import { createBrowserShell } from "../platform/browser/browserShell.ts";
+import { runProgram } from "./program.ts";
+
+/** This file's folder once built: `out/main`. */
+const appDir = dirname(fileURLToPath(import.meta.url));
+const { version } = JSON.parse(readFileSync(join(appDir, "../../package.json"), "utf8")) as {
+  version: string;
+};
+
+const executable = findBrowser(process.env);
+if (!executable) {
+  console.error("Mivo shows its windows with Chromium, Chrome or Edge. Please install one of them.");
+  process.exit(1);
+}
+const shell = createBrowserShell({
+  executable,
+  built: join(appDir, ".."),
+  name: "Morvane Mivo",
+  id: "morvane-mivo",
+  version,
+});
+runProgram(shell, process.env);
+shell.start().catch((error) => {
+  console.error(`The browser could not be started: ${error instanceof Error ? error.message : error}`);
+  process.exit(1);
+});

@@ -1,0 +1,182 @@
+/** One running browser, reached through a pipe that only this program holds. */
+import { type ChildProcess, spawn } from "node:child_process";
+import type { CDPSession, Protocol } from "puppeteer-core";
+import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
+import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
+import type { Display } from "../desktopShell.ts";
+
+export interface BrowserProcessOptions {
+  executable: string;
+  /** A folder that only this browser uses. */
+  profile: string;
+  /** Without windows on a screen. */
+  headless: boolean;
+  env?: NodeJS.ProcessEnv;
+}
+
+/** A new page in a window of its own, showing nothing yet. */
+export interface BrowserPage {
+  session: CDPSession;
+  targetId: string;
+  windowId: number;
+}
+
+export interface BrowserProcess {
+  readonly headless: boolean;
+  openPage(): Promise<BrowserPage>;
+  closePage(page: BrowserPage): void;
+  displays(): Promise<Display[]>;
+  /** Lets pages of an origin use what the user would otherwise be asked for. */
+  grant(origin: string, permissions: Protocol.Browser.PermissionType[]): void;
+  close(): Promise<void>;
+  /** Completes when the browser has ended, for whatever reason. */
+  readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
+}
+
+const closeTimeoutMs = 3000;
+const openTimeoutMs = 20_000;
+
+export async function startBrowser({
+  executable,
+  profile,
+  headless,
+  env = process.env,
+}: BrowserProcessOptions): Promise<BrowserProcess> {
+  // Chromium refuses to start as root with its sandbox, and warns in each window unless it is told to be a test.
+  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+  const common = [...asRoot, `--user-data-dir=${profile}`];
+  const child = spawn(executable, [...common, ...browserSwitches, ...(headless ? ["--headless"] : [])], {
+    env,
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const ended = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
+    child.once("exit", (code, signal) => resolve({ code, signal }));
+    child.once("error", () => resolve({ code: null, signal: null }));
+  });
+  const connection = new Connection("", transportOf(child), undefined, 0);
+  const expected = new Map<string, (page: BrowserPage) => void>();
+
+  connection.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+    const session = connection.session(sessionId);
+    if (!session) return;
+    ignoreFailure(session.send("Runtime.runIfWaitingForDebugger"));
+    if (targetInfo.type !== "page") return;
+    const token = targetInfo.url.split("#")[1] ?? "";
+    const opened = expected.get(token);
+    if (!opened) {
+      // Whatever the program didn't open itself, a page or a keyboard shortcut of the browser did.
+      ignoreFailure(connection.send("Target.closeTarget", { targetId: targetInfo.targetId }));
+      return;
+    }
+    expected.delete(token);
+    const { targetId } = targetInfo;
+    connection.send("Browser.getWindowForTarget", { targetId }).then(
+      ({ windowId }) => opened({ session, targetId, windowId }),
+      () => {},
+    );
+  });
+  const failedStart = ended.then(() => {
+    throw new Error(`The browser ${executable} ended before it could be used.`);
+  });
+  await Promise.race([
+    connection.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    }),
+    failedStart,
+  ]);
+  failedStart.catch(() => {});
+
+  let pages = 0;
+  return {
+    headless,
+    ended,
+    openPage() {
+      const token = `mivo-${++pages}`;
+      const url = `data:text/html,${blankPage}#${token}`;
+      return new Promise((resolve, reject) => {
+        const timer = setTimeout(() => fail(new Error("The browser opened no window.")), openTimeoutMs);
+        const fail = (error: unknown) => {
+          clearTimeout(timer);
+          expected.delete(token);
+          reject(error);
+        };
+        expected.set(token, (page) => {
+          clearTimeout(timer);
+          resolve(page);
+        });
+        void ended.then(() => fail(new Error("The browser has ended.")));
+        if (headless) {
+          connection.send("Target.createTarget", { url, newWindow: true }).catch(fail);
+          return;
+        }
+        // A second start with the same profile hands over to the running browser: the one way to a window
+        // without an address bar.
+        spawn(executable, [...common, `--app=${url}`], { env, stdio: "ignore" }).once("error", fail);
+      });
+    },
+    closePage: ({ targetId }) => ignoreFailure(connection.send("Target.closeTarget", { targetId })),
+    async displays() {
+      const { screenInfos } = await connection.send("Emulation.getScreenInfos");
+      return screenInfos
+        .toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
+        .map((screen) => ({
+          id: Number(screen.id),
+          bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+          workArea: {
+            x: screen.availLeft,
+            y: screen.availTop,
+            width: screen.availWidth,
+            height: screen.availHeight,
+          },
+          scale: screen.devicePixelRatio,
+        }));
+    },
+    grant(origin, permissions) {
+      ignoreFailure(connection.send("Browser.grantPermissions", { origin, permissions }));
+    },
+    async close() {
+      ignoreFailure(connection.send("Browser.close"));
+      const timer = setTimeout(() => child.kill("SIGKILL"), closeTimeoutMs);
+      await ended;
+      clearTimeout(timer);
+    },
+  };
+}
+
+/** In the user's light or dark, so that a new window doesn't flash. */
+const blankPage = "<meta name=color-scheme content='light dark'><title>Morvane Mivo</title>";
+
+const browserSwitches = [
+  "--remote-debugging-pipe",
+  "--no-startup-window",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--hide-crash-restore-bubble",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-extensions",
+  "--disable-quic",
+  "--disable-sync",
+  "--disable-features=Translate,MediaRouter",
+  "--password-store=basic",
+  "--use-mock-keychain",
+  // Timers and drawing of the program's windows go on while they are covered.
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+];
+
+function transportOf(child: ChildProcess) {
+  const [, , , write, read] = child.stdio;
+  // A browser that has ended closes the pipe under our feet; `ended` tells it.
+  write?.on("error", () => {});
+  read?.on("error", () => {});
+  return new PipeTransport(write as NodeJS.WritableStream, read as NodeJS.ReadableStream);
+}
+
+/** For commands whose failure only means that their page or browser has gone meanwhile. */
+export function ignoreFailure(command: Promise<unknown>): void {
+  command.catch(() => {});
+}

@@ -1,0 +1,142 @@
+/** The application menu and pop-up menus, drawn over the page of a window. */
+import type { EditAction, MenuEntry } from "../../../common/hostMessages.ts";
+import type { MenuItem, MenuRole, Point, ShellMenus, ShellWindow } from "../desktopShell.ts";
+import { acceleratorLabel, chordOf } from "./accelerators.ts";
+import type { BrowserWindow } from "./browserWindow.ts";
+import type { Overlays } from "./overlays.ts";
+
+export interface MenusOptions {
+  platform: NodeJS.Platform;
+  appName: string;
+  overlays: Overlays;
+  windows(): BrowserWindow[];
+  quit(): void;
+  about(): void;
+}
+
+export interface BrowserMenus extends ShellMenus {
+  /** Runs the item of an accelerator that was pressed in a window. */
+  runAccelerator(window: BrowserWindow, accelerator: string): void;
+  /** Tells a newly connected page which keys to hear. */
+  tellKeys(window: BrowserWindow): void;
+}
+
+/** Roles with the label of their item. Those without one are left out: the browser has no such thing. */
+const roleLabels: Partial<Record<MenuRole, string>> = {
+  about: "About",
+  quit: "Quit",
+  close: "Close Window",
+  undo: "Undo",
+  redo: "Redo",
+  cut: "Cut",
+  copy: "Copy",
+  paste: "Paste",
+  selectAll: "Select All",
+  reload: "Reload",
+  resetZoom: "Actual Size",
+  zoomIn: "Zoom In",
+  zoomOut: "Zoom Out",
+  minimize: "Minimize",
+  zoom: "Zoom",
+  window: "Window",
+  help: "Help",
+};
+
+const editActions = new Set<string>([
+  "undo",
+  "redo",
+  "cut",
+  "copy",
+  "paste",
+  "selectAll",
+  "resetZoom",
+  "zoomIn",
+  "zoomOut",
+] satisfies EditAction[]);
+
+export function createMenus({
+  platform,
+  appName,
+  overlays,
+  windows,
+  quit,
+  about,
+}: MenusOptions): BrowserMenus {
+  let application: MenuItem[] = [];
+
+  function tellKeys(window: BrowserWindow): void {
+    const chords = accelerated(application).flatMap((item) => chordOf(item.accelerator, platform) ?? []);
+    window.post({ type: "accelerators", chords });
+  }
+
+  async function popUp(window: ShellWindow, items: MenuItem[], position: Partial<Point> = {}): Promise<void> {
+    const answer = await overlays.show(window, { type: "menu", ...position, entries: entriesOf(items, []) });
+    if (Array.isArray(answer)) run(window as BrowserWindow, itemAt(items, answer as number[]));
+  }
+
+  function entriesOf(items: MenuItem[], path: number[]): MenuEntry[] {
+    return items.flatMap((item, index): MenuEntry[] => {
+      if (item.type === "separator") return [{ type: "separator" }];
+      const label = item.label ?? (item.role && roleLabels[item.role]);
+      if (!label) return [];
+      const here = [...path, index];
+      if (item.type === "submenu") return [{ type: "submenu", label, entries: entriesOf(item.items, here) }];
+      const keys = item.accelerator ? acceleratorLabel(item.accelerator, platform) : "";
+      return [{ type: "item", label, keys, enabled: item.enabled !== false, path: here }];
+    });
+  }
+
+  function run(window: BrowserWindow, item: MenuItem | undefined): void {
+    if (!item || item.type === "separator" || item.type === "submenu") return;
+    const { role } = item;
+    if (item.run) item.run();
+    else if (role === "quit") quit();
+    else if (role === "about") about();
+    else if (role === "close") window.close();
+    else if (role === "minimize") window.minimize();
+    else if (role === "zoom") window.maximized ? window.restore() : window.maximize();
+    else if (role === "reload") window.reload();
+    else if (role && editActions.has(role)) window.post({ type: "edit", action: role as EditAction });
+  }
+
+  return {
+    setApplicationMenu(items) {
+      application = items;
+      for (const window of windows()) tellKeys(window);
+    },
+    popUpApplicationMenu(window, position) {
+      if (application.length > 0) void popUp(window, withName(application, appName), position);
+    },
+    popUp: (window, items, position) => void popUp(window, items, position),
+    runAccelerator(window, accelerator) {
+      run(
+        window,
+        accelerated(application).find((item) => item.accelerator === accelerator),
+      );
+    },
+    tellKeys,
+  };
+}
+
+type Accelerated = Extract<MenuItem, { role?: MenuRole; run?: () => void }> & { accelerator: string };
+
+function accelerated(items: MenuItem[]): Accelerated[] {
+  return items.flatMap((item): Accelerated[] => {
+    if (item.type === "submenu") return accelerated(item.items);
+    return item.type !== "separator" && item.accelerator && item.enabled !== false
+      ? [item as Accelerated]
+      : [];
+  });
+}
+
+/** The first menu of macOS carries the program's name. */
+function withName(items: MenuItem[], appName: string): MenuItem[] {
+  return items.map((item) =>
+    item.type === "submenu" && !item.label && !item.role ? { ...item, label: appName } : item,
+  );
+}
+
+function itemAt(items: MenuItem[], [first, ...rest]: number[]): MenuItem | undefined {
+  const item = first === undefined ? undefined : items[first];
+  return rest.length > 0 && item?.type === "submenu" ? itemAt(item.items, rest) : item;
+}

@@ -1,0 +1,37 @@
+/** Questions that the host puts over a page, and the answers that come back. */
+import type { Overlay } from "../../../common/hostMessages.ts";
+import type { ShellWindow } from "../desktopShell.ts";
+import type { BrowserWindow } from "./browserWindow.ts";
+
+export interface Overlays {
+  /** The user's answer; null when the window closes or loads another page first. */
+  show(window: ShellWindow, overlay: Overlay): Promise<unknown>;
+  answer(id: number, answer: unknown): void;
+}
+
+export function createOverlays(): Overlays {
+  const waiting = new Map<number, (answer: unknown) => void>();
+  let count = 0;
+
+  function answer(id: number, value: unknown): void {
+    waiting.get(id)?.(value);
+    waiting.delete(id);
+  }
+
+  return {
+    answer,
+    show(window, overlay) {
+      if (window.destroyed) return Promise.resolve(null);
+      const id = ++count;
+      const gone = () => answer(id, null);
+      const ends = [window.on("closed", gone), window.on("pageLoading", gone)];
+      return new Promise((resolve) => {
+        waiting.set(id, (value) => {
+          for (const end of ends) end();
+          resolve(value);
+        });
+        (window as BrowserWindow).post({ type: "overlay", id, overlay });
+      });
+    },
+  };
+}

@@ -1,0 +1,18 @@
+/** Listeners of typed events, with the way to end each. */
+import type { Unsubscribe } from "./desktopShell.ts";
+
+export class Emitter<Events extends { [E in keyof Events]: unknown[] }> {
+  readonly #listeners: { [E in keyof Events]?: Set<(...values: Events[E]) => void> } = {};
+
+  on<E extends keyof Events>(event: E, listener: (...values: Events[E]) => void): Unsubscribe {
+    // A listener registered twice is heard twice, and each registration ends on its own.
+    const own = (...values: Events[E]) => listener(...values);
+    const heard = this.#listeners[event] ?? new Set();
+    this.#listeners[event] = heard.add(own);
+    return () => void heard.delete(own);
+  }
+
+  emit<E extends keyof Events>(event: E, ...values: Events[E]): void {
+    for (const listener of [...(this.#listeners[event] ?? [])]) listener(...values);
+  }
+}

@@ -1,0 +1,4 @@
+export function findBrowser(
+  env: NodeJS.ProcessEnv,
+  options?: { platform?: NodeJS.Platform; exists?: (path: string) => boolean },
+): string | null;

@@ -1,0 +1,3 @@
+export async function startDemoService() {
+  return { baseUrl: "", close() {} };
+}
