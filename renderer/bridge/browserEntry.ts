@@ -95,6 +95,11 @@ function connect(send: (message: FromPage) => void): void {
     event.preventDefault();
     send({ type: "accelerator", accelerator: chord.accelerator });
   });
+  // Left to itself, the browser would show a window of its own before the host can close it.
+  window.open = (url) => {
+    if (url) send({ type: "open", url: new URL(url, location.href).href });
+    return null;
+  };
   addEventListener("click", (event) => openOutside(event, send));
   addEventListener("auxclick", (event) => openOutside(event, send));
 }

@@ -59,8 +59,8 @@ export async function startBrowser({
   connection.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const session = connection.session(sessionId);
     if (!session) return;
-    ignoreFailure(session.send("Runtime.runIfWaitingForDebugger"));
-    if (targetInfo.type !== "page") return;
+    const goOn = () => ignoreFailure(session.send("Runtime.runIfWaitingForDebugger"));
+    if (targetInfo.type !== "page") return goOn();
     const token = targetInfo.url.split("#")[1] ?? "";
     const opened = expected.get(token);
     if (!opened) {
@@ -68,6 +68,7 @@ export async function startBrowser({
       ignoreFailure(connection.send("Target.closeTarget", { targetId: targetInfo.targetId }));
       return;
     }
+    goOn();
     expected.delete(token);
     const { targetId } = targetInfo;
     connection.send("Browser.getWindowForTarget", { targetId }).then(

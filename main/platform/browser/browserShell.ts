@@ -47,6 +47,8 @@ export interface BrowserShellOptions {
   version: string;
   env?: NodeJS.ProcessEnv;
   log?: (line: string) => void;
+  /** Opens an address with the program that the user has for it. */
+  openAddress?: (address: string) => Promise<void>;
   /** Ends the process; last of all. */
   exit?: (code: number) => void;
 }
@@ -64,6 +66,7 @@ export function createBrowserShell({
   version,
   env = process.env,
   log = console.log,
+  openAddress = (address) => openWithSystem(process.platform, address),
   exit = process.exit,
 }: BrowserShellOptions): BrowserShell {
   const { platform, arch, argv, execPath } = process;
@@ -191,7 +194,7 @@ export function createBrowserShell({
 
   /** Only web addresses: anything else could start a program. */
   function openInBrowser(url: string): void {
-    if (/^https?:\/\//i.test(url)) openWithSystem(platform, url).catch(() => {});
+    if (/^https?:\/\//i.test(url)) openAddress(url).catch(() => {});
   }
 
   async function refreshDisplays(): Promise<void> {
@@ -304,7 +307,7 @@ export function createBrowserShell({
     shortcuts: { register: () => false, unregisterAll() {} },
     dialogs,
     desktop: {
-      openInBrowser: (url) => openWithSystem(platform, url),
+      openInBrowser: openAddress,
       openPrivacyPane: (pane) => openPrivacyPane(platform, pane),
       revealFile: (path) => revealWithSystem(platform, path, dirname(path)),
     },

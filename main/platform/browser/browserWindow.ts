@@ -1,6 +1,7 @@
 /** A window of the program in an installed browser. Its state is remembered here, so that it can be read at once. */
 import { randomUUID } from "node:crypto";
 import type { CDPSession, Protocol } from "puppeteer-core";
+import { CDPSessionEvent } from "puppeteer-core/internal/api/CDPSession.js";
 import type { FromPage, ToPage } from "../../../common/hostMessages.ts";
 import { fromWire, toWire } from "../../../common/wire.ts";
 import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../desktopShell.ts";
@@ -217,9 +218,15 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async #connect(session: CDPSession, frame: string): Promise<void> {
-    session.on("CDPSession.Disconnected", () => this.#closedByUser());
+    session.on(CDPSessionEvent.Disconnected, () => this.#closedByUser());
     session.on("Inspector.targetCrashed", () => this.#host.onPageGone("crashed", 1));
-    session.on("Page.loadEventFired", () => this.#loaded());
+    let showsBlankPage = true;
+    session.on("Page.frameNavigated", ({ frame: { parentId, url } }) => {
+      if (!parentId) showsBlankPage = url.startsWith("data:");
+    });
+    session.on("Page.loadEventFired", () => {
+      if (!showsBlankPage) this.#loaded();
+    });
     const watching = session.send("Page.enable");
     if (!this.#options.bridge) {
       session.on("Page.frameNavigated", ({ frame: { unreachableUrl } }) => {
@@ -252,7 +259,10 @@ export class BrowserWindow implements ShellWindow {
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
       ownContexts.delete(executionContextId),
     );
-    session.on("Runtime.executionContextsCleared", () => ownContexts.clear());
+    session.on("Runtime.executionContextsCleared", () => {
+      ownContexts.clear();
+      this.#receiver = null;
+    });
     session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
       if (ownContexts.has(executionContextId)) this.#hear(fromWire(payload) as FromPage);
     });
@@ -278,7 +288,6 @@ export class BrowserWindow implements ShellWindow {
   }
 
   #navigate(): void {
-    this.#receiver = null;
     this.#page?.session.send("Page.navigate", { url: this.#address }).then(
       ({ errorText }) => {
         if (errorText) this.#endLoading(new Error(`The page could not be loaded: ${errorText}`));

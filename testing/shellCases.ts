@@ -1,0 +1,117 @@
+/** What every host of the desktop must do alike. Run against each of them, so that they can't drift apart. */
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import type { DesktopShell, ShellWindow } from "../main/platform/desktopShell.ts";
+
+/** A running host and a hand in the pages of its windows. */
+export interface ShellUnderTest {
+  shell: DesktopShell;
+  /** Runs an expression in a window's page, where `mivo` is the page API. */
+  inPage(window: ShellWindow, expression: string): Promise<unknown>;
+  end(): Promise<void>;
+}
+
+export function runShellCases(name: string, start: () => Promise<ShellUnderTest>): void {
+  describe(`${name}: what every host does`, () => {
+    let host: ShellUnderTest;
+    beforeEach(async () => {
+      host = await start();
+    });
+    afterEach(() => host.end());
+
+    async function openChat(): Promise<ShellWindow> {
+      const window = host.shell.windows.create({ width: 700, height: 500, bridge: true });
+      await window.loadPage("chat");
+      return window;
+    }
+
+    test("a page's request reaches its handler with sender, order and bytes, and a failure crosses as its message", async () => {
+      const { shell, inPage } = host;
+      const calls: unknown[] = [];
+      shell.channels.handle("mivo:speak-chunk", async (sender, ...args) => {
+        calls.push([shell.windows.ofSender(sender) === window, args]);
+        return { bytes: Uint8Array.of(1, 2, 255) };
+      });
+      shell.channels.handle("mivo:load-session", () => {
+        throw new Error("No such session.");
+      });
+      shell.channels.listen("mivo:dictation-audio", (_, chunk) => calls.push(chunk));
+      expect(() => shell.channels.handle("mivo:load-session", () => null)).toThrow();
+      const window = await openChat();
+
+      const bytes = await inPage(
+        window,
+        `mivo.dictationAudio(Uint8Array.of(7)), mivo.speakChunk({ a: [undefined, null] }).then((r) => [...r.bytes].join())`,
+      );
+      expect(bytes).toBe("1,2,255");
+      expect(calls).toEqual([Uint8Array.of(7), [true, [{ a: [undefined, null] }]]]);
+      const failures = `Promise.allSettled([mivo.loadSession("x"), mivo.trending()]).then((all) => all.map((one) => one.reason?.message).join("|"))`;
+      expect(await inPage(window, failures)).toBe("No such session.|Nothing answers mivo:trending yet.");
+    });
+
+    test("events arrive in order until their registration is ended", async () => {
+      const { inPage } = host;
+      const window = await openChat();
+      await inPage(window, `(globalThis.heard = [], globalThis.end = mivo.onJobs((j) => heard.push(j)), 0)`);
+      for (let i = 0; i < 50; i++) window.send("mivo:jobs", i);
+      const heard = `new Promise((done) => { const look = () => heard.length >= 50 ? done(heard.join()) : setTimeout(look, 5); look(); })`;
+      expect(await inPage(window, heard)).toBe(Array.from({ length: 50 }, (_, i) => i).join());
+      await inPage(window, `(end(), end(), 0)`);
+      window.send("mivo:jobs", "late");
+      expect(await inPage(window, `heard.length`)).toBe(50);
+    });
+
+    test("a window closes once, with its bounds readable, and the program goes on", async () => {
+      const { shell } = host;
+      const happened: string[] = [];
+      shell.app.on("allWindowsClosed", () => happened.push("all closed"));
+      const window = await openChat();
+      window.setBounds({ x: 30, y: 40, width: 720, height: 520 });
+      window.on("closing", () => happened.push(`closing ${JSON.stringify(window.bounds)}`));
+      window.on("closed", () => happened.push(`closed ${window.destroyed}`));
+      expect(shell.windows.all()).toEqual([window]);
+      window.close();
+      window.close();
+      expect(happened).toEqual([
+        `closing ${JSON.stringify({ x: 30, y: 40, width: 720, height: 520 })}`,
+        "closed true",
+        "all closed",
+      ]);
+      expect(shell.windows.all()).toEqual([]);
+      window.show();
+      window.send("mivo:jobs", 1);
+      const next = await openChat();
+      expect(next.pageLoading).toBe(false);
+    });
+
+    test("a hidden window reports that it can be shown, and takes no foreign page with the bridge", async () => {
+      const { shell } = host;
+      const window = shell.windows.create({ width: 460, height: 116, visible: false, bridge: true });
+      const ready = new Promise<void>((resolve) => window.on("readyToShow", resolve));
+      void window.loadPage("chat");
+      await ready;
+      expect(window.visible).toBe(false);
+      window.show();
+      expect(window.visible).toBe(true);
+      await expect(window.loadUrl("https://example.org/")).rejects.toThrow("own pages");
+    });
+
+    test("shortcuts that can't be had are answered, not thrown", () => {
+      expect(host.shell.shortcuts.register("++", () => {})).toBe(false);
+      host.shell.shortcuts.unregisterAll();
+    });
+
+    test("quitting tells the program first, closes the windows and opens no more", async () => {
+      const { shell } = host;
+      const happened: string[] = [];
+      for (const event of ["beforeQuit", "willQuit", "allWindowsClosed"] as const) {
+        shell.app.on(event, () => happened.push(event));
+      }
+      const window = await openChat();
+      window.on("closing", () => happened.push("closing"));
+      shell.app.quit();
+      shell.app.quit();
+      expect(happened).toEqual(["beforeQuit", "closing", "willQuit"]);
+      expect(shell.windows.create({ width: 1, height: 1 }).destroyed).toBe(true);
+    });
+  });
+}
