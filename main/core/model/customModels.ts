@@ -1,0 +1,32 @@
+/** Model endpoints that a developer typed into the settings. */
+import { isRecord } from "../../../common/records.ts";
+import { normalizeEndpointUrl } from "./endpointUrl.ts";
+
+export interface CustomModel {
+  /** Unique; what the user picks. */
+  label: string;
+  url: string;
+  variant: string;
+}
+
+const mostModels = 32;
+const mostCharacters = 200;
+const variantForm = /^[\w.:@/+-]+$/;
+
+export function normalizeCustomModels(value: unknown): CustomModel[] {
+  const models = new Map<string, CustomModel>();
+  for (const entry of Array.isArray(value) ? value : []) {
+    if (models.size >= mostModels) break;
+    if (!isRecord(entry)) continue;
+    const label = shortText(entry.label);
+    const url = normalizeEndpointUrl(entry.url);
+    if (!label || !url || models.has(label)) continue;
+    const variant = shortText(entry.variant);
+    models.set(label, { label, url, variant: variantForm.test(variant) ? variant : "" });
+  }
+  return [...models.values()];
+}
+
+function shortText(value: unknown): string {
+  return typeof value === "string" ? value.trim().slice(0, mostCharacters) : "";
+}

@@ -1,0 +1,32 @@
+/** One pool of connections to the model service, kept open between the rounds of a turn. */
+import { Agent, fetch as fetchWithPool } from "undici";
+
+/** As the platform's `fetch`, for callers that bring their own. */
+export type HttpFetch = (url: string, init?: RequestInit) => Promise<Response>;
+
+const keepAliveMs = 270_000;
+/** Replies come whole, so the longest answer passes before the first header does. */
+const longestAnswerMs = 1_800_000;
+
+let pool: Agent | undefined;
+
+export const pooledFetch: HttpFetch = async (url, init) => {
+  pool ??= new Agent({
+    keepAliveTimeout: keepAliveMs,
+    keepAliveMaxTimeout: keepAliveMs,
+    headersTimeout: longestAnswerMs,
+    bodyTimeout: longestAnswerMs,
+  });
+  const options = { ...init, dispatcher: pool } as unknown as Parameters<typeof fetchWithPool>[1];
+  return (await fetchWithPool(url, options)) as unknown as Response;
+};
+
+/** Headers that can be sent. An HTTP client would quote a bad value, and so the key, in its error. */
+export function safeHeaders(headers: Record<string, string>): Record<string, string> {
+  for (const [name, value] of Object.entries(headers)) {
+    if (!/^[\t\x20-\x7e\x80-\xff]*$/.test(value)) {
+      throw new Error(`morvane: the value of ${name} holds characters that cannot be sent`);
+    }
+  }
+  return headers;
+}

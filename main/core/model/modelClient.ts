@@ -1,0 +1,307 @@
+/** The program's only client of the hosted model service. */
+import { setTimeout as wait } from "node:timers/promises";
+import type {
+  ChatMessage,
+  ContextWindowInfo,
+  FunctionSpec,
+  TimingRecord,
+  ToolChoice,
+  UsageRecord,
+} from "../../../common/chatMessage.ts";
+import { defaultModel } from "../../../common/modelLevels.ts";
+import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { contextWindow, fallbackContextWindow, setContextWindow } from "./contextWindow.ts";
+import { type HttpFetch, pooledFetch, safeHeaders } from "./httpPool.ts";
+import { appendModelDebugLog } from "./modelDebugLog.ts";
+import type { ModelRoute } from "./modelRoutes.ts";
+import { checkBodySize, fitMessages, imagesOf, maxTokensFor, tokensPerImage } from "./requestBudget.ts";
+import { maxAttempts, type RetryNotice, retryDecision, retryGiveUpMessage } from "./retries.ts";
+import { fetchServedModelIds, probeContextWindow, serviceRoot, withTimeout } from "./serviceProbes.ts";
+import { cleanTiming, finishReasonOf, parseUsage, processingTime } from "./usage.ts";
+
+export interface ModelClientOptions {
+  baseUrl?: string;
+  apiKey?: string;
+  model?: string;
+  /** Folder of the debug log; none when empty. */
+  traceDir?: string;
+  allowModelTraining?: boolean;
+  reasoning?: boolean;
+  routes?: readonly ModelRoute[];
+  env?: NodeJS.ProcessEnv;
+  fetchFn?: HttpFetch;
+  sleepFn?: (ms: number, signal?: AbortSignal) => Promise<unknown>;
+  random?: () => number;
+  now?: () => number;
+}
+
+export interface SentRequest {
+  messages: ChatMessage[];
+  tools: FunctionSpec[];
+  toolChoice: ToolChoice | null;
+}
+
+export interface ChatOptions {
+  signal?: AbortSignal;
+  toolChoice?: ToolChoice;
+  model?: string;
+  /** Further fields of the request; `max_tokens`, `temperature` and `model` are looked at. */
+  request?: UnknownRecord;
+  privacy?: string;
+  onRequest?: (request: SentRequest) => void;
+  onUsage?: (usage: UsageRecord & { model: string }) => void;
+  onFinish?: (reason: string | null) => void;
+  onRetry?: (notice: RetryNotice) => void;
+  onTiming?: (timing: TimingRecord) => void;
+}
+
+interface Reply {
+  json: unknown;
+  timing: TimingRecord;
+}
+
+export class ModelClient {
+  readonly baseUrl: string;
+  readonly apiKey: string;
+  readonly model: string;
+  readonly traceDir: string;
+  readonly allowModelTraining: boolean;
+  readonly reasoning: boolean;
+  readonly routes: readonly ModelRoute[];
+  readonly #fetch: HttpFetch;
+  readonly #sleep: NonNullable<ModelClientOptions["sleepFn"]>;
+  readonly #random: () => number;
+  readonly #now: () => number;
+  #served: string[] = [];
+  #warming: Promise<void> | null = null;
+  #refreshingCapabilities: Promise<ContextWindowInfo | null> | null = null;
+  #refreshingModels: Promise<string[]> | null = null;
+  readonly #routeWindows = new Map<string, number>();
+  readonly #probingRoutes = new Set<string>();
+
+  constructor(options: ModelClientOptions = {}) {
+    const { env = process.env } = options;
+    const root = serviceRoot(options.baseUrl || env.MORVANE_BASE_URL || "");
+    this.baseUrl = root && `${root}/v1`;
+    this.apiKey = options.apiKey || env.MORVANE_API_KEY || "";
+    this.model = options.model || env.MORVANE_MODEL || defaultModel;
+    this.traceDir = options.traceDir || env.MORVANE_TRACE_DIR || "";
+    this.allowModelTraining = options.allowModelTraining === true;
+    this.reasoning = options.reasoning !== false;
+    this.routes = (options.routes ?? []).filter(({ id, baseUrl }) => id && baseUrl);
+    this.#fetch = options.fetchFn ?? pooledFetch;
+    this.#sleep = options.sleepFn ?? ((ms, signal) => wait(ms, undefined, { signal }));
+    this.#random = options.random ?? Math.random;
+    this.#now = options.now ?? Date.now;
+  }
+
+  get configured(): boolean {
+    return this.baseUrl !== "" && this.apiKey !== "";
+  }
+
+  defaultModel(): string {
+    return this.model;
+  }
+
+  servedModels(): string[] {
+    return this.#served;
+  }
+
+  /** The model's next message. */
+  async chat(
+    messages: readonly ChatMessage[],
+    tools: readonly FunctionSpec[] = [],
+    options: ChatOptions = {},
+  ): Promise<ChatMessage> {
+    if (!this.configured) throw new Error("MORVANE_BASE_URL / MORVANE_API_KEY not configured");
+    const { request = {} } = options;
+    const model = options.model || (typeof request.model === "string" && request.model) || this.model;
+    const route = this.routes.find(({ id }) => id === model) ?? null;
+    const wireModel = route?.wireModel || model;
+    const window = route ? this.#routeWindow(route, wireModel) : contextWindow();
+
+    const images = messages.flatMap(imagesOf);
+    const maxTokens = maxTokensFor(request.max_tokens, images.length * tokensPerImage, window);
+    const fitted = fitMessages(messages, maxTokens, window);
+    const toolChoice = tools.length > 0 ? (options.toolChoice ?? null) : null;
+    const body = {
+      ...request,
+      model: wireModel,
+      max_tokens: maxTokens,
+      temperature: typeof request.temperature === "number" ? request.temperature : 0,
+      messages: fitted,
+      ...(!this.reasoning && {
+        chat_template_kwargs: {
+          ...(isRecord(request.chat_template_kwargs) ? request.chat_template_kwargs : {}),
+          enable_thinking: false,
+        },
+      }),
+      tools: tools.length > 0 ? tools : undefined,
+      tool_choice: toolChoice ?? undefined,
+    };
+    const text = JSON.stringify(body);
+    checkBodySize(
+      Buffer.byteLength(text),
+      images.length > 0 ? Buffer.byteLength(JSON.stringify(images)) : 0,
+      images.length,
+    );
+
+    options.onRequest?.({ messages: fitted, tools: [...tools], toolChoice });
+    const startedAt = this.#now();
+    const { json, timing } = await this.#post(text, route, options);
+    options.onTiming?.(cleanTiming(timing));
+    const reply: UnknownRecord = isRecord(json) ? json : {};
+    options.onUsage?.({ ...parseUsage(reply.usage), model: wireModel });
+    options.onFinish?.(finishReasonOf(reply));
+    appendModelDebugLog(this.traceDir, { startedAt, request: body, response: json }, this.#now());
+    const choice: unknown = Array.isArray(reply.choices) ? reply.choices[0] : null;
+    const message = isRecord(choice) ? choice.message : null;
+    if (!isRecord(message)) throw new Error("morvane: response had no choices[0].message");
+    return message as unknown as ChatMessage;
+  }
+
+  /** Opens the connection before the user's first request needs it. */
+  warm(signal?: AbortSignal): Promise<void> {
+    if (!this.configured || signal?.aborted) return Promise.resolve();
+    this.#warming ??= this.#knock(signal).finally(() => {
+      this.#warming = null;
+    });
+    return this.#warming;
+  }
+
+  /** Learns the model's context window; once known, it isn't asked again. */
+  refreshCapabilities(): Promise<ContextWindowInfo | null> {
+    if (!this.configured) return Promise.resolve(null);
+    this.#refreshingCapabilities ??= probeContextWindow({
+      ...this.#question(),
+      model: this.model,
+      now: this.#now,
+    }).then((info) => {
+      if (info) setContextWindow(info);
+      else this.#refreshingCapabilities = null;
+      return info;
+    });
+    return this.#refreshingCapabilities;
+  }
+
+  /** Asks which models are served; the last known list stays when there is no answer. */
+  refreshServedModels(): Promise<string[]> {
+    if (!this.configured) return Promise.resolve(this.#served);
+    this.#refreshingModels ??= fetchServedModelIds(this.#question()).then((ids) => {
+      this.#refreshingModels = null;
+      if (ids.length > 0) this.#served = ids;
+      return this.#served;
+    });
+    return this.#refreshingModels;
+  }
+
+  #question() {
+    return { baseUrl: this.baseUrl, apiKey: this.apiKey, fetchFn: this.#fetch };
+  }
+
+  async #knock(signal?: AbortSignal): Promise<void> {
+    try {
+      const response = await this.#fetch(`${serviceRoot(this.baseUrl)}/echo`, {
+        method: "POST",
+        headers: safeHeaders({ "Content-Type": "application/json", Authorization: `Bearer ${this.apiKey}` }),
+        body: "{}",
+        signal: withTimeout(signal),
+      });
+      await response.arrayBuffer();
+    } catch {
+      // Only a warm-up.
+    }
+  }
+
+  /** The learned window of a route; until it is known, a guess while it is asked. */
+  #routeWindow(route: ModelRoute, wireModel: string): number {
+    const key = JSON.stringify([route.baseUrl, wireModel, route.variant]);
+    const known = this.#routeWindows.get(key);
+    if (known) return known;
+    if (!this.#probingRoutes.has(key)) {
+      this.#probingRoutes.add(key);
+      const headers: Record<string, string> = route.variant ? { "X-Morvane-Variant": route.variant } : {};
+      void probeContextWindow({
+        ...this.#question(),
+        baseUrl: route.baseUrl,
+        model: wireModel,
+        headers,
+      }).then((info) => {
+        this.#probingRoutes.delete(key);
+        if (info) this.#routeWindows.set(key, info.contextWindow);
+      });
+    }
+    return fallbackContextWindow;
+  }
+
+  async #post(
+    body: string,
+    route: ModelRoute | null,
+    { signal, privacy, onRetry }: ChatOptions,
+  ): Promise<Reply> {
+    const url = route ? `${route.baseUrl}/v1/chat/completions` : `${this.baseUrl}/chat/completions`;
+    const headers = safeHeaders({
+      "Content-Type": "application/json",
+      Authorization: `Bearer ${this.apiKey}`,
+      ...(!this.allowModelTraining && { "X-Morvane-No-Train": "1" }),
+      ...(privacy && { "X-Morvane-Privacy": privacy }),
+      ...(route?.variant && { "X-Morvane-Variant": route.variant }),
+    });
+    let waitedMs = 0;
+    let retryMs = 0;
+    for (let attempt = 0; ; attempt++) {
+      if (signal?.aborted) throw abortError();
+      const sentAt = this.#now();
+      const response = await this.#fetch(url, { method: "POST", headers, body, signal });
+      const requestMs = this.#now() - sentAt;
+      if (!isRetryable(response.status)) return this.#read(response, requestMs, retryMs);
+
+      const { status } = response;
+      retryMs += requestMs;
+      const header = response.headers.get("retry-after");
+      const decision = retryDecision({
+        attempt,
+        elapsedMs: waitedMs,
+        header,
+        random: this.#random,
+        now: this.#now(),
+      });
+      await response.arrayBuffer().catch(() => {});
+      if (!decision.retry) throw new Error(retryGiveUpMessage(decision, status));
+      const { delayMs, source } = decision;
+      onRetry?.({ attempt: attempt + 2, attempts: maxAttempts, delayMs, status, source });
+      const sleptFrom = this.#now();
+      await this.#sleep(delayMs, signal).catch((error) => {
+        throw signal?.aborted ? abortError() : error;
+      });
+      retryMs += this.#now() - sleptFrom;
+      waitedMs += delayMs;
+    }
+  }
+
+  async #read(response: Response, requestMs: number, retryMs: number): Promise<Reply> {
+    if (!response.ok) {
+      const text = await response.text().catch(() => "");
+      throw new Error(`morvane: ${response.status} ${text.slice(0, 300)}`);
+    }
+    const { headers } = response;
+    const processingMs = processingTime(headers.get("x-server-timings") ?? headers.get("server-timing"));
+    const timing: TimingRecord =
+      processingMs === null
+        ? { serverMs: requestMs }
+        : { networkMs: Math.max(0, requestMs - processingMs), modelProcessingMs: processingMs };
+    const readFrom = this.#now();
+    const json: unknown = await response.json();
+    timing.downloadMs = this.#now() - readFrom;
+    if (retryMs > 0) timing.retryMs = retryMs;
+    return { json, timing };
+  }
+}
+
+function isRetryable(status: number): boolean {
+  return status === 429 || status === 408 || status >= 500;
+}
+
+function abortError(): Error {
+  return new DOMException("The operation was aborted.", "AbortError");
+}

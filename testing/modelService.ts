@@ -1,0 +1,119 @@
+/** A stand-in of the hosted model service: it speaks the same wire and answers what a test tells it to. */
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { ChatMessage, FunctionSpec, ModelToolCall } from "../common/chatMessage.ts";
+
+export interface ChatRequest {
+  model: string;
+  messages: ChatMessage[];
+  tools?: FunctionSpec[];
+  max_tokens: number;
+  [field: string]: unknown;
+}
+
+export interface ReceivedRequest {
+  path: string;
+  headers: IncomingMessage["headers"];
+  /** The body of a chat request. */
+  body: ChatRequest;
+}
+
+export interface ModelAnswer {
+  message?: Partial<ChatMessage>;
+  finishReason?: string;
+  usage?: Record<string, number>;
+  /** Any other status than 200 is answered with `text`. */
+  status?: number;
+  text?: string;
+  headers?: Record<string, string>;
+  delayMs?: number;
+}
+
+export type ModelScript = (request: ChatRequest) => ModelAnswer | Promise<ModelAnswer>;
+
+export interface ModelServiceOptions {
+  /** Answers whatever no queued answer is left for. */
+  script?: ModelScript;
+  models?: { id: string; max_model_len?: number }[];
+}
+
+export interface ModelService {
+  /** For MORVANE_BASE_URL. */
+  baseUrl: string;
+  /** Every request, oldest first. */
+  requests: ReceivedRequest[];
+  chats(): ChatRequest[];
+  /** Answers for the coming chat requests, one each. */
+  answer(...answers: (ModelAnswer | ModelScript)[]): void;
+  close(): Promise<void>;
+}
+
+let calls = 0;
+
+/** An answer in words. */
+export function says(text: string, answer: ModelAnswer = {}): ModelAnswer {
+  return { message: { content: text }, finishReason: "stop", ...answer };
+}
+
+/** An answer that calls tools, each with its name and arguments. */
+export function callsTools(...tools: [name: string, args: unknown][]): ModelAnswer {
+  const toolCalls = tools.map(
+    ([name, args]): ModelToolCall => ({
+      id: `call_${++calls}`,
+      type: "function",
+      function: { name, arguments: typeof args === "string" ? args : JSON.stringify(args) },
+    }),
+  );
+  return { message: { content: null, tool_calls: toolCalls }, finishReason: "tool_calls" };
+}
+
+export async function startModelService({
+  script = () => says("Done."),
+  models = [{ id: "morvane-1", max_model_len: 131_072 }],
+}: ModelServiceOptions = {}): Promise<ModelService> {
+  const requests: ReceivedRequest[] = [];
+  const queue: (ModelAnswer | ModelScript)[] = [];
+
+  async function respond(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const chunks: Buffer[] = [];
+    for await (const chunk of request) chunks.push(chunk as Buffer);
+    const text = Buffer.concat(chunks).toString();
+    const body = (text ? JSON.parse(text) : {}) as ChatRequest;
+    const path = request.url ?? "";
+    requests.push({ path, headers: request.headers, body });
+    const send = (status: number, value: unknown, headers: Record<string, string> = {}) => {
+      response.writeHead(status, { "Content-Type": "application/json", ...headers });
+      response.end(typeof value === "string" ? value : JSON.stringify(value));
+    };
+    if (path.endsWith("/v1/models")) return send(200, { data: models });
+    if (path === "/echo") return send(200, {});
+    if (!path.endsWith("/v1/chat/completions")) return send(404, "not found");
+
+    const next = queue.shift() ?? script;
+    const answer = typeof next === "function" ? await next(body) : next;
+    if (answer.delayMs) await new Promise((resolve) => setTimeout(resolve, answer.delayMs));
+    if (answer.status && answer.status !== 200) return send(answer.status, answer.text ?? "", answer.headers);
+    const message = { role: "assistant", content: null, ...answer.message };
+    const usage = answer.usage ?? { prompt_tokens: Math.ceil(text.length / 4), completion_tokens: 20 };
+    send(
+      200,
+      { choices: [{ message, finish_reason: answer.finishReason ?? "stop" }], usage },
+      answer.headers,
+    );
+  }
+
+  const server = createServer((request, response) => {
+    respond(request, response).catch((error) => response.destroy(error));
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return {
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    chats: () => requests.filter(({ path }) => path.endsWith("/chat/completions")).map(({ body }) => body),
+    answer: (...answers) => void queue.push(...answers),
+    close() {
+      server.closeAllConnections();
+      return new Promise((resolve) => server.close(() => resolve()));
+    },
+  };
+}
