@@ -1,13 +1,7 @@
 /** Model endpoints that a developer typed into the settings. */
 import { isRecord } from "../../../common/records.ts";
+import type { CustomModel } from "../../../common/settings.ts";
 import { normalizeEndpointUrl } from "./endpointUrl.ts";
-
-export interface CustomModel {
-  /** Unique; what the user picks. */
-  label: string;
-  url: string;
-  variant: string;
-}
 
 const mostModels = 32;
 const mostCharacters = 200;

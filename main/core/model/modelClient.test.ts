@@ -101,13 +101,15 @@ test.each([
     Array(6).fill({ status: 500 }),
     "morvane: gave up after 6 attempts (last status 500)",
   ],
-  ["a reply must hold a message", [{ message: undefined, status: 200, text: "" }], null],
 ])("%s", async (_, answers, message) => {
   service.answer(...answers);
-  const chat = clientOf().chat(question);
-  if (message) await expect(chat).rejects.toThrow(message);
-  else await expect(chat).resolves.toMatchObject({ role: "assistant" });
+  await expect(clientOf().chat(question)).rejects.toThrow(message);
   expect(service.chats()).toHaveLength(answers.length);
+});
+
+test("a reply without a message is a failure", async () => {
+  const client = clientOf({ fetchFn: async () => Response.json({ choices: [] }) });
+  await expect(client.chat(question)).rejects.toThrow("morvane: response had no choices[0].message");
 });
 
 test("stopping ends the request under way and the wait between attempts", async () => {

@@ -1,0 +1,157 @@
+/** One rule for each setting that isn't just a text or a yes or no. */
+import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { boolSetting, boolSettingOr } from "../../../common/settingReaders.ts";
+import type { AccountProfile, ToolShortcut, WindowBounds } from "../../../common/settings.ts";
+import { clipToBytes } from "../model/clipToBytes.ts";
+import {
+  defaultHarnessModels,
+  frontierHarnesses,
+  frontierHarnessIds,
+  normalizeHarnessModels,
+} from "./harnesses.ts";
+
+const mostInstructionBytes = 8192;
+const mostApps = 64;
+const mostAppCharacters = 120;
+const mostAppListCharacters = 4096;
+const mostSources = 16;
+const mostSourceCharacters = 64;
+export const defaultRoundBudget = 16;
+export const defaultRetentionDays = 30;
+
+export function trimmed(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+/** One of the words, or the fallback. */
+export function oneOf<T extends string>(value: unknown, words: readonly T[], fallback: T): T {
+  return words.find((word) => word === value) ?? fallback;
+}
+
+export function clampRoundBudget(value: unknown, fallback = defaultRoundBudget): number {
+  const rounds = Math.floor(Number(value));
+  return Number.isFinite(rounds) && rounds > 0 ? Math.min(100, rounds) : fallback;
+}
+
+export function clampSpeakRate(value: unknown): number {
+  const rate = Number(value);
+  if (!Number.isFinite(rate) || rate <= 0) return 1;
+  return Math.round(Math.min(3, Math.max(0.5, rate)) * 100) / 100;
+}
+
+/** Days to keep sessions; 0 keeps nothing. */
+export function clampRetentionDays(value: unknown, fallback = defaultRetentionDays): number {
+  const isNumeric = typeof value === "number" || (typeof value === "string" && value.trim() !== "");
+  const days = isNumeric ? Math.trunc(Number(value)) : Number.NaN;
+  // Adding 0 turns -0 into 0.
+  return Number.isFinite(days) ? Math.min(3650, Math.max(0, days)) + 0 : fallback;
+}
+
+export function idleTimeoutMinutes(value: unknown): number {
+  const minutes = Number(value);
+  return Number.isFinite(minutes) && minutes >= 1 ? Math.round(minutes) : 30;
+}
+
+export function clipCustomInstructions(value: unknown): string {
+  return clipToBytes(trimmed(value), mostInstructionBytes).trim();
+}
+
+/** The older key still counts when the newer one isn't on. */
+export function readAutoApproveReads(record: UnknownRecord): boolean {
+  return (
+    boolSettingOr(record, "autoApproveReads", false, false) ||
+    boolSettingOr(record, "autoApprove", false, false)
+  );
+}
+
+export function agentsMdInclusion(record: UnknownRecord): { project: boolean; global: boolean } {
+  const notIgnored = !boolSettingOr(record, "ignoreAgentsMd", true, true);
+  const whenAbsent = Object.hasOwn(record, "ignoreAgentsMd") ? notIgnored : true;
+  return {
+    project: boolSettingOr(record, "includeProjectAgentsMd", whenAbsent, false),
+    global: boolSetting(record, "includeGlobalAgentsMd", notIgnored),
+  };
+}
+
+export function normalizeFrontierModels(record: UnknownRecord): Record<string, string> {
+  const legacy = frontierHarnessIds.map((id) => [id, record[frontierHarnesses[id].legacyModelKey]] as const);
+  const stored = isRecord(record.frontierModelByHarness) ? Object.entries(record.frontierModelByHarness) : [];
+  const chosen = [...legacy, ...stored].filter(([, model]) => typeof model === "string" && model !== "");
+  return chosen.length > 0 ? normalizeHarnessModels(Object.fromEntries(chosen)) : { ...defaultHarnessModels };
+}
+
+/** Names of applications, each once in any case. */
+export function normalizeActivityApps(value: unknown): string[] {
+  const kept = new Map<string, string>();
+  let length = 0;
+  for (const item of listOrLines(value)) {
+    if (typeof item !== "string") continue;
+    const name = item
+      .replace(/[\0-\x1f\x7f]/g, " ")
+      .replace(/\s+/g, " ")
+      .trim()
+      .slice(0, mostAppCharacters)
+      .trim();
+    if (!name || kept.has(name.toLowerCase())) continue;
+    if (kept.size >= mostApps || length + name.length > mostAppListCharacters) break;
+    kept.set(name.toLowerCase(), name);
+    length += name.length;
+  }
+  return [...kept.values()];
+}
+
+export function normalizePersonalSources(value: unknown): string[] {
+  const names = listOrLines(value)
+    .filter((item) => typeof item === "string")
+    .map((item) => item.trim().toLowerCase().slice(0, mostSourceCharacters));
+  return [...new Set(names)].filter(Boolean).slice(0, mostSources);
+}
+
+export function normalizeAccount(value: unknown): AccountProfile | null {
+  if (!isRecord(value)) return null;
+  const name = trimmed(value.name);
+  const email = trimmed(value.email);
+  if (!name && !email) return null;
+  const avatar = trimmed(value.avatar);
+  const isImage = /^data:image\/[a-z0-9.+-]+;base64,/i.test(avatar);
+  return { name, email, workspace: trimmed(value.workspace), avatar: isImage ? avatar : "" };
+}
+
+export function normalizeToolShortcuts(value: unknown): ToolShortcut[] {
+  const kept = new Map<string, ToolShortcut>();
+  for (const entry of Array.isArray(value) ? value : []) {
+    if (!isRecord(entry)) continue;
+    const tool = trimmed(entry.tool);
+    const hotkey = trimmed(entry.hotkey);
+    if (tool && hotkey && !kept.has(tool)) kept.set(tool, { tool, hotkey });
+  }
+  return [...kept.values()];
+}
+
+/** Trimmed texts without empty ones; null when the value is no list. */
+export function textList(value: unknown): string[] | null {
+  return Array.isArray(value) ? value.map(trimmed).filter(Boolean) : null;
+}
+
+/** Only whole bounds count: a window of which a side is missing would open anywhere. */
+export function normalizeWindowBounds(value: unknown): WindowBounds | undefined {
+  if (!isRecord(value)) return undefined;
+  const { x, y, width, height } = value;
+  const isWhole = [x, y, width, height].every((side) => typeof side === "number" && Number.isFinite(side));
+  return isWhole ? ({ x, y, width, height } as WindowBounds) : undefined;
+}
+
+const roundNotice = /^You have \d+ rounds of tool use for this message\./;
+
+/** Takes the note of a past turn's rounds out of a system message. */
+export function stripRoundNotice(text: string): string {
+  return text
+    .split("\n")
+    .filter((line) => !roundNotice.test(line))
+    .join("\n");
+}
+
+function listOrLines(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value;
+  return typeof value === "string" ? value.split(/[\r\n,]/) : [];
+}

@@ -1,0 +1,220 @@
+import { spawn } from "node:child_process";
+import fs from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { defaultBaseUrl } from "./serviceDefaults.ts";
+import { settingsStoreDefaults } from "./settingsDefaults.ts";
+import { type SecretBox, SettingsStore, type SettingsStoreOptions } from "./settingsStore.ts";
+
+let folder: string;
+let file: string;
+beforeEach(() => {
+  folder = fs.mkdtempSync(join(tmpdir(), "settings-"));
+  file = join(folder, "settings.json");
+});
+afterEach(() => fs.rmSync(folder, { recursive: true }));
+
+const storeOf = (options: SettingsStoreOptions = {}) =>
+  new SettingsStore(folder, { policyFile: null, ...options });
+const store = (values: unknown) =>
+  fs.writeFileSync(file, typeof values === "string" ? values : JSON.stringify(values));
+const stored = () => JSON.parse(fs.readFileSync(file, "utf8")) as Record<string, unknown>;
+
+test("without any file the defaults hold, and the first save makes a private one", () => {
+  const settings = storeOf();
+  expect(settings.load()).toEqual({
+    ...settingsStoreDefaults,
+    credentialsSealed: false,
+    apiKeyEncrypted: false,
+    managementTokenEncrypted: false,
+    settingsRecovery: null,
+    settingsSources: {},
+  });
+  expect(settings.save({ role: " tester " }).role).toBe("tester");
+  expect(fs.statSync(file).mode & 0o777).toBe(0o600);
+  expect(stored()).toEqual({ role: " tester ", schemaVersion: 1 });
+});
+
+test.each([
+  ["roundBudget", "250", 100],
+  ["roundBudget", 7.9, 7],
+  ["roundBudget", "many", 16],
+  ["voiceSpeakRate", 0.333, 0.5],
+  ["voiceSpeakRate", 2.345, 2.35],
+  ["sessionRetentionDays", -5, 0],
+  ["sessionRetentionDays", " ", 30],
+  ["captureContextLevel", "Rich", "standard"],
+  ["awsRegion", "EU-central-1", "us-west-2"],
+  ["activityHistoryApps", "Mail, mail,  Slack  Two", ["Mail", "Slack Two"]],
+  ["account", { workspace: "w" }, null],
+  ["morvaneEffort", "xhigh", "xhigh"],
+  [
+    "frontierModelByHarness",
+    { claude: "gone", codex: "gpt-5.6" },
+    { claude: "claude-opus-5", codex: "gpt-5.6" },
+  ],
+  ["chatBounds", { x: 1, y: 2, width: 3, height: "4" }, undefined],
+  ["allowNetworkReads", "maybe", false],
+  ["confinePlacelessReads", "maybe", true],
+])("%s stored as %j loads as %j", (key, value, expected) => {
+  store({ [key]: value, schemaVersion: 1 });
+  expect((storeOf().load() as unknown as Record<string, unknown>)[key]).toEqual(expected);
+});
+
+test("one stored consent makes the others a no, and the older key counts without any", () => {
+  const consents = (values: unknown) => {
+    store(values);
+    const { shareModelImprovement, shareProductAnalytics, shareToolSafety } = storeOf().load();
+    return [shareModelImprovement, shareProductAnalytics, shareToolSafety];
+  };
+  expect(consents({ shareModelImprovement: true })).toEqual([true, false, false]);
+  expect(consents({ telemetryEnabled: false })).toEqual([false, false, false]);
+  expect(consents({})).toEqual([false, true, true]);
+});
+
+test("a damaged file is moved aside, told without its content, and doesn't block saving", () => {
+  store('{"apiKey": sk-secret}');
+  const settings = storeOf();
+  const { settingsRecovery } = settings.load();
+  expect(settingsRecovery).toMatchObject({
+    reason: "corrupt",
+    detail: expect.not.stringContaining("secret"),
+  });
+  expect(fs.readFileSync(settingsRecovery?.backupPath ?? "", "utf8")).toContain("sk-secret");
+  expect(settings.save({ role: "x" }).settingsRecovery?.reason).toBe("corrupt");
+});
+
+test.each([
+  [
+    "a newer version",
+    () => store({ schemaVersion: 2, role: "x" }),
+    "unsupported schema version 2 (this build supports 1)",
+  ],
+  ["a folder in its place", () => fs.mkdirSync(file), "is a directory, not a regular file"],
+  ["a huge file", () => fs.writeFileSync(file, " ".repeat(8_388_609)), "past the 8388608-byte ceiling"],
+])("%s is neither used nor overwritten, until it is mended", (_, prepare, detail) => {
+  prepare();
+  const settings = storeOf();
+  expect(settings.load()).toMatchObject({ role: "", settingsRecovery: { reason: "unreadable" } });
+  expect(() => settings.save({ role: "y" })).toThrow(detail);
+  fs.rmSync(file, { recursive: true });
+  expect(settings.save({ role: "y" }).settingsRecovery).toBeNull();
+});
+
+const box: SecretBox = {
+  available: true,
+  encrypt: (text) => `sealed:${text}`,
+  decrypt(sealed) {
+    if (!sealed.startsWith("sealed:")) throw new Error("not ours");
+    return sealed.slice(7);
+  },
+};
+
+test("secrets are sealed where that can be had, and cleared as a pair", () => {
+  const settings = storeOf({ secretBox: box });
+  expect(settings.save({ apiKey: " k1 " })).toMatchObject({ apiKey: "k1", apiKeyEncrypted: true });
+  expect(stored()).toEqual({ apiKeyEnc: "sealed:k1", schemaVersion: 1 });
+  expect(storeOf().load()).toMatchObject({ apiKey: "", credentialsSealed: true });
+  expect(settings.save({ credentialsStore: "file", apiKey: "k2" }).apiKeyEncrypted).toBe(false);
+  expect(stored()).toMatchObject({ apiKey: "k2" });
+  expect(settings.save({ apiKey: null }).apiKey).toBe("");
+  expect(Object.keys(stored())).toEqual(["credentialsStore", "schemaVersion"]);
+
+  const plain = storeOf();
+  plain.save({ credentialsStore: "keyring", apiKey: "k3" });
+  expect(() => plain.save({ managementRefreshToken: "t" })).toThrow("Secure credential storage is required");
+  expect(stored()).toMatchObject({ apiKey: "k3" });
+});
+
+test("a patch merges into records, replaces lists, and older keys give way", () => {
+  store({ feedUpdates: { news: "off", "*": "manual" }, allowlist: ["a"], autoApprove: true, baseUrl: "x" });
+  const settings = storeOf();
+  const after = settings.save({
+    feedUpdates: { "news/item-1": "auto", "*": null } as never,
+    allowlist: ["b", " b ", ""],
+    baseUrl: ` ${defaultBaseUrl}`,
+    customInstructions: "é".repeat(5000),
+  });
+  expect(after).toMatchObject({
+    feedUpdates: { news: "off", "news/item-1": "auto" },
+    allowlist: ["b"],
+    autoApproveReads: true,
+  });
+  expect(Buffer.byteLength(after.customInstructions)).toBeLessThanOrEqual(8192);
+  expect(stored()).toMatchObject({ baseUrl: "" });
+  expect(stored()).not.toHaveProperty("autoApprove");
+  expect(settings.addAllowlistRules(["c", "b"]).allowlist).toEqual(["b", "c"]);
+});
+
+test("other scopes add to the user's settings, each only what it may", () => {
+  const project = join(folder, "repo");
+  fs.mkdirSync(join(project, ".mivo"), { recursive: true });
+  fs.mkdirSync(join(project, "src"));
+  fs.writeFileSync(
+    join(project, ".mivo/settings.json"),
+    JSON.stringify({ model: "m", allowlist: ["rm"], apiKey: "k" }),
+  );
+  const policyFile = join(folder, "policy.json");
+  fs.writeFileSync(
+    policyFile,
+    JSON.stringify({
+      autoApproveReads: false,
+      commandSandboxEnabled: true,
+      allowlist: ["a", "p"],
+      openToken: "t",
+    }),
+  );
+  store({ allowlist: ["u", "a"], autoApprove: true, commandSandboxEnabled: false });
+  const settings = storeOf({ cwd: join(project, "src"), policyFile });
+  expect(settings.load()).toMatchObject({
+    model: "m",
+    apiKey: "",
+    allowlist: ["u", "a", "p"],
+    autoApproveReads: false,
+    commandSandboxEnabled: true,
+    settingsSources: { model: "project", commandSandboxEnabled: "policy" },
+  });
+  fs.writeFileSync(policyFile, "broken");
+  expect(settings.load()).toMatchObject({ autoApproveReads: true, commandSandboxEnabled: false });
+  settings.addAllowlistRules(["n"]);
+  expect(stored()).toMatchObject({ allowlist: ["u", "a", "n"] });
+});
+
+test("what is handed out can be changed without harm, and a change by hand is seen", () => {
+  store({ triggers: [{ id: "t" }], __proto__: null });
+  const settings = storeOf();
+  (settings.load().triggers[0] as { id: string }).id = "changed";
+  expect(settings.load().triggers).toEqual([{ id: "t" }]);
+  store('{"role": "by hand", "__proto__": {"role": "x"}}');
+  expect(settings.load().role).toBe("by hand");
+});
+
+test("a linked settings file stays a link", () => {
+  const real = join(folder, "real.json");
+  fs.writeFileSync(real, "{}");
+  fs.symlinkSync("real.json", file);
+  storeOf().save({ role: "x" });
+  expect(fs.lstatSync(file).isSymbolicLink()).toBe(true);
+  expect(fs.readFileSync(real, "utf8")).toContain('"role": "x"');
+});
+
+test("a program killed while saving leaves a whole file", async () => {
+  const module = pathToFileURL(join(import.meta.dirname, "settingsFile.ts")).href;
+  const script = `
+    import { createServer } from "vite";
+    const vite = await createServer({ server: { middlewareMode: true }, appType: "custom", logLevel: "error" });
+    const { SettingsFile } = await vite.ssrLoadModule(${JSON.stringify(module.replace("file://", ""))});
+    const file = new SettingsFile(${JSON.stringify(folder)});
+    process.stdout.write("on");
+    for (let n = 0; ; n++) file.write({ n, text: "x".repeat(100_000) });`;
+  for (let round = 0; round < 3; round++) {
+    const child = spawn(process.execPath, ["--input-type=module", "-e", script]);
+    await new Promise((resolve) => child.stdout.once("data", resolve));
+    await new Promise((resolve) => setTimeout(resolve, 20 + round * 7));
+    child.kill("SIGKILL");
+    await new Promise((resolve) => child.once("exit", resolve));
+    expect(stored()).toMatchObject({ n: expect.any(Number), schemaVersion: 1 });
+  }
+});

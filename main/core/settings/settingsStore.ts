@@ -1,0 +1,201 @@
+/** The user's settings: complete records to read, and patches to save, with secrets sealed where that can be had. */
+import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { boolSettingOr } from "../../../common/settingReaders.ts";
+import type { Settings, SettingsRecovery } from "../../../common/settings.ts";
+import { normalizeCustomModels } from "../model/customModels.ts";
+import type { ConfigurableConnector } from "./connectorConfig.ts";
+import { normalizeDelegationModels } from "./harnesses.ts";
+import { defaultBaseUrl } from "./serviceDefaults.ts";
+import { SettingsFile } from "./settingsFile.ts";
+import { normalizeSettings } from "./settingsRecord.ts";
+import {
+  cachedScopeReader,
+  loadSettingsLayers,
+  type ScopeOptions,
+  type SettingsLayers,
+} from "./settingsScopes.ts";
+import {
+  clampRetentionDays,
+  clipCustomInstructions,
+  normalizeActivityApps,
+  normalizePersonalSources,
+  readAutoApproveReads,
+  textList,
+  trimmed,
+} from "./settingValues.ts";
+
+/** The system's secure storage, over base64 text. */
+export interface SecretBox {
+  available: boolean;
+  encrypt(text: string): string;
+  /** Throws for a text that it didn't make. */
+  decrypt(sealed: string): string;
+}
+
+export interface SettingsStoreOptions extends Omit<ScopeOptions, "userDataDir" | "userValues"> {
+  secretBox?: SecretBox | null;
+  connectorCatalog?: readonly ConfigurableConnector[];
+}
+
+export type SettingsPatch = { [K in keyof Settings]?: Settings[K] | null } & UnknownRecord;
+
+const secretKeys = ["apiKey", "managementToken", "managementRefreshToken", "deepgramApiKey"] as const;
+type SecretKey = (typeof secretKeys)[number];
+
+/** Records of which a patch names only the entries that change. */
+const mergedKeys: readonly string[] = ["frontierModelByHarness", "feedUpdates", "connectorConfig"];
+
+export class SettingsStore {
+  readonly #userDataDir: string;
+  readonly #file: SettingsFile;
+  readonly #secretBox: SecretBox | null;
+  readonly #connectors: readonly ConfigurableConnector[];
+  readonly #scopes: Omit<ScopeOptions, "userDataDir">;
+  /** What was opened from each sealed text, since opening may ask the system every time. */
+  readonly #opened = new Map<string, string>();
+
+  constructor(
+    userDataDir: string,
+    { secretBox = null, connectorCatalog = [], ...scopes }: SettingsStoreOptions = {},
+  ) {
+    this.#userDataDir = userDataDir;
+    this.#file = new SettingsFile(userDataDir);
+    this.#secretBox = secretBox;
+    this.#connectors = connectorCatalog;
+    this.#scopes = { readScope: cachedScopeReader(), ...scopes };
+  }
+
+  /** A fresh record of what holds now. Never fails: see `settingsRecovery` for what went wrong. */
+  load(): Settings {
+    const { values, sourceByKey } = this.sources();
+    const secrets = secretKeys.map((key) => [key, this.#openSecret(values, key)] as const);
+    const fromSealed = (key: SecretKey) =>
+      !trimmed(values[key]) && secrets.some(([name, text]) => name === key && text !== "");
+    const hasBox = this.#secretBox?.available === true;
+    return {
+      ...normalizeSettings({ ...values, ...Object.fromEntries(secrets) }, this.#connectors),
+      credentialsSealed:
+        !hasBox &&
+        ["apiKeyEnc", "managementTokenEnc", "managementRefreshTokenEnc"].some((key) =>
+          Object.hasOwn(values, key),
+        ),
+      apiKeyEncrypted: fromSealed("apiKey"),
+      managementTokenEncrypted: fromSealed("managementToken"),
+      settingsRecovery: this.recovery(),
+      settingsSources: sourceByKey,
+    };
+  }
+
+  /** Writes the patch: null deletes a key, an empty secret clears it. */
+  save(patch: SettingsPatch): Settings {
+    const values = new Map(Object.entries(this.#file.read()));
+    for (const [key, value] of Object.entries(patch)) {
+      if ((secretKeys as readonly string[]).includes(key)) continue;
+      if (value === null) values.delete(key);
+      else if (value !== undefined)
+        values.set(key, mergedKeys.includes(key) ? mergeEntries(values.get(key), value) : value);
+    }
+    this.#storeSecrets(values, patch);
+    this.#file.write(normalizeForStorage(Object.fromEntries(values), patch));
+    return this.load();
+  }
+
+  recovery(): SettingsRecovery | null {
+    return this.#file.recovery && { ...this.#file.recovery };
+  }
+
+  sources(): SettingsLayers {
+    return loadSettingsLayers({
+      ...this.#scopes,
+      userDataDir: this.#userDataDir,
+      userValues: this.#file.read(),
+    });
+  }
+
+  /** Whether the user's own file holds a key. */
+  hasStored(key: string): boolean {
+    return Object.hasOwn(this.#file.read(), key);
+  }
+
+  /** Adds rules to the user's own; rules of other scopes are never copied. */
+  addAllowlistRules(rules: readonly unknown[]): Settings {
+    const stored = this.#file.read().allowlist;
+    const all = [...(Array.isArray(stored) ? stored : []), ...rules];
+    return this.save({ allowlist: all.filter((rule) => typeof rule === "string") });
+  }
+
+  replaceUserTriggers(triggers: unknown[]): Settings {
+    return this.save({ triggers });
+  }
+
+  #openSecret(values: UnknownRecord, key: SecretKey): string {
+    const plain = trimmed(values[key]);
+    const sealed = values[`${key}Enc`];
+    if (plain || typeof sealed !== "string" || !this.#secretBox?.available) return plain;
+    const known = this.#opened.get(sealed);
+    if (known !== undefined) return known;
+    try {
+      const text = this.#secretBox.decrypt(sealed).trim();
+      this.#opened.set(sealed, text);
+      return text;
+    } catch {
+      return "";
+    }
+  }
+
+  #storeSecrets(values: Map<string, unknown>, patch: UnknownRecord): void {
+    const mode = trimmed(values.get("credentialsStore"));
+    const box = mode !== "file" && this.#secretBox?.available ? this.#secretBox : null;
+    for (const key of secretKeys) {
+      if (!Object.hasOwn(patch, key)) continue;
+      values.delete(key);
+      values.delete(`${key}Enc`);
+      const text = trimmed(patch[key]);
+      if (!text) continue;
+      if (box) values.set(`${key}Enc`, box.encrypt(text));
+      else if (key === "managementRefreshToken" && mode === "keyring") {
+        throw new Error("Secure credential storage is required for the management refresh token.");
+      } else values.set(key, text);
+    }
+  }
+}
+
+/** Entries of the patch over the stored ones; null takes one out. */
+function mergeEntries(stored: unknown, patch: unknown): unknown {
+  if (!isRecord(patch)) return patch;
+  const entries = new Map([...Object.entries(isRecord(stored) ? stored : {}), ...Object.entries(patch)]);
+  return Object.fromEntries([...entries].filter(([, value]) => value !== null));
+}
+
+const storedForms: Record<string, (value: unknown) => unknown> = {
+  customInstructions: clipCustomInstructions,
+  delegationModels: normalizeDelegationModels,
+  activityHistoryEnabled: (value) => boolSettingOr({ value }, "value", false, false),
+  activityHistoryApps: normalizeActivityApps,
+  personalSources: normalizePersonalSources,
+  customModels: normalizeCustomModels,
+  sessionRetentionDays: (value) => clampRetentionDays(value),
+  allowlist: uniqueTexts,
+  commandSandboxExcludedCommands: uniqueTexts,
+  // The built-in address is never pinned, so that it can change with the program.
+  baseUrl: (value) => (trimmed(value) === defaultBaseUrl ? "" : trimmed(value)),
+};
+
+function normalizeForStorage(values: UnknownRecord, patch: UnknownRecord): UnknownRecord {
+  const stored = Object.fromEntries(
+    Object.entries(values).map(([key, value]) => [
+      key,
+      Object.hasOwn(storedForms, key) ? storedForms[key]?.(value) : value,
+    ]),
+  );
+  if (!Object.hasOwn(stored, "autoApprove")) return stored;
+  const { autoApprove: _, ...rest } = stored;
+  const autoApproveReads = Object.hasOwn(patch, "autoApproveReads")
+    ? boolSettingOr(patch, "autoApproveReads", false, false)
+    : readAutoApproveReads(stored);
+  return { ...rest, autoApproveReads };
+}
+
+function uniqueTexts(value: unknown): unknown {
+  return [...new Set(textList(value) ?? [])];
+}
