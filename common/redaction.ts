@@ -68,6 +68,15 @@ export function containsSecret(text: string): boolean {
   return redactSecrets(text).redactions.length > 0;
 }
 
+/** A text that has been redacted in a form of its own, and would only be damaged by the rules for texts. */
+export class RedactedText {
+  readonly text: string;
+
+  constructor(text: string) {
+    this.text = text;
+  }
+}
+
 const defaultMaxLength = 4000;
 const secretKey = /token|secret|password|passwd|api[_-]?key|authorization|cookie/i;
 
@@ -215,6 +224,7 @@ function redactedCopy(value: unknown, key: string, path: readonly object[]): unk
   if (typeof value === "boolean" || value === null) return value;
   if (typeof value === "bigint") return value.toString();
   if (typeof value !== "object") return undefined;
+  if (value instanceof RedactedText) return value.text;
   if (path.includes(value)) return "[circular]";
   const here = [...path, value];
   if (Array.isArray(value)) return value.map((item) => redactedCopy(item, "", here) ?? null);

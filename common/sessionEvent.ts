@@ -5,3 +5,12 @@ export interface SessionEvent {
   ts?: string;
   [field: string]: unknown;
 }
+
+/** Envelopes of the model service are kept for tracing and never sent to a window. */
+export function isModelTraceRow({ type }: SessionEvent): boolean {
+  return type === "trace_model_request" || type === "trace_model_response" || type === "trace_model_limit";
+}
+
+export function withoutModelTrace(row: SessionEvent): SessionEvent | null {
+  return isModelTraceRow(row) ? null : row;
+}

@@ -1,9 +1,8 @@
-import { spawn } from "node:child_process";
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { killWhileRunning } from "../../../testing/killWhileRunning.ts";
 import { defaultBaseUrl } from "./serviceDefaults.ts";
 import { settingsStoreDefaults } from "./settingsDefaults.ts";
 import { type SecretBox, SettingsStore, type SettingsStoreOptions } from "./settingsStore.ts";
@@ -201,20 +200,13 @@ test("a linked settings file stays a link", () => {
 });
 
 test("a program killed while saving leaves a whole file", async () => {
-  const module = pathToFileURL(join(import.meta.dirname, "settingsFile.ts")).href;
-  const script = `
-    import { createServer } from "vite";
-    const vite = await createServer({ server: { middlewareMode: true }, appType: "custom", logLevel: "error" });
-    const { SettingsFile } = await vite.ssrLoadModule(${JSON.stringify(module.replace("file://", ""))});
-    const file = new SettingsFile(${JSON.stringify(folder)});
-    process.stdout.write("on");
-    for (let n = 0; ; n++) file.write({ n, text: "x".repeat(100_000) });`;
-  for (let round = 0; round < 3; round++) {
-    const child = spawn(process.execPath, ["--input-type=module", "-e", script]);
-    await new Promise((resolve) => child.stdout.once("data", resolve));
-    await new Promise((resolve) => setTimeout(resolve, 20 + round * 7));
-    child.kill("SIGKILL");
-    await new Promise((resolve) => child.once("exit", resolve));
+  for (const ms of [20, 27, 34]) {
+    await killWhileRunning(
+      join(import.meta.dirname, "settingsFile.ts"),
+      `const file = new SettingsFile(${JSON.stringify(folder)});
+       for (let n = 0; ; n++) file.write({ n, text: "x".repeat(100_000) });`,
+      ms,
+    );
     expect(stored()).toMatchObject({ n: expect.any(Number), schemaVersion: 1 });
   }
 });

@@ -1,0 +1,46 @@
+/** Seals each row of a session's log together with the one before it, so that a changed log can be told. */
+import { createHash } from "node:crypto";
+import type { SessionEvent } from "../../../common/sessionEvent.ts";
+
+export const sealVersion = 1;
+
+/** Where a chain stands: the last sealed row. */
+export interface ChainHead {
+  seq: number;
+  hash: string;
+}
+
+/** One text for equal values, whatever the order of their keys. */
+export function canonicalJson(value: unknown): string {
+  if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "null";
+  if (Array.isArray(value)) return `[${value.map(canonicalJson).join(",")}]`;
+  const record = value as Record<string, unknown>;
+  let text = "";
+  for (const key of Object.keys(record).sort()) {
+    const field = record[key];
+    if (field !== undefined) text += `${text && ","}${JSON.stringify(key)}:${canonicalJson(field)}`;
+  }
+  return `{${text}}`;
+}
+
+/** The seal of a row that holds its `traceSeq`, after a row with the given seal; none is the empty text. */
+export function sealHash(previousSeal: string, seq: number, body: object): string {
+  return createHash("sha256")
+    .update([sealVersion, previousSeal, seq, canonicalJson(body)].join("\n"))
+    .digest("hex");
+}
+
+export function sealRow(row: SessionEvent, head: ChainHead | null): { row: SessionEvent; head: ChainHead } {
+  const seq = head ? head.seq + 1 : 0;
+  const { traceSeal: _, ...rest } = row;
+  const body = { ...rest, traceSeq: seq };
+  const hash = sealHash(head?.hash ?? "", seq, body);
+  return { row: { ...body, traceSeal: hash } as SessionEvent, head: { seq, hash } };
+}
+
+/** The seal that a stored row carries, or null. */
+export function readSeal({ traceSeq, traceSeal }: Record<string, unknown>): ChainHead | null {
+  const isSealed =
+    Number.isInteger(traceSeq) && (traceSeq as number) >= 0 && typeof traceSeal === "string" && traceSeal;
+  return isSealed ? { seq: traceSeq as number, hash: traceSeal } : null;
+}

@@ -1,0 +1,125 @@
+/** The rows of the session list. */
+import { isRecord, textOf } from "../../../common/records.ts";
+import type { LogHead } from "./sessionLog.ts";
+
+export interface SessionMeta {
+  title?: string;
+  unread?: boolean;
+  archived?: boolean;
+  project?: { path: string; label: string } | null;
+  trigger?: { id: string; icon: string };
+  model?: string;
+  deniedApprovals?: string[];
+  hookId?: string;
+  hookInvocationId?: string;
+  hookRevision?: number;
+}
+
+export interface SessionListRow {
+  id: string;
+  kind?: "unreadable";
+  started: string;
+  title: string;
+  reason?: string;
+  app: string;
+  live: boolean;
+  conversationId: string;
+  hook: boolean;
+  hookId: string;
+  hookInvocationId: string;
+  hookRevision: number | null;
+  unattended: boolean;
+  archived: boolean;
+  hasImage: boolean;
+  working: boolean;
+  unread: boolean;
+  triggerIcon: string;
+  projectPath: string | null;
+  projectLabel: string;
+}
+
+export interface SessionListFacts {
+  id: string;
+  head: LogHead;
+  meta: SessionMeta;
+  hasImage: boolean;
+  working: boolean;
+}
+
+const mostTitleCharacters = 80;
+
+export function sessionListRow({ id, head, meta, hasImage, working }: SessionListFacts): SessionListRow {
+  const first = head.first ?? { type: "" };
+  const hookId = textOf(first.hookId) || meta.hookId || "";
+  const project = isRecord(meta.project) ? meta.project : null;
+  const projectPath = typeof project?.path === "string" && project.path ? project.path : null;
+  const prompt = textOf(head.prompt?.text).slice(0, mostTitleCharacters);
+  return {
+    id,
+    started: textOf(first.ts),
+    title: (typeof meta.title === "string" && meta.title) || prompt || "(no prompt)",
+    app: textOf(first.frontApp),
+    live: first.live === true,
+    conversationId: textOf(first.conversationId),
+    hook: hookId !== "",
+    hookId,
+    hookInvocationId: textOf(first.hookInvocationId) || meta.hookInvocationId || "",
+    hookRevision: (first.hookRevision as number | undefined) ?? meta.hookRevision ?? null,
+    unattended: first.unattended === true,
+    archived: meta.archived === true,
+    hasImage,
+    working,
+    unread: !working && meta.unread === true,
+    triggerIcon: isRecord(meta.trigger) && typeof meta.trigger.icon === "string" ? meta.trigger.icon : "",
+    projectPath,
+    projectLabel: projectPath ? textOf(project?.label) || projectPath : "",
+  };
+}
+
+export function unreadableSessionRow(id: string, started: string, reason: string): SessionListRow {
+  return {
+    id,
+    kind: "unreadable",
+    started,
+    title: "Session could not be read",
+    reason,
+    app: "",
+    live: false,
+    conversationId: "",
+    hook: false,
+    hookId: "",
+    hookInvocationId: "",
+    hookRevision: null,
+    unattended: false,
+    archived: false,
+    hasImage: false,
+    working: false,
+    unread: false,
+    triggerIcon: "",
+    projectPath: null,
+    projectLabel: "",
+  };
+}
+
+type TimedRow = { started?: string; latestInvocationAt?: unknown };
+
+/** Both lists in one, newest first; rows without a readable time go last. */
+export function mergeSessionLists<Row extends TimedRow, Extra extends TimedRow>(
+  rows: readonly Row[],
+  extraRows: () => readonly Extra[],
+): (Row | Extra)[] {
+  let extra: readonly Extra[] = [];
+  try {
+    extra = extraRows();
+  } catch {
+    // The sessions are worth showing without them.
+  }
+  const timeOf = ({ latestInvocationAt, started }: TimedRow) => {
+    const time = Date.parse(textOf(latestInvocationAt || started));
+    return Number.isNaN(time) ? Number.NEGATIVE_INFINITY : time;
+  };
+  return [...rows, ...extra]
+    .map((row) => ({ row, time: timeOf(row) }))
+    .sort((a, b) => (a.time === b.time ? 0 : b.time - a.time))
+    .map(({ row }) => row);
+}

@@ -1,0 +1,179 @@
+/** Searches past sessions by title, then by what was said and done in them, and tells what it finds at once. */
+import { open } from "node:fs/promises";
+import { StringDecoder } from "node:string_decoder";
+import { setImmediate } from "node:timers/promises";
+import { isRecord, textOf } from "../../../common/records.ts";
+import { foldLower, foldText } from "../../../common/text.ts";
+
+export interface SessionMatch {
+  id: string;
+  where: "title" | "transcript";
+  /** Empty for a title. */
+  snippet: string;
+}
+
+export interface SearchBatch {
+  requestId: string;
+  query: string;
+  where: SessionMatch["where"];
+  matches: SessionMatch[];
+  /** No more batches follow. */
+  done: boolean;
+}
+
+export interface SearchResult {
+  requestId: string;
+  query: string;
+  matches: SessionMatch[];
+  /** Transcripts that were opened. */
+  scanned: number;
+  /** Some transcript was longer than is read. */
+  truncated: boolean;
+  aborted: boolean;
+  limited: boolean;
+}
+
+export interface SearchOptions {
+  /** In the order to search. */
+  sessions(): readonly { id?: unknown; title?: unknown }[];
+  transcriptPath(id: string): string | null;
+  signal: { readonly aborted: boolean };
+  onBatch(batch: SearchBatch): void;
+  yieldTo?: () => Promise<unknown>;
+}
+
+const mostMatches = 200;
+const mostTranscripts = 500;
+const mostBytes = 4_194_304;
+const blockBytes = 65_536;
+const leastTranscriptQuery = 3;
+const snippetContext = 60;
+
+export async function searchSessions(
+  input: { requestId?: unknown; query?: unknown; limit?: unknown },
+  { sessions, transcriptPath, signal, onBatch, yieldTo = setImmediate }: SearchOptions,
+): Promise<SearchResult> {
+  const requestId = textOf(input.requestId);
+  const query = textOf(input.query).trim();
+  const folded = foldLower(query);
+  const limit = Math.min(mostMatches, Math.max(1, Math.trunc(Number(input.limit)) || mostMatches));
+  const matches: SessionMatch[] = [];
+  let scanned = 0;
+  let truncated = false;
+
+  const tell = (where: SessionMatch["where"], found: SessionMatch[], done: boolean) => {
+    if (!signal.aborted) onBatch({ requestId, query, where, matches: found, done });
+  };
+  const result = (): SearchResult => ({
+    requestId,
+    query,
+    matches,
+    scanned,
+    truncated,
+    aborted: signal.aborted,
+    limited: matches.length >= limit || scanned >= mostTranscripts,
+  });
+
+  if (folded === "") {
+    tell("title", [], true);
+    return result();
+  }
+  const listed = sessions().filter(
+    (session): session is { id: string; title?: unknown } =>
+      Boolean(session.id) && typeof session.id === "string",
+  );
+  for (const { id, title } of listed) {
+    if (matches.length >= limit) break;
+    if (foldLower(title).includes(folded)) matches.push({ id, where: "title", snippet: "" });
+  }
+  const searchesTranscripts = query.length >= leastTranscriptQuery && matches.length < limit;
+  tell("title", [...matches], !searchesTranscripts);
+  if (!searchesTranscripts) return result();
+
+  const byTitle = new Set(matches.map(({ id }) => id));
+  for (const { id } of listed) {
+    if (signal.aborted || matches.length >= limit || scanned >= mostTranscripts) break;
+    const path = byTitle.has(id) ? null : transcriptPath(id);
+    if (!path) continue;
+    scanned++;
+    const found = await searchTranscriptFile(path, folded, { aborted: () => signal.aborted, yieldTo });
+    truncated ||= found.truncated;
+    if (signal.aborted) break;
+    if (!found.snippet) continue;
+    const match: SessionMatch = { id, where: "transcript", snippet: found.snippet };
+    matches.push(match);
+    tell("transcript", [match], false);
+  }
+  tell("transcript", [], true);
+  return result();
+}
+
+/** The first place in a log that holds the folded query. */
+export async function searchTranscriptFile(
+  path: string,
+  foldedQuery: string,
+  { aborted, yieldTo = setImmediate }: { aborted: () => boolean; yieldTo?: () => Promise<unknown> },
+): Promise<{ snippet: string; truncated: boolean }> {
+  const file = await open(path).catch(() => null);
+  if (!file) return { snippet: "", truncated: false };
+  try {
+    const decoder = new StringDecoder("utf8");
+    const block = Buffer.allocUnsafe(blockBytes);
+    let rest = "";
+    for (let read = 0; ; ) {
+      if (aborted()) return { snippet: "", truncated: false };
+      if (read >= mostBytes) return { snippet: "", truncated: true };
+      const { bytesRead } = await file.read(block, 0, Math.min(blockBytes, mostBytes - read));
+      if (bytesRead === 0) return { snippet: matchTranscriptLine(rest, foldedQuery), truncated: false };
+      read += bytesRead;
+      const lines = (rest + decoder.write(block.subarray(0, bytesRead))).split("\n");
+      rest = lines.pop() ?? "";
+      for (const line of lines) {
+        const snippet = matchTranscriptLine(line, foldedQuery);
+        if (snippet) return { snippet, truncated: false };
+      }
+      await yieldTo();
+    }
+  } catch {
+    return { snippet: "", truncated: false };
+  } finally {
+    await file.close().catch(() => {});
+  }
+}
+
+function matchTranscriptLine(line: string, foldedQuery: string): string {
+  if (line.trim() === "") return "";
+  let row: unknown;
+  try {
+    row = JSON.parse(line);
+  } catch {
+    return "";
+  }
+  for (const text of isRecord(row) ? searchableTexts(row) : []) {
+    const folded = foldText(text);
+    const at = folded.toLowerCase().indexOf(foldedQuery);
+    if (at >= 0) return searchSnippet(folded, at, foldedQuery.length);
+  }
+  return "";
+}
+
+const searchedFields: Record<string, readonly string[]> = {
+  user_prompt: ["text"],
+  assistant_done: ["text"],
+  hook_event: ["summary"],
+  tool_call: ["command", "tool"],
+  tool_result: ["command", "output"],
+};
+
+function searchableTexts(row: Record<string, unknown>): string[] {
+  const fields = Object.hasOwn(searchedFields, String(row.type)) ? searchedFields[String(row.type)] : [];
+  return (fields ?? [])
+    .map((field) => row[field])
+    .filter((text): text is string => typeof text === "string" && text !== "");
+}
+
+function searchSnippet(text: string, at: number, length: number): string {
+  const start = Math.max(0, at - snippetContext);
+  const end = Math.min(text.length, at + length + snippetContext);
+  return `${start > 0 ? "…" : ""}${text.slice(start, end)}${end < text.length ? "…" : ""}`;
+}

@@ -1,0 +1,439 @@
+/** Every conversation with the agent: a folder with its sealed log, its metadata and the picture it began with. */
+import fs from "node:fs";
+import { join } from "node:path";
+import { isRecord, textOf } from "../../../common/records.ts";
+import type { SessionEvent } from "../../../common/sessionEvent.ts";
+import { atomicWriteFileSync } from "../files/atomicWrite.ts";
+import { RetentionPolicy } from "./retentionPolicy.ts";
+import { type ChainHead, sealRow } from "./sealChain.ts";
+import {
+  type SessionListRow,
+  type SessionMeta,
+  sessionListRow,
+  unreadableSessionRow,
+} from "./sessionList.ts";
+import { type LogHead, readLogHead, readLogRows, readLogTail } from "./sessionLog.ts";
+import { emptyIntegrity, type VerifiedTrace, verifyTrace } from "./traceVerification.ts";
+
+export interface SessionStoreOptions {
+  now?: () => number;
+  /** A fraction from 0 to 1. */
+  rng?: () => number;
+  modelTraceEnabled?: () => unknown;
+  /** How large a log may grow by envelopes of the model service. */
+  modelTraceBudgetBytes?: unknown;
+  retentionPolicy?: RetentionPolicy;
+  cleanupOnStart?: boolean;
+}
+
+export interface RemovedSession {
+  id: string;
+  deleted: true;
+  scope: "local-session-directory";
+  diskScrubbed: false;
+  exportedCopies: "untouched";
+}
+
+const defaultTraceBudgetBytes = 2_097_152;
+const mostDeniedApprovals = 200;
+const mostTitleCharacters = 120;
+const mostModelCharacters = 200;
+
+export class SessionStore {
+  readonly #root: string;
+  readonly #now: () => number;
+  readonly #rng: () => number;
+  readonly #modelTraceEnabled: () => unknown;
+  readonly #traceBudget: number;
+  readonly #retention: RetentionPolicy;
+  readonly #traceCut = new Set<string>();
+  readonly #chainHeads = new Map<string, ChainHead | null>();
+  /** Sessions whose log ends in the middle of a line. */
+  readonly #unterminated = new Set<string>();
+  readonly #ephemeral = new Set<string>();
+  /** What the list needs of each log, with the size of the log that it was read from. */
+  readonly #logHeads = new Map<string, { size: number; head: LogHead }>();
+  readonly #metas = new Map<string, { mtimeMs: number; meta: SessionMeta }>();
+
+  constructor(root: string, options: SessionStoreOptions = {}) {
+    const {
+      now = Date.now,
+      modelTraceBudgetBytes = defaultTraceBudgetBytes,
+      cleanupOnStart = true,
+    } = options;
+    const budget = Number(modelTraceBudgetBytes);
+    this.#root = root;
+    this.#now = now;
+    this.#rng = options.rng ?? Math.random;
+    this.#modelTraceEnabled = options.modelTraceEnabled ?? (() => true);
+    this.#traceBudget = Number.isFinite(budget) ? Math.max(budget, 0) : 0;
+    this.#retention = options.retentionPolicy ?? new RetentionPolicy(undefined, now);
+    fs.mkdirSync(root, { recursive: true });
+    if (cleanupOnStart) this.cleanup();
+  }
+
+  create(fields: Record<string, unknown> = {}, { ephemeral = false } = {}): string {
+    const now = this.#time();
+    const suffix = this.#rng().toString(36).slice(2, 6);
+    const id = `${now.replace(/[:.]/g, "-")}-${suffix}`;
+    if (ephemeral || !this.#retention.canPersist()) {
+      this.#ephemeral.add(id);
+      return id;
+    }
+    fs.mkdirSync(this.sessionDirectory(id), { recursive: true });
+    this.append(id, { type: "session_started", ts: now, ...fields });
+    if (isRecord(fields.trigger)) {
+      const { id: triggerId, icon } = fields.trigger;
+      const text = (value: unknown) => (typeof value === "string" ? value : "");
+      this.#updateMeta(id, { trigger: { id: text(triggerId), icon: text(icon) } });
+    }
+    return id;
+  }
+
+  isEphemeral(id: string): boolean {
+    return !this.#retention.canPersist() || this.#ephemeral.has(id);
+  }
+
+  /** Writes a row to the end of the log and answers it with its time. */
+  append(id: string, row: SessionEvent): SessionEvent {
+    const stamped: SessionEvent = { ts: this.#time(), ...row };
+    assertSessionId(id);
+    if (this.isEphemeral(id)) return stamped;
+    if (row.type !== "trace_model_request" && row.type !== "trace_model_response") this.#write(id, stamped);
+    else if (this.#tracesModel()) this.#writeModelTrace(id, stamped);
+    return stamped;
+  }
+
+  readTrace(id: string): VerifiedTrace {
+    const nothing = { rows: [], trusted: [], integrity: emptyIntegrity() };
+    if (this.isEphemeral(id)) return nothing;
+    try {
+      return verifyTrace(fs.readFileSync(this.#logPath(id), "utf8"));
+    } catch {
+      return nothing;
+    }
+  }
+
+  /** Fails when the log can't be read. */
+  read(id: string): SessionEvent[] {
+    assertSessionId(id);
+    return this.isEphemeral(id) ? [] : readLogRows(this.#logPath(id));
+  }
+
+  list(
+    working: ReadonlySet<string> = new Set(),
+    { includeHookInvocations = true, includeArchived = false } = {},
+  ): SessionListRow[] {
+    if (!this.#retention.canPersist()) return [];
+    return this.#folders()
+      .toSorted()
+      .reverse()
+      .flatMap((id) => this.#listRow(id, working.has(id)) ?? [])
+      .filter((row) => (includeHookInvocations || !row.hook) && (includeArchived || !row.archived));
+  }
+
+  firstRows(id: string): LogHead {
+    if (this.isEphemeral(id)) return { first: null, prompt: null };
+    try {
+      return readLogHead(this.#logPath(id));
+    } catch {
+      return { first: null, prompt: null };
+    }
+  }
+
+  startedEvent(id: string): SessionEvent | null {
+    const { first } = this.firstRows(id);
+    return first?.type === "session_started" ? first : null;
+  }
+
+  metadata(id: string): SessionMeta {
+    if (this.isEphemeral(id)) return {};
+    try {
+      const meta: unknown = JSON.parse(fs.readFileSync(this.#metaPath(id), "utf8"));
+      return isRecord(meta) ? meta : {};
+    } catch {
+      return {};
+    }
+  }
+
+  /** Calls that the user denied in this session, oldest first. */
+  deniedApprovals(id: string): string[] {
+    const { deniedApprovals } = this.metadata(id);
+    return Array.isArray(deniedApprovals)
+      ? deniedApprovals.filter((key) => typeof key === "string" && key)
+      : [];
+  }
+
+  rememberDeniedApproval(id: string, key: unknown): string[] {
+    const known = this.deniedApprovals(id);
+    if (typeof key !== "string" || !key) return known;
+    const deniedApprovals = [...known.filter((other) => other !== key), key].slice(-mostDeniedApprovals);
+    this.#updateMeta(id, { deniedApprovals });
+    return deniedApprovals;
+  }
+
+  markUnread(id: string): void {
+    this.#updateMeta(id, { unread: true });
+  }
+
+  markViewed(id: string): void {
+    this.#updateMeta(id, { unread: false });
+  }
+
+  rememberProject(id: string, { path, label }: { path?: unknown; label?: unknown }): void {
+    const folder = textOf(path).trim();
+    this.#updateMeta(id, { project: folder ? { path: folder, label: textOf(label) || folder } : null });
+  }
+
+  /** Whether somebody was there to ask. True when the log can't tell. */
+  hasAttendedTurn(id: string): boolean {
+    try {
+      return this.read(id).some(({ type, unattended }) => type === "user_prompt" && unattended !== true);
+    } catch {
+      return true;
+    }
+  }
+
+  archive(id: string): void {
+    this.#updateMeta(id, { archived: true, unread: false });
+  }
+
+  unarchive(id: string): void {
+    this.#updateMeta(id, { archived: false });
+  }
+
+  setModel(id: string, model: unknown): string {
+    assertSessionId(id);
+    if (!fs.existsSync(this.sessionDirectory(id))) return "";
+    const name = clipModelName(model);
+    this.#updateMeta(id, { model: name });
+    return name;
+  }
+
+  model(id: string): string {
+    return textOf(this.metadata(id).model);
+  }
+
+  rename(id: string, title: unknown): string {
+    const text = textOf(title).trim().slice(0, mostTitleCharacters);
+    this.#updateMeta(id, { title: text });
+    return text;
+  }
+
+  remove(id: string): RemovedSession {
+    const folder = this.sessionDirectory(id);
+    this.#ephemeral.delete(id);
+    this.#forget(id);
+    fs.rmSync(folder, { recursive: true, force: true });
+    return {
+      id,
+      deleted: true,
+      scope: "local-session-directory",
+      diskScrubbed: false,
+      exportedCopies: "untouched",
+    };
+  }
+
+  saveScreenshot(id: string, bytes: Uint8Array): string {
+    const path = this.screenshotPath(id);
+    if (!this.isEphemeral(id)) fs.writeFileSync(path, bytes);
+    return path;
+  }
+
+  sessionDirectory(id: string): string {
+    assertSessionId(id);
+    return join(this.#root, id);
+  }
+
+  screenshotPath(id: string): string {
+    return join(this.sessionDirectory(id), "screenshot.png");
+  }
+
+  /** A scratch folder for tools; it is theirs to make. */
+  workspaceDir(id: string): string {
+    return join(this.sessionDirectory(id), "workspace");
+  }
+
+  transcriptPath(id: string): string | null {
+    if (!isSessionId(id) || this.isEphemeral(id)) return null;
+    const path = this.#logPath(id);
+    return fs.statSync(path, { throwIfNoEntry: false })?.isFile() ? path : null;
+  }
+
+  screenshotDataUrl(id: string): string | null {
+    if (this.isEphemeral(id)) return null;
+    try {
+      return `data:image/png;base64,${fs.readFileSync(this.screenshotPath(id), "base64")}`;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Removes what is past its time, or everything when nothing may be kept; how many sessions went. */
+  cleanup(): number {
+    const cutoff = this.#retention.cutoff(this.#now());
+    let removed = 0;
+    for (const id of this.#folders()) {
+      const folder = join(this.#root, id);
+      try {
+        if (this.#retention.canPersist()) {
+          if (!isFile(join(folder, "events.jsonl"))) continue;
+          const times = ["events.jsonl", "meta.json", "screenshot.png"].map(
+            (name) => fs.statSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+          );
+          if (Math.max(...times) >= cutoff) continue;
+        }
+        fs.rmSync(folder, { recursive: true, force: true });
+        this.#forget(id);
+        removed++;
+      } catch {
+        // The next sweep tries again.
+      }
+    }
+    return removed;
+  }
+
+  #time(): string {
+    return new Date(this.#now()).toISOString();
+  }
+
+  #logPath(id: string): string {
+    return join(this.sessionDirectory(id), "events.jsonl");
+  }
+
+  #metaPath(id: string): string {
+    return join(this.sessionDirectory(id), "meta.json");
+  }
+
+  #folders(): string[] {
+    try {
+      return fs
+        .readdirSync(this.#root, { withFileTypes: true })
+        .filter((entry) => entry.isDirectory())
+        .map(({ name }) => name);
+    } catch {
+      return [];
+    }
+  }
+
+  #tracesModel(): boolean {
+    try {
+      return this.#modelTraceEnabled() !== false;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Past the budget, one row tells once that the envelopes end here. */
+  #writeModelTrace(id: string, row: SessionEvent): void {
+    const size = fs.statSync(this.#logPath(id), { throwIfNoEntry: false })?.size ?? 0;
+    if (size + Buffer.byteLength(JSON.stringify(row)) + 1 <= this.#traceBudget) {
+      this.#write(id, row);
+    } else if (!this.#traceCut.has(id)) {
+      this.#traceCut.add(id);
+      const { ts, traceVersion = 1 } = row;
+      this.#write(id, { ts, type: "trace_model_limit", traceVersion, maxBytes: this.#traceBudget });
+    }
+  }
+
+  #write(id: string, row: SessionEvent): void {
+    const sealed = sealRow(row, this.#chainHead(id));
+    const line = `${this.#unterminated.has(id) ? "\n" : ""}${JSON.stringify(sealed.row)}\n`;
+    try {
+      fs.appendFileSync(this.#logPath(id), line);
+    } catch (error) {
+      // Half a row may stand there now; the next one looks at the tail again.
+      this.#forget(id);
+      // The session was deleted while its turn still ran.
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
+      throw error;
+    }
+    this.#unterminated.delete(id);
+    this.#chainHeads.set(id, sealed.head);
+  }
+
+  #chainHead(id: string): ChainHead | null {
+    const known = this.#chainHeads.get(id);
+    if (known !== undefined) return known;
+    const { head, unterminated } = readLogTail(this.#logPath(id));
+    if (unterminated) this.#unterminated.add(id);
+    this.#chainHeads.set(id, head);
+    return head;
+  }
+
+  #forget(id: string): void {
+    this.#chainHeads.delete(id);
+    this.#unterminated.delete(id);
+    this.#logHeads.delete(id);
+    this.#metas.delete(id);
+  }
+
+  #updateMeta(id: string, patch: SessionMeta): void {
+    assertSessionId(id);
+    if (this.isEphemeral(id)) return;
+    const meta = { ...this.metadata(id), ...patch };
+    atomicWriteFileSync(this.#metaPath(id), `${JSON.stringify(meta)}\n`);
+    this.#metas.delete(id);
+  }
+
+  /** Null for a folder without a log. */
+  #listRow(id: string, working: boolean): SessionListRow | null {
+    const folder = join(this.#root, id);
+    const log = fs.statSync(join(folder, "events.jsonl"), { throwIfNoEntry: false });
+    if (!log?.isFile()) return null;
+    try {
+      assertSessionId(id);
+      const hasImage = fs.existsSync(join(folder, "screenshot.png"));
+      return sessionListRow({
+        id,
+        head: this.#knownHead(id, log.size),
+        meta: this.#knownMeta(id),
+        hasImage,
+        working,
+      });
+    } catch (error) {
+      const time = fs.statSync(folder, { throwIfNoEntry: false })?.mtime.toISOString() ?? "";
+      return unreadableSessionRow(id, time, (error as Error).message);
+    }
+  }
+
+  /** A log only grows, so its first prompt stays what it was. */
+  #knownHead(id: string, size: number): LogHead {
+    const known = this.#logHeads.get(id);
+    if (known && size >= known.size && (known.head.prompt || size === known.size)) return known.head;
+    const { first, prompt } = readLogHead(this.#logPath(id));
+    const head = { first: first && withoutThumbnail(first), prompt };
+    this.#logHeads.set(id, { size, head });
+    return head;
+  }
+
+  #knownMeta(id: string): SessionMeta {
+    const mtimeMs = fs.statSync(this.#metaPath(id), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    const known = this.#metas.get(id);
+    if (known?.mtimeMs === mtimeMs) return known.meta;
+    const meta = mtimeMs ? this.metadata(id) : {};
+    this.#metas.set(id, { mtimeMs, meta });
+    return meta;
+  }
+}
+
+export function isSessionId(id: unknown): id is string {
+  return typeof id === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(id);
+}
+
+export function assertSessionId(id: unknown): void {
+  if (!isSessionId(id)) throw new Error(`invalid session id: ${JSON.stringify(id)}`);
+}
+
+export function clipModelName(model: unknown): string {
+  return textOf(model).trim().slice(0, mostModelCharacters);
+}
+
+/** The list keeps the first row of every session; its picture would fill the memory. */
+function withoutThumbnail({ thumbnail: _, ...row }: SessionEvent): SessionEvent {
+  return row as SessionEvent;
+}
+
+function isFile(path: string): boolean {
+  return fs.statSync(path, { throwIfNoEntry: false })?.isFile() === true;
+}
