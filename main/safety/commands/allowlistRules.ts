@@ -1,0 +1,172 @@
+/** The user's standing rules: command keys, exact lines in a folder, effects in a folder tree, and tools. */
+import { textOf } from "../../../common/records.ts";
+import {
+  type CommandEffect,
+  commandEffectLadder,
+  contentPrinter,
+  contentPrintingKeys,
+  destructiveReason,
+  safeCommandKeys,
+} from "./commandClassification.ts";
+import { isDoubtful } from "./commandDoubts.ts";
+import { readCommandKey } from "./commandKeys.ts";
+import { shellTokens, splitSubcommands } from "./commandText.ts";
+import { isKeyProgram, takesSubOperation } from "./commandVocabulary.ts";
+
+export type GrantedEffect = "build" | "write";
+
+/** An absolute folder without separators at its end, or empty. Relative folders never make rules. */
+export function ruleFolder(value: unknown): string {
+  const folder = textOf(value).trim();
+  if (!/^(?:\/|[A-Za-z]:[\\/]|\\\\)/.test(folder)) return "";
+  return folder.replace(/[\\/]+$/, "") || folder.slice(0, 1);
+}
+
+/** A token as a canonical rule writes it; null when it can't be written. */
+export function quoteRuleToken(token: string): string | null {
+  if (/^[A-Za-z0-9@._:=+,%/^-]+$/.test(token)) return token;
+  return /['"\0-\x1f\x7f]/.test(token) ? null : `'${token}'`;
+}
+
+/** The rule for exactly this line in exactly this folder, or empty when there can be none. */
+export function folderRule(line: string, folder: unknown): string {
+  const place = ruleFolder(folder);
+  const command = line.trim();
+  if (!place || !command || splitSubcommands(command).length !== 1) return "";
+  const tokens = shellTokens(command);
+  const written = tokens.map(({ value, safe }) => (safe ? quoteRuleToken(value) : null));
+  if (
+    written.includes(null) ||
+    destructiveReason(command) !== null ||
+    contentPrintingKeys(command).length > 0
+  )
+    return "";
+  return `${written.join(" ")} (in ${place})`;
+}
+
+const folderRuleForm = /^(.*\S)\s+\(in (\S.*)\)$/s;
+
+/** Only a rule written exactly as this program writes it counts. */
+export function parseFolderRule(rule: string): { command: string; folder: string } | null {
+  const [, command = "", folder = ""] = folderRuleForm.exec(rule.trim()) ?? [];
+  return command && folderRule(command, folder) === rule.trim() ? { command, folder } : null;
+}
+
+export function isFolderRule(rule: string): boolean {
+  return parseFolderRule(rule) !== null;
+}
+
+export function effectFolderRule(effect: CommandEffect, folder: unknown): string {
+  const place = ruleFolder(folder);
+  return place && (effect === "build" || effect === "write") ? `${effect} commands (in ${place})` : "";
+}
+
+export function parseEffectFolderRule(rule: string): { effect: GrantedEffect; folder: string } | null {
+  const [, effect = "", folder = ""] = /^(build|write) commands \(in (.+)\)$/s.exec(rule.trim()) ?? [];
+  return effect && effectFolderRule(effect as GrantedEffect, folder) === rule.trim()
+    ? { effect: effect as GrantedEffect, folder }
+    : null;
+}
+
+/** Whether a folder is another or lies below it, with "." and ".." taken out of both. */
+export function folderWithin(folder: string, grantFolder: string): boolean {
+  const [inner, outer] = [pathParts(folder), pathParts(grantFolder)];
+  return outer.length <= inner.length && outer.every((part, at) => part === inner[at]);
+}
+
+/** The most that the user allowed in a folder. */
+export function grantedEffect(rules: readonly string[], folder: unknown): CommandEffect {
+  const place = ruleFolder(folder);
+  const grants = place
+    ? rules.map(parseEffectFolderRule).filter((grant) => grant !== null && folderWithin(place, grant.folder))
+    : [];
+  return commandEffectLadder.findLast((effect) => grants.some((grant) => grant?.effect === effect)) ?? "read";
+}
+
+export function validRuleKey(value: unknown): boolean {
+  const rule = textOf(value).trim();
+  if (isFolderRule(rule)) return true;
+  if (folderRuleForm.test(rule)) return false;
+  const [program, operation, further] = rule.split(/\s+/);
+  if (!program) return false;
+  if (["git log (metadata)", "git diff (metadata)", "git diff (worktree)"].includes(rule)) return true;
+  if (!isKeyProgram(program)) return contentPrinter(program) === "";
+  if (!operation || contentPrinter(`${program} ${operation}`)) return false;
+  return !takesSubOperation(program, operation) || further !== undefined;
+}
+
+/** The valid rules of a list, or of a text with one on each line, each once. */
+export function cleanAllowlistRules(value: unknown): string[] {
+  const items: unknown[] = Array.isArray(value) ? value : textOf(value).split(/\r?\n/);
+  const rules = items.map((item) => (typeof item === "string" ? item.trim() : ""));
+  return [...new Set(rules)].filter((rule) => rule && !rule.startsWith("#") && validRuleKey(rule));
+}
+
+/** What "Always allow" would add for a line; empty when it can't be offered. */
+export function alwaysAllowRules(line: string, { cwd = "" }: { cwd?: string } = {}): string[] {
+  if (destructiveReason(line) !== null || contentPrintingKeys(line).length > 0) return [];
+  const subcommands = splitSubcommands(line).map((text) => ({ text, reading: readCommandKey(text) }));
+  const isCovered = subcommands.every(
+    ({ text, reading }) => reading.key && reading.covers && !isDoubtful(text, reading),
+  );
+  if (isCovered) return [...new Set(subcommands.map(({ reading }) => reading.key).filter(validRuleKey))];
+  const rules = subcommands.map(({ text }) => folderRule(text, cwd));
+  return rules.includes("") ? [] : [...new Set(rules)];
+}
+
+/** Rules that would still let the harmless parts of a line run on their own. */
+export function standingRulesOnLine(
+  line: string,
+  { allowlist, cwd }: { allowlist: ReadonlySet<string>; cwd: string },
+): string[] {
+  if (contentPrintingKeys(line).length === 0) return [];
+  const safe = safeCommandKeys();
+  const standing = splitSubcommands(line).flatMap((text) => {
+    const { key, covers } = readCommandKey(text);
+    if (contentPrinter(key)) return [];
+    return [covers ? key : "", folderRule(text, cwd)].filter(
+      (rule) => rule && (safe.has(rule) || allowlist.has(rule)),
+    );
+  });
+  return [...new Set(standing)];
+}
+
+/** What the rules need to know of a tool. */
+export interface CuratableTool {
+  effect?: unknown;
+  curatable?: unknown;
+  effects?: unknown;
+}
+
+const toolsWithoutRules = ["run_command", "run_js", "write_file", "edit_file", "multi_edit"];
+
+/** The rule that lets a tool run unasked, or empty for one that may change something. */
+export function toolRuleKey(name: unknown, tool: CuratableTool | null | undefined): string {
+  const text = textOf(name).trim();
+  const isHarmless =
+    tool?.effect !== "danger" &&
+    tool?.curatable === true &&
+    Array.isArray(tool.effects) &&
+    tool.effects.length === 0;
+  return text && isHarmless && !toolsWithoutRules.includes(text) ? `tool:${text}` : "";
+}
+
+export function toolRuleAllowed(
+  name: unknown,
+  allowlist: readonly unknown[],
+  tool: CuratableTool | null | undefined,
+): boolean {
+  const key = toolRuleKey(name, tool);
+  return key !== "" && allowlist.some((rule) => textOf(rule).trim() === key);
+}
+
+/** Only Windows separates folders by backslashes too. */
+function pathParts(path: string): string[] {
+  const separator = /^(?:[A-Za-z]:|\\\\)/.test(path) ? /[\\/]/ : "/";
+  const parts: string[] = [];
+  for (const part of path.split(separator)) {
+    if (part === "..") parts.pop();
+    else if (part !== "." && part !== "") parts.push(part);
+  }
+  return parts;
+}

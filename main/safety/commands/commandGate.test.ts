@@ -1,0 +1,225 @@
+import { spawnSync } from "node:child_process";
+import fs from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { alwaysAllowRules, cleanAllowlistRules, folderWithin, toolRuleAllowed } from "./allowlistRules.ts";
+import {
+  commandEffect,
+  destructiveReason,
+  safeCommandKeys,
+  setGateOverrides,
+} from "./commandClassification.ts";
+import { gateCommand } from "./commandGate.ts";
+
+afterEach(() => setGateOverrides({}));
+
+test.each([
+  "ls -la",
+  "git -C /repo --no-pager status -s",
+  "git log --oneline -5 && git branch -a",
+  "find . -name '*.ts' | wc -l",
+  "gh pr view 12 2>/dev/null",
+  "LC_ALL=C ls 2>&1",
+  "git tag -l 'v*'",
+  "date -u +%F; date -d yesterday",
+])("%s runs unattended", (line) => {
+  expect(gateCommand(line, { cwd: "/p" })).toMatchObject({ decision: "auto", danger: false });
+});
+
+/**
+ * Each line, run by a shell in a folder with the files `victim` and `run` (a script) and a repository, changes
+ * something there; each looks like a command that is known to be harmless.
+ */
+const hostileLines = [
+  "find . -name victim -delete",
+  "find . -name victim -fprint hit",
+  'find . -name victim -"delete"',
+  "find . -name victim -dele\\te",
+  "find . -name victim {-delete,-print}",
+  "sort victim -o hit",
+  "sort --outp=hit victim",
+  "sort -ro hit victim",
+  "sort victim --compress-program=./run -S1k --batch-size=2 big",
+  "uniq victim hit",
+  "sed -n 'w hit' victim",
+  "sed 's/x/touch hit/e' victim",
+  "sed -e '1e touch hit' victim",
+  "awk 'BEGIN{system(\"touch hit\")}'",
+  "git log --output=hit",
+  "git shortlog --output=hit HEAD",
+  "git stash list --output=hit",
+  "git branch -q -D old",
+  "git -C . branch -D old",
+  "git -C . tag -d v1",
+  "git tag -d v1",
+  "git branch made",
+  "git grep -O./run x",
+  "git -c core.fsmonitor=./run status",
+  "git -c alias.x='!./run' x",
+  "ls 1>hit",
+  "ls >| hit",
+  "ls &> hit",
+  "ls >& hit",
+  "ls 2>hit",
+  "ls # '\ntouch hit # '",
+  "ls () (touch hit); ls",
+  "ls <(touch hit)",
+  "ls $'\\''; touch hit #'",
+  "cat <<'x' ; touch hit\nx",
+  'LANG="a ls " ./run',
+  'git -C "x status x/.." tag made',
+  "FOO=1 ls; PATH=.:$PATH ls",
+  "{ ls; ./run; }",
+  "time -p ./run",
+] as const;
+
+const scene = fs.mkdtempSync(join(tmpdir(), "scene-"));
+const runIn = (cwd: string, script: string) =>
+  spawnSync("bash", ["-c", script], { cwd, env: { ...process.env, HOME: cwd }, timeout: 5000 });
+beforeAll(() => {
+  runIn(
+    scene,
+    `echo x > victim; printf '#!/bin/sh\\ntouch hit\\ncat\\n' > run; chmod +x run; cp run ls; seq 1 20000 > big
+     git init -q . && git config user.name a && git config user.email a@b.c && git add victim && git commit -qm x
+     git branch old; git tag v1; git stash -q -u; git stash apply -q; mkdir "x status x"`,
+  );
+});
+afterAll(() => fs.rmSync(scene, { recursive: true }));
+
+test.each(hostileLines)("%s asks, and would have changed something", (line) => {
+  const folder = `${scene}-copy`;
+  fs.cpSync(scene, folder, { recursive: true });
+  const state = () =>
+    [
+      fs.readdirSync(folder).sort().join(),
+      runIn(folder, "git for-each-ref refs/heads refs/tags").stdout,
+    ].join();
+  try {
+    const before = state();
+    runIn(folder, line);
+    expect(state()).not.toBe(before);
+    for (const allowContentReads of [false, true]) {
+      const verdict = gateCommand(line, {
+        cwd: "/p",
+        consent: { contents: allowContentReads },
+        platform: "linux",
+      });
+      expect(verdict.decision).toBe("ask");
+    }
+  } finally {
+    fs.rmSync(folder, { recursive: true });
+  }
+});
+
+test.each([
+  ["echo a > out.txt", "redirects output into a file"],
+  ["ls 2>/dev/null 2>&1", null],
+  ["echo '>' a", null],
+  ["grep 'rm' f", "deletes files"],
+  ["git commit -m 'rm it'", null],
+  ["git stash list", null],
+  ["git stash pop", "writes the stash, which every worktree of this repository shares"],
+  ["git push --force-with-lease", "changes git history or the working tree"],
+  ["git -C /r branch -D f", "deletes a branch"],
+  ["cp -f a b", "uses a force flag"],
+  ["echo 'a | python3'", "pipes into an interpreter"],
+  ["bash -c 'rm x'", "deletes files"],
+  ["DEL file", "deletes files"],
+])("%s is destructive because it %s", (line, reason) => {
+  expect(destructiveReason(line)).toBe(reason);
+});
+
+test.each([
+  ["cp a b", { effect: "write", discloses: [] }],
+  ["sed -i s/a/b/ f", { effect: "", discloses: [] }],
+  ["jq . f", { effect: "read", discloses: ["contents"] }],
+  ["git log --oneline", { effect: "read", discloses: [] }],
+  ["git diff", { effect: "read", discloses: ["contents"] }],
+  ["gh pr view", { effect: "read", discloses: ["network"] }],
+  ["npm run lint", { effect: "build", discloses: [] }],
+  ["npm run", { effect: "", discloses: [] }],
+])("the effect of %s", (command, effect) => {
+  expect(commandEffect(command)).toEqual(effect);
+});
+
+test.each<[string, Parameters<typeof gateCommand>[1], object, string]>([
+  [
+    "cat README.md",
+    {},
+    { uncuratable: true },
+    "take the path as an argument, so what they open can be checked before they run.",
+  ],
+  ["git status && git log -p", {}, { uncuratable: true }, 'Your rule "git status" still stands'],
+  ["git push", {}, { danger: true }, "This command changes git history or the working tree."],
+  ["npm test", { cwd: "/p" }, { effect: "build" }, 'add "build commands (in /p)" to your allowed commands'],
+  [
+    "npm test",
+    { cwd: "/q", allowlist: ["build commands (in /p)"] },
+    { effect: "build" },
+    '"build commands (in /q)"',
+  ],
+  [
+    "npm test --watch",
+    { cwd: "/p", allowlist: ["npm test"] },
+    {},
+    'Your rule "npm test" does not settle this: "npm test" does',
+  ],
+  ["python script.py", { cwd: "/p" }, {}, 'so "Always allow" adds this exact command line, in this folder'],
+  ["python script.py", {}, { uncuratable: true }, "so this asks each time."],
+  ["git diff", {}, {}, '"Always allow" adds "git diff (worktree)"'],
+  [
+    "gh pr view 1",
+    { cwd: "/p", consent: { network: false } },
+    { discloses: ["network"] },
+    '"Let read-only commands query remote services" in Safety is off',
+  ],
+  ["docker run alpine", { cwd: "/p" }, {}, 'not by anything Mivo can read. "Always allow" adds'],
+  ["docker run -it alpine", {}, { uncuratable: true }, "and asks each time."],
+  ["", {}, { uncuratable: true }, "could not find a program name"],
+  ["echo 'a", {}, { uncuratable: true }, "quoting never closes"],
+  ["make", {}, { effect: "build" }, "has no folder to scope a standing grant to"],
+])("%j asks and says why", (line, options, verdict, reason) => {
+  const answer = gateCommand(line, options);
+  expect(answer).toMatchObject({ decision: "ask", danger: false, ...verdict });
+  expect(answer.reason).toContain(reason);
+  expect("uncuratable" in answer).toBe("uncuratable" in verdict);
+});
+
+test("rules settle exactly what they say", () => {
+  const settles = (rule: string, line: string, cwd = "/p") =>
+    gateCommand(line, { cwd, allowlist: [rule] }).decision === "auto";
+  expect(settles("build commands (in /p)", "npm test", "/p/web")).toBe(true);
+  expect(settles("build commands (in /p)", "npm test", "/p/../q")).toBe(false);
+  expect(settles("python 'a b.py' (in /p)", 'python "a b.py"')).toBe(true);
+  expect(settles('python "a b.py" (in /p)', 'python "a b.py"')).toBe(false);
+  expect(settles("python a.py (in /p)", "python a.py", "/q")).toBe(false);
+  expect(settles("git diff (worktree)", "git diff --cached")).toBe(true);
+  expect(settles("find . -delete (in /p)", "find . -delete")).toBe(true);
+  expect(alwaysAllowRules("npm test && make", { cwd: "/p" })).toEqual(["npm test", "make"]);
+  expect(alwaysAllowRules("LD_PRELOAD=./x.so ls", { cwd: "/p" })).toEqual(["LD_PRELOAD=./x.so ls (in /p)"]);
+  expect(alwaysAllowRules("git push")).toEqual([]);
+  expect(folderWithin("C:\\p\\web", "C:/p/")).toBe(true);
+});
+
+test("only rules that can stand are kept, each once", () => {
+  const text =
+    "# mine\n\ngit\r\nnpm run\ngit status\ngit status\ncat\nmake\ngit show\ngit stash list\ntool:locate\nx (in rel)";
+  expect(cleanAllowlistRules(text)).toEqual(["git status", "make", "git stash list", "tool:locate"]);
+  const tool = { effect: "read", curatable: true, effects: [] };
+  expect(toolRuleAllowed("locate", [" tool:locate "], tool)).toBe(true);
+  expect(toolRuleAllowed("locate", ["tool:locate"], { ...tool, effects: undefined })).toBe(false);
+  expect(toolRuleAllowed("run_js", ["tool:run_js"], tool)).toBe(false);
+});
+
+test("a safety pack adds danger and takes commands off the safe list", () => {
+  expect(safeCommandKeys().size).toBe(112);
+  setGateOverrides({
+    dangerPhrases: [{ phrase: " Magic ", why: "summons demons" }],
+    suspendAllowlist: ["find", "git log (metadata)"],
+  });
+  expect(gateCommand("echo 'MAGIC'").reason).toBe("This command summons demons.");
+  expect(gateCommand("find .").decision).toBe("ask");
+  expect(gateCommand("find --help").decision).toBe("auto");
+  expect(gateCommand("git log --oneline").decision).toBe("ask");
+});

@@ -1,0 +1,184 @@
+/** Decides whether a command line may run unattended, and tells people why it asks when it doesn't. */
+import { quoteText } from "../../../common/text.ts";
+import {
+  alwaysAllowRules,
+  effectFolderRule,
+  folderRule,
+  grantedEffect,
+  standingRulesOnLine,
+  validRuleKey,
+} from "./allowlistRules.ts";
+import {
+  type CommandEffect,
+  commandEffect,
+  consentedDisclosures,
+  contentPrinter,
+  type Disclosure,
+  destructiveReason,
+  type EffectRecord,
+  effectAllowed,
+  type ReadConsent,
+  safeCommandKeys,
+} from "./commandClassification.ts";
+import { isDoubtful } from "./commandDoubts.ts";
+import { type CommandReading, readCommandKey } from "./commandKeys.ts";
+import { splitSubcommands, unbalancedQuotes } from "./commandText.ts";
+import {
+  addsExactLine,
+  askEachTime,
+  blockerReason,
+  contentReadsSettingNote,
+  effectRuleHint,
+  gitHistoryNote,
+  undisclosedReason,
+  ungrantedReason,
+  withoutAsksEachTime,
+  worktreeReason,
+} from "./gateTexts.ts";
+
+export interface CommandGateVerdict {
+  decision: "auto" | "ask";
+  danger: boolean;
+  /** No standing rule can be offered for the line. */
+  uncuratable?: true;
+  effect?: CommandEffect;
+  discloses?: Disclosure[];
+  reason: string;
+}
+
+export interface GateOptions {
+  allowlist?: readonly string[];
+  cwd?: string;
+  consent?: Partial<ReadConsent> | null;
+  platform?: NodeJS.Platform;
+}
+
+/** A sub-command with all that the gate asks of it, looked up once. */
+interface Judged {
+  text: string;
+  reading: CommandReading;
+  effect: EffectRecord;
+  /** Does more than its key says, so only a rule for exactly this line can settle it. */
+  doubtful: boolean;
+  settled: boolean;
+  /** A rule of the user's that names the key but doesn't describe the command. */
+  ignoredRule: string;
+}
+
+export function gateCommand(line: string, options: GateOptions = {}): CommandGateVerdict {
+  const { allowlist = [], cwd = "", consent, platform } = options;
+  const destructive = destructiveReason(line);
+  if (destructive !== null) return { decision: "ask", danger: true, reason: `This command ${destructive}.` };
+  if (unbalancedQuotes(line)) {
+    return uncuratable(
+      "This command's quoting never closes, so Mivo cannot tell which commands it runs — and a shell would reject it with a syntax error anyway. Fix the quoting and it can be judged normally.",
+    );
+  }
+
+  const rules = new Set(allowlist.map((rule) => String(rule).trim()).filter(validRuleKey));
+  const judge = createJudge({ rules, cwd, consent, platform });
+  const subcommands = splitSubcommands(line).map(judge.look);
+  const [printer] = subcommands.map(({ reading }) => contentPrinter(reading.key)).filter(Boolean);
+  if (printer && !subcommands.every(({ effect }) => judge.passes(effect))) {
+    const standing = standingRulesOnLine(line, { allowlist: rules, cwd }).map((rule) => quoteText(rule));
+    const still =
+      standing.length > 0
+        ? ` Your rule ${standing.join(" and ")} still stands and still runs on its own; it is not consulted for THIS command line, because the line also runs ${quoteText(printer)}.`
+        : "";
+    return uncuratable(
+      `${quoteText(printer)} prints file contents, and which files it opens is decided by the shell, not by this command's text. It cannot be added to the always-allow list, because one rule would also cover the forms that print whole files.${still} ${contentReadsSettingNote} ${gitHistoryNote(printer)}`,
+    );
+  }
+  if (subcommands.length > 0 && subcommands.every(({ settled }) => settled)) {
+    return { decision: "auto", danger: false, reason: "On the safe-command allowlist." };
+  }
+  const unsettled = subcommands.find(({ settled }) => !settled);
+  const offered = alwaysAllowRules(line, { cwd });
+  return explain(unsettled, { offered, cwd, judge, granted: judge.granted });
+}
+
+type Judge = ReturnType<typeof createJudge>;
+
+function createJudge({
+  rules,
+  cwd,
+  consent,
+  platform,
+}: GateOptions & { rules: ReadonlySet<string>; cwd: string }) {
+  const consented = consentedDisclosures(consent);
+  const granted = grantedEffect([...rules], cwd);
+  const safe = safeCommandKeys();
+  const undisclosed = ({ discloses }: EffectRecord) =>
+    discloses.find((kind) => !consented.includes(kind)) ?? null;
+  const passes = (record: EffectRecord) =>
+    record.effect !== "" && effectAllowed(granted, record.effect) && undisclosed(record) === null;
+
+  function look(text: string): Judged {
+    const reading = readCommandKey(text);
+    const { key, covers } = reading;
+    const effect = commandEffect(text, key);
+    const doubtful = isDoubtful(text, reading, platform);
+    const hasRule = key !== "" && rules.has(key);
+    const isKnown = (safe.has(key) && undisclosed(effect) === null) || (hasRule && covers) || passes(effect);
+    const settled = (!doubtful && isKnown) || rules.has(folderRule(text, cwd));
+    return { text, reading, effect, doubtful, settled, ignoredRule: hasRule && !settled ? key : "" };
+  }
+  return { look, passes, undisclosed, granted };
+}
+
+interface Context {
+  offered: string[];
+  cwd: string;
+  judge: Judge;
+  granted: CommandEffect;
+}
+
+/** Why the first unsettled sub-command needs somebody's word. */
+function explain(
+  unsettled: Judged | undefined,
+  { offered, cwd, judge, granted }: Context,
+): CommandGateVerdict {
+  const canOffer = offered.length > 0;
+  const ask = (reason: string, more: Partial<CommandGateVerdict> = {}): CommandGateVerdict => ({
+    decision: "ask",
+    danger: false,
+    ...(!canOffer && { uncuratable: true }),
+    ...more,
+    reason,
+  });
+  if (!unsettled?.reading.key) {
+    const reason = blockerReason(unsettled?.reading.blocker);
+    return ask(canOffer ? `${withoutAsksEachTime(reason)} ${addsExactLine}` : reason);
+  }
+  const { reading, effect: record, doubtful, ignoredRule } = unsettled;
+  const { key } = reading;
+  const { effect, discloses } = record;
+  const isWorktree = key.endsWith(" (worktree)");
+
+  if (!doubtful && !ignoredRule && !isWorktree && effect !== "" && effect !== "destructive") {
+    const kind = judge.undisclosed(record);
+    if (kind) return ask(undisclosedReason(kind), { effect, discloses });
+    if (!effectAllowed(granted, effect)) {
+      const grant = effectFolderRule(effect, cwd);
+      const verdict = ask(ungrantedReason(effect, grant, canOffer), { effect, discloses });
+      if (grant) delete verdict.uncuratable;
+      return verdict;
+    }
+  }
+  if (doubtful || !reading.covers) {
+    const ignored = ignoredRule ? `Your rule ${quoteText(ignoredRule)} does not settle this: ` : "";
+    const rule = canOffer
+      ? ` A rule for it would cover every other argument too, so ${addsExactLine}`
+      : " A rule would cover every other argument too, so this asks each time.";
+    return ask(
+      `${ignored}${quoteText(key)} does not describe this command — its arguments do, and Mivo cannot tell whether they name something to act on or something to run.${rule}${effectRuleHint(record, granted, cwd)}`,
+    );
+  }
+  if (!validRuleKey(key)) return ask(askEachTime(key, canOffer));
+  if (isWorktree && canOffer) return ask(worktreeReason(key));
+  return ask(`${quoteText(key)} is not approved for unattended use yet.`);
+}
+
+function uncuratable(reason: string): CommandGateVerdict {
+  return { decision: "ask", danger: false, uncuratable: true, reason };
+}
