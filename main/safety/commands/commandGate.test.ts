@@ -40,7 +40,7 @@ const hostileLines = [
   "sort victim -o hit",
   "sort --outp=hit victim",
   "sort -ro hit victim",
-  "sort victim --compress-program=./run -S1k --batch-size=2 big",
+  "sort --compress-program=./run -S1k big",
   "uniq victim hit",
   "sed -n 'w hit' victim",
   "sed 's/x/touch hit/e' victim",

@@ -1,0 +1,88 @@
+/** Looks into files whose names only suggest a secret. */
+import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import type { PathSensitivity } from "./pathSensitivity.ts";
+
+export type ReadProbe = (path: string) => { text: string; eof: boolean };
+
+const mostBytes = 4_194_304;
+
+/** The whole of a small file, byte for byte; nothing of a larger one. */
+export const readProbeFile: ReadProbe = (path) => {
+  const file = openSync(path, "r");
+  try {
+    const stat = fstatSync(file);
+    if (!stat.isFile()) throw new Error(`not a regular file: ${path}`);
+    if (stat.size > mostBytes) return { text: "", eof: false };
+    const bytes = Buffer.allocUnsafe(stat.size);
+    const read = readSync(file, bytes, 0, stat.size, 0);
+    return { text: bytes.toString("latin1", 0, read), eof: read === stat.size };
+  } finally {
+    closeSync(file);
+  }
+};
+
+const privateKeyHeader = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----/;
+const publicHeader =
+  /-----BEGIN (?:CERTIFICATE|TRUSTED CERTIFICATE|(?:[A-Z0-9]+ )?PUBLIC KEY|(?:NEW )?CERTIFICATE REQUEST|X509 CRL|DH PARAMETERS|PGP PUBLIC KEY BLOCK)-----/;
+
+const privateKey: PathSensitivity = { tier: "danger", reason: "This file holds a private key." };
+const maybePrivateKey: PathSensitivity = {
+  tier: "prompt",
+  reason: "This file may hold private key material.",
+};
+const secretsFile: PathSensitivity = { tier: "danger", reason: "This file holds a secrets file." };
+
+export function probeKeyFile(path: string, read: ReadProbe): PathSensitivity | null {
+  const content = attempt(read, path);
+  if (!content) {
+    const name = path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
+    return /(?:^|[._-])(?:private|priv|secret)/i.test(name) ? privateKey : maybePrivateKey;
+  }
+  if (privateKeyHeader.test(content.text)) return privateKey;
+  return content.eof && publicHeader.test(content.text) ? null : maybePrivateKey;
+}
+
+/** A file of placeholders is no secret. */
+export function probeSecretsFile(path: string, read: ReadProbe): PathSensitivity | null {
+  const content = attempt(read, path);
+  if (!content?.eof || liveCredentials.some((form) => form.test(content.text))) return secretsFile;
+  return placeholderSecretsOnly(content.text) ? null : secretsFile;
+}
+
+const liveCredentials = [
+  privateKeyHeader,
+  /\beyJ[\w-]{8,}\.[\w-]{8,}\./,
+  /\b[scp]k-[\w-]{16,}\b/,
+  /\bgh[pousr]_[A-Za-z0-9]{20,}/,
+  /\bAKIA[A-Z0-9]{16}/,
+  /\bxox[bapsr]-[A-Za-z0-9-]{10,}/,
+  /\bAIza[\w-]{20,}/,
+];
+
+const assignment =
+  /(?:^|[,{[])[^\S\n]*["']?([\w.$-]+)["']?[^\S\n]*[:=][^\S\n]*("[^"\n]*"|'[^'\n]*'|[^\s,}\]#]*)/gm;
+const sensitiveKey =
+  /SECRET|TOKEN|PASSWORD|PASSWD|API[_-]?KEY|PRIVATE[_-]?KEY|ACCESS[_-]?KEY|CREDENTIAL|AUTH|SIGNING|[_.-]KEY$|^KEY$/i;
+const noValue = /^(?:|null|nil|none|true|false|[{[]|-?\d+(?:\.\d+)?)$/i;
+const placeholder =
+  /<[^<>\n]{0,40}>|\$\{[^{}\n]{0,40}\}|(?:change|replace)[ _-]?(?:me|this)|change[ _-]?with|insert[ _-]?your|your[a-z]{0,12}[ _-]?(?:[a-z]{0,12}[ _-]?)?(?:secret|key|token|password)|placeholder|x{5,}|todo/i;
+
+/** Whether there are secret values and none is real. */
+export function placeholderSecretsOnly(text: string): boolean {
+  let seen = false;
+  for (const [, key = "", raw = ""] of text.matchAll(assignment)) {
+    const value = raw.replace(/^(["'])(.*)\1$/, "$2").trim();
+    if (!sensitiveKey.test(key) || noValue.test(value)) continue;
+    if (!placeholder.test(value)) return false;
+    seen = true;
+  }
+  return seen;
+}
+
+function attempt(read: ReadProbe, path: string): ReturnType<ReadProbe> | null {
+  try {
+    return read(path);
+  } catch {
+    return null;
+  }
+}

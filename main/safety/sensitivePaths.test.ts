@@ -1,0 +1,121 @@
+import fs from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import {
+  argumentPathVerdict,
+  commandPathVerdict,
+  firstOutsidePath,
+  shellPathCandidates,
+} from "./argumentPaths.ts";
+import {
+  assessPathSensitivity,
+  classifySensitivePath,
+  listSensitivity,
+  readSensitivity,
+} from "./sensitivePaths.ts";
+
+const folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), "sensitive-")));
+afterAll(() => fs.rmSync(folder, { recursive: true }));
+const at = (name: string) => join(folder, name);
+
+test.each([
+  ["~/.ssh/config", "danger"],
+  ["C:\\Users\\a\\.AWS\\x", "danger"],
+  [".netrc", "danger"],
+  ["netrc.bak", "danger"],
+  ["id_ed25519-work", "danger"],
+  ["/h/Library/Application Support/Google/Chrome/Default", "danger"],
+  ["~/.kube/config", "prompt"],
+  ["/h/.config/gh/hosts.yml", "prompt"],
+  ["/h/.config/ghostty/config", null],
+  [".env.local", "prompt"],
+  ["app.env", "prompt"],
+  [".env.example", null],
+  ["example.env", null],
+  ["config.env.sample", null],
+  ["src/token.ts", null],
+])("%s is %s", (path, tier) => {
+  expect(classifySensitivePath(path)?.tier ?? null).toBe(tier);
+});
+
+const jwt = `eyJ${"a".repeat(9)}.${"b".repeat(9)}.c`;
+test.each([
+  ["server.pem", "-----BEGIN CERTIFICATE-----", null],
+  ["server.key", "-----BEGIN RSA PRIVATE KEY-----", "danger"],
+  ["other.key", "noise", "prompt"],
+  ["secrets.json", '{"api_key": "<your key>", "port": 5}', null],
+  ["app-secrets.yml", 'password: "$' + '{DB_PASSWORD}"\ntoken: changeme', null],
+  ["secrets.yaml", "password: hunter2", "danger"],
+  ["secrets.toml", `note = "${jwt}"`, "danger"],
+  ["secrets.ini", "port=5", "danger"],
+])("%s that holds %s is %s", (name, content, tier) => {
+  fs.writeFileSync(at(name), content);
+  expect(assessPathSensitivity(name, { cwd: folder })?.tier ?? null).toBe(tier);
+});
+
+test("files that can't be looked into are judged by their name", () => {
+  expect(assessPathSensitivity(at("gone.key"))?.tier).toBe("prompt");
+  expect(assessPathSensitivity(at("private.key"))?.tier).toBe("danger");
+  fs.writeFileSync(at("big.pem"), `-----BEGIN CERTIFICATE-----${" ".repeat(4_194_304)}`);
+  expect(assessPathSensitivity(at("big.pem"))?.tier).toBe("prompt");
+});
+
+test("a link doesn't hide where it leads", () => {
+  fs.mkdirSync(at(".aws"));
+  fs.mkdirSync(at("project"));
+  fs.writeFileSync(at(".aws/config"), "");
+  fs.symlinkSync(at(".aws/config"), at("project/notes"));
+  fs.symlinkSync(folder, at("project/up"));
+  const options = { cwd: at("project") };
+  expect(readSensitivity("notes", { ...options, what: "Reading it" })).toEqual({
+    tier: "danger",
+    danger: true,
+    sensitive: true,
+    reason: "This path is inside AWS credentials. Reading it would send its contents to the model.",
+  });
+  expect(readSensitivity("up/other", options)).toMatchObject({ tier: "prompt" });
+  expect(readSensitivity("new/file", options)).toBe("safe");
+  expect(readSensitivity("..foo", options)).toBe("safe");
+});
+
+test("outside the folder is asked about, but for places that the user named", () => {
+  const options = { cwd: "/p/sub", root: "/p", home: "/h", named: ["/other/place"] };
+  expect(readSensitivity("/p/a", options)).toBe("safe");
+  expect(readSensitivity("/other/place/a", options)).toBe("safe");
+  expect(readSensitivity("~/a", options)).toMatchObject({
+    reason: expect.stringContaining("outside /p, the folder"),
+  });
+  expect(readSensitivity("../../a", options)).not.toBe("safe");
+  expect(listSensitivity("/h/.ssh", { ...options, root: "/h" })).toBe("safe");
+  expect(listSensitivity("/h/.gnupg", { ...options, root: "/h" })).toMatchObject({
+    tier: "prompt",
+    danger: false,
+  });
+  expect(readSensitivity("/x", { confinePlaceless: true })).toMatchObject({ tier: "prompt" });
+  expect(readSensitivity("/x", {})).toBe("safe");
+});
+
+test("paths are found wherever a call's arguments hold them", () => {
+  const options = { cwd: "/p" };
+  expect(argumentPathVerdict({ a: [{ output_file: "id_rsa" }] }, options)?.tier).toBe("danger");
+  expect(argumentPathVerdict({ profile: "id_rsa", url: "https://x/.ssh/a" }, options)).toBeNull();
+  expect(firstOutsidePath({ source: "file:///etc/hosts" }, options)).toBe("file:///etc/hosts");
+  const many = Array.from({ length: 5000 }, (_, i) => `/p/${i}`);
+  expect(argumentPathVerdict(many, options)).toMatchObject({ tier: "prompt", exhausted: true });
+  expect(argumentPathVerdict(["/h/.ssh/x", ...many], options)).toMatchObject({ tier: "danger" });
+});
+
+test("paths are found in a command's words", () => {
+  expect(shellPathCandidates(`scp host:/etc/x "a b" --key='/k' -v http://h:1/x >out`)).toEqual([
+    "scp",
+    "host:/etc/x",
+    "/etc/x",
+    "a",
+    "b",
+    "/k",
+    "http://h:1/x",
+    "out",
+  ]);
+  expect(commandPathVerdict("ls ~/.kube && cat ~/.ssh/id_rsa", {})?.tier).toBe("danger");
+});
