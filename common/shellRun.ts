@@ -1,0 +1,45 @@
+/** One command line run through the platform's shell. */
+
+export interface ShellInvocation {
+  file: string;
+  args: string[];
+  /** Windows: hand the arguments over without quoting them again. */
+  verbatim?: boolean;
+}
+
+export interface ShellRunRequest {
+  command: string;
+  cwd?: string;
+  /** Over the base environment. */
+  env?: Record<string, string | undefined>;
+}
+
+export interface ShellRunOptions {
+  /** 0 for no limit. */
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  baseEnv?: Record<string, string | undefined>;
+  onOutput?: (chunk: string) => void;
+  stdin?: string;
+  /** What is started in place of the shell. */
+  wrapInvocation?: (invocation: ShellInvocation) => ShellInvocation;
+  /** Where output that is too long for the model is kept whole. */
+  workspaceDir?: string;
+  /** Also hand back the whole standard output, for callers that read it. */
+  keepStdout?: boolean;
+}
+
+export interface ShellRunResult {
+  command: string;
+  cwd: string;
+  /** Null when it was stopped. */
+  exitCode: number | null;
+  timedOut: boolean;
+  aborted: boolean;
+  /** Standard output, then the error stream. */
+  output: string;
+  /** Uncut and without the error stream; only when asked for. */
+  stdout?: string;
+}
+
+export type ShellRunner = (request: ShellRunRequest, options?: ShellRunOptions) => Promise<ShellRunResult>;

@@ -1,0 +1,77 @@
+/** What is known of a tool call before it runs. */
+
+export type ToolTier = "safe" | "prompt" | "danger";
+export type ToolEffect = "read" | "write" | "network" | "danger";
+export type TrustLevel = "unverified" | "community" | "publisher" | "verified" | "builtin";
+
+export interface ToolRequirements {
+  bins: string[];
+  credentials: string[];
+  capabilities: string[];
+  platforms: string[];
+  env: string[];
+  network: boolean;
+}
+
+export interface Availability {
+  available: boolean;
+  missingBins: string[];
+  missingCaps: string[];
+  missingEnv: string[];
+  wrongPlatform: boolean;
+  /** A desktop tool on a mobile client. */
+  offSurface: boolean;
+  reason: string | null;
+}
+
+/** What is there for tools to run on. */
+export interface AvailabilityEnv {
+  platform?: string;
+  hasBin?: (program: string) => boolean;
+  hasEnv?: (name: string) => boolean;
+  capabilities?: Record<string, unknown>;
+}
+
+/** What a tool may look at when it judges one of its calls. */
+export interface AssessmentContext {
+  allowlist?: string[];
+  /** The call's own folder, else the turn's. */
+  cwd?: string;
+  /** The turn's folder. */
+  root?: string;
+  home?: string;
+  /** Absolute paths that the user named. */
+  named?: string[];
+  confinePlaceless?: boolean;
+  consent?: { contents: boolean; network: boolean };
+}
+
+export type ClassifyResult =
+  | ToolTier
+  | {
+      tier: ToolTier;
+      danger?: boolean;
+      reason?: string | null;
+      sensitive?: boolean;
+      /** Over what the tool declares, for this call. */
+      readOnly?: boolean;
+    };
+
+export interface Assessment {
+  name: string;
+  tier: ToolTier;
+  /** The tool's own tier, which no call goes below. */
+  floor?: ToolTier;
+  effect: ToolEffect;
+  danger: boolean;
+  escalated: boolean;
+  sensitive: boolean;
+  reason: string | null;
+  decision: "auto" | "ask";
+  summary: string;
+  readOnly?: boolean;
+  reachesNetwork?: boolean;
+  trust?: TrustLevel;
+  /** The registry has no such tool. */
+  unknown?: true;
+}

@@ -1,0 +1,57 @@
+import type { ToolDefinition } from "../../common/toolDefinition.ts";
+import { formatGitStatus, gitRoot, gitStatusSummary, noRepositoryText } from "./gitHelpers.ts";
+import { completeOnce } from "./toolCommand.ts";
+import { cancelledResult, failedResult, succeededResult } from "./toolResults.ts";
+
+const name = "git_describe";
+
+/** Tells the state of a repository, and in a sentence what it means. */
+export function createGitDescribeTool(): ToolDefinition {
+  return {
+    name,
+    effect: "read",
+    description:
+      "Summarize a git repository's current state: branch, ahead/behind vs its upstream, staged/modified/untracked file counts, and recent commits — with a one-line interpretation of what the working tree implies. Read-only.",
+    parameters: {
+      type: "object",
+      properties: {
+        cwd: {
+          type: "string",
+          description: "Absolute path inside the repository. Omit to use the working directory.",
+        },
+        interpret: {
+          type: "boolean",
+          description: "Add a one-line natural-language interpretation (default true).",
+        },
+      },
+      required: [],
+    },
+    tier: "safe",
+    stop: "cancel",
+    surface: "desktop",
+    effects: [],
+    cost: "cheap",
+    category: "Git",
+    requires: { bins: ["git"] },
+    summarize: ({ cwd }) => (cwd ? `git status in ${cwd}` : "git status"),
+    async run(args, context) {
+      const cancelled = cancelledResult(name, context);
+      if (cancelled) return cancelled;
+      const root = await gitRoot(context, args);
+      if (!root) return failedResult(name, noRepositoryText(context, args));
+      const status = await gitStatusSummary(context, root);
+      const text = formatGitStatus(status);
+      const interpretation =
+        args.interpret === false
+          ? ""
+          : await completeOnce(context, {
+              system:
+                "You explain git state to a developer in ONE short sentence. No preamble, no markdown, no bullet points.",
+              user: `Interpret this repository state in one sentence — what stage of work it looks like:\n\n${text}`,
+            });
+      const output = interpretation ? `${interpretation}\n\n${text}` : text;
+      return succeededResult(name, output, { repo: root, status, interpretation });
+    },
+    render: ({ output }) => output,
+  };
+}

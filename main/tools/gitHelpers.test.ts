@@ -1,0 +1,54 @@
+import { execFileSync } from "node:child_process";
+import fs from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createGitDescribeTool } from "./gitDescribe.ts";
+import { defaultBranch, gitBranch } from "./gitHelpers.ts";
+import { shellQuoteLine, withTempTextFile } from "./toolCommand.ts";
+
+const folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), "git-")));
+afterAll(() => fs.rmSync(folder, { recursive: true }));
+const git = (...args: string[]) =>
+  execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...args], { cwd: folder });
+beforeAll(() => {
+  git("init", "-q", "-b", "master");
+  for (const name of ["a", "b"]) fs.writeFileSync(join(folder, name), "1\n");
+  git("add", ".");
+  git("commit", "-qm", "first");
+  fs.writeFileSync(join(folder, "a"), "2\n");
+  git("add", "a");
+  fs.writeFileSync(join(folder, "a"), "3\n");
+  fs.writeFileSync(join(folder, "new"), "");
+  fs.mkdirSync(join(folder, "sub"));
+});
+
+test("a repository is told from any folder inside it", async () => {
+  const tool = createGitDescribeTool();
+  const context = { defaultCwd: join(folder, "sub"), complete: async () => " Halfway. " };
+  const result = await tool.run({}, context);
+  expect(result).toMatchObject({ exitCode: 0, repo: folder, interpretation: "Halfway." });
+  expect(result.output).toMatch(
+    /^Halfway\.\n\nbranch: master\ntracking: no upstream\nstaged: 1, modified: 1, untracked: 1, stashes: 0\nunstaged diff: 1 file changed/,
+  );
+  expect(await defaultBranch(context, folder)).toBe("master");
+  git("stash", "-q");
+  git("checkout", "-q", "--detach");
+  expect(await gitBranch(context, folder)).toBe("");
+  const plain = await tool.run({ interpret: false }, context);
+  expect(plain.output).toMatch(/^branch: \(detached HEAD\)[\s\S]*stashes: 1/);
+  const outside = await tool.run({ cwd: tmpdir() }, context);
+  expect(outside).toMatchObject({ exitCode: 1, output: `error: not a git repository (${tmpdir()})` });
+});
+
+test("long texts travel in a file that doesn't stay", async () => {
+  let path = "";
+  const failing = withTempTextFile("text", async (file) => {
+    path = file;
+    expect(fs.readFileSync(file, "utf8")).toBe("text");
+    throw new Error("stop");
+  });
+  await expect(failing).rejects.toThrow("stop");
+  expect(fs.existsSync(path)).toBe(false);
+  expect(shellQuoteLine("two \r\n lines")).toBe("'two lines'");
+});

@@ -1,0 +1,94 @@
+/** Keeps tool output within what the model is given, and says what is missing and where the rest is. */
+import { randomUUID } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/** In UTF-16 units. */
+export const toolOutputBudget = 24_000;
+const markerRoom = 60;
+const envelopeRoom = 800;
+const mostLabelCharacters = 40;
+
+export function truncateOutput(text: string, budget: number, spillPath = ""): string {
+  if (text.length <= budget) return text;
+  const items = text.trimStart().startsWith("[") ? parseArray(text) : null;
+  return items ? truncateJsonArray(items, budget, spillPath) : clipMiddle(text, budget, spillPath);
+}
+
+export function clipMiddle(text: string, budget: number, spillPath = ""): string {
+  if (text.length <= budget) return text;
+  const note = spillPath && `; full output saved to ${spillPath}`;
+  const keep = Math.max(0, Math.floor((budget - markerRoom - note.length) / 2));
+  const tail = keep > 0 ? text.slice(-keep) : "";
+  return `${text.slice(0, keep)}\n…[${text.length - 2 * keep} chars elided${note}]…\n${tail}`;
+}
+
+/** Whole items from both ends, with their numbers, so that nobody counts what is left. */
+export function truncateJsonArray(items: readonly unknown[], budget: number, spillPath = ""): string {
+  const texts = items.map((item) => JSON.stringify(item) ?? "null");
+  const whole = `[${texts.join(",")}]`;
+  if (whole.length <= budget) return whole;
+
+  let front = 0;
+  let back = 0;
+  for (let room = budget - envelopeRoom; front + back < texts.length; ) {
+    const next = front <= back ? texts[front] : texts[texts.length - 1 - back];
+    room -= (next ?? "").length + 1;
+    if (room < 0) break;
+    if (front <= back) front++;
+    else back++;
+  }
+  let envelope = truncatedArrayEnvelope(texts, front, back, spillPath);
+  while (envelope.length > budget && front + back > 0) {
+    if (back >= front) back--;
+    else front--;
+    envelope = truncatedArrayEnvelope(texts, front, back, spillPath);
+  }
+  return envelope;
+}
+
+function truncatedArrayEnvelope(
+  texts: readonly string[],
+  front: number,
+  back: number,
+  spillPath: string,
+): string {
+  const total = texts.length;
+  const shown = front + back;
+  const omitted = total - shown;
+  const saved = spillPath
+    ? ` The full ${total} items are saved at ${spillPath}; read that file instead of re-running with a broader query.`
+    : "";
+  const note = `This result was truncated to fit Mivo's tool-output budget. The tool returned ${total} items; only ${shown} are below (the first ${front} and the last ${back}), and ${omitted} are missing from the middle. Do not describe these items as all of them and do not count them for a total — the total is total_items (${total}). Re-run with a narrower filter or an explicit limit to see the rest.${saved}`;
+  const gap = JSON.stringify({ omitted_items: omitted, note: `${omitted} items were omitted here.` });
+  const items = [...texts.slice(0, front), gap, ...texts.slice(total - back)].join(",");
+  return `{"truncated":true,"total_items":${total},"shown_items":${shown},"omitted_items":${omitted},"note":${JSON.stringify(note)},"items":[${items}]}`;
+}
+
+/** Writes a text to a new file in the session's scratch folder; its path, or empty when that isn't possible. */
+export function writeSpillFile(folder: string | undefined, label: string, text: string): string {
+  if (!folder) return "";
+  const slug = label
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-+|-+$/g, "")
+    .slice(0, mostLabelCharacters);
+  try {
+    mkdirSync(folder, { recursive: true });
+    const path = join(folder, `${slug || "spill"}-${randomUUID()}.txt`);
+    writeFileSync(path, text, { mode: 0o600 });
+    return path;
+  } catch {
+    return "";
+  }
+}
+
+function parseArray(text: string): unknown[] | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return Array.isArray(value) ? value : null;
+  } catch {
+    return null;
+  }
+}

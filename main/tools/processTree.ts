@@ -1,0 +1,32 @@
+import { type ChildProcess, spawn as spawnChild } from "node:child_process";
+
+export interface KillOptions {
+  platform?: NodeJS.Platform;
+  spawn?: typeof spawnChild;
+  /** The child leads a process group of its own. */
+  group?: boolean;
+  signal?: NodeJS.Signals;
+}
+
+/** Ends a child and, where possible, all that it started. */
+export function killProcessTree(
+  child: ChildProcess,
+  { platform = process.platform, spawn = spawnChild, group = false, signal = "SIGTERM" }: KillOptions = {},
+): void {
+  if (child.pid === undefined) return;
+  const killChild = () => {
+    try {
+      child.kill(signal);
+    } catch {
+      // It has ended meanwhile.
+    }
+  };
+  try {
+    if (platform === "win32") {
+      const args = ["/pid", String(child.pid), "/t", "/f"];
+      spawn("taskkill.exe", args, { stdio: "ignore", windowsHide: true }).on("error", killChild).unref();
+    } else process.kill(group ? -child.pid : child.pid, signal);
+  } catch {
+    killChild();
+  }
+}
