@@ -5,6 +5,8 @@ export interface ShellInvocation {
   args: string[];
   /** Windows: hand the arguments over without quoting them again. */
   verbatim?: boolean;
+  /** The whole environment of the run. */
+  env?: Record<string, string | undefined>;
 }
 
 export interface ShellRunRequest {

@@ -132,14 +132,17 @@ export function spawnCommand(
     };
 
     try {
-      const { file, args, verbatim } = wrapInvocation(shellInvocation(command, { platform, env: baseEnv }));
+      const { file, args, verbatim, env } = wrapInvocation({
+        ...shellInvocation(command, { platform, env: baseEnv }),
+        env: childProcessEnv({ baseEnv, overrides: request.env, platform, home }),
+      });
       child = spawn(file, args, {
         cwd,
         windowsHide: true,
         detached: hasGroup,
         windowsVerbatimArguments: verbatim === true,
         stdio: [stdin === undefined ? "ignore" : "pipe", "pipe", "pipe"],
-        env: childProcessEnv({ baseEnv, overrides: request.env, platform, home }),
+        env,
       });
     } catch (error) {
       failToStart(error);

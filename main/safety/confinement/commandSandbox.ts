@@ -1,0 +1,46 @@
+/** The sandbox around shell commands: what they may write, which ones go without it, and how its refusals show. */
+import type { ConfinementPolicy } from "../../../common/confinement.ts";
+import { isDoubtful } from "../commands/commandDoubts.ts";
+import { readCommandKey } from "../commands/commandKeys.ts";
+import { isAssignment, splitSubcommands } from "../commands/commandText.ts";
+
+export function commandSandboxPolicy({ cwd, tmpdir }: { cwd: string; tmpdir: string }): ConfinementPolicy {
+  const writableRoots = [...new Set([cwd.trim(), tmpdir.trim()].filter(Boolean))];
+  return { filesystem: { readAll: true, writableRoots }, network: true };
+}
+
+/** Whether all that a line runs was excluded. One part that can't be read for certain keeps the sandbox. */
+export function sandboxExcluded(line: string, excluded: readonly string[]): boolean {
+  const entries = excluded
+    .map((entry) => entry.trim().match(/^([^:]+)(?::(.*))?$/s))
+    .filter((match) => match !== null)
+    .map(([, program = "", operation = ""]) => ({ program, operation }));
+  const subcommands = splitSubcommands(line);
+  return subcommands.length > 0 && subcommands.every((subcommand) => isExcluded(subcommand, entries));
+}
+
+function isExcluded(subcommand: string, entries: readonly { program: string; operation: string }[]): boolean {
+  const reading = readCommandKey(subcommand);
+  const { words } = reading;
+  const [program, next = ""] = words.slice(words.findIndex((word) => !isAssignment(word)));
+  const operation = next.startsWith("-") ? "" : next;
+  const isNamed = entries.some(
+    (entry) => entry.program === program && ["", "*", operation].includes(entry.operation),
+  );
+  return isNamed && !isDoubtful(subcommand, reading);
+}
+
+/** What in a command's output says that the sandbox refused something. */
+export function sandboxViolation(output: string, platform: string = process.platform): string | null {
+  const signs =
+    platform === "darwin" ? [/Sandbox: .*deny/i, /deny\(\d+\)\s+file-write/i] : [/Read-only file system/i];
+  for (const sign of signs) {
+    const match = sign.exec(output);
+    if (match) return match[0];
+  }
+  return null;
+}
+
+export function sandboxViolationText(matched: string): string {
+  return `The sandbox blocked part of this command (“${matched}”) from writing outside its working directory or temp folder. If it needs broader filesystem access, add it to the sandbox's excluded-commands list in Settings, or turn the sandbox off.`;
+}

@@ -1,0 +1,194 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:net";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { ConfinementPolicy } from "../../../common/confinement.ts";
+import { commandSandboxPolicy, sandboxExcluded } from "./commandSandbox.ts";
+import { type ConfineLaunchOptions, confineLaunch } from "./confineLaunch.ts";
+import type { LaunchRequest } from "./confinementBackend.ts";
+import { confinementProbeState, probeConfinementNow } from "./confinementProbes.ts";
+import { profileString } from "./macosSeatbelt.ts";
+
+const launch: LaunchRequest = { command: "/opt/tool/bin/serve", args: ["--port", "1"] };
+
+/** A launch on a machine where the helper is there and works. */
+function confined(policy: ConfinementPolicy, more: Partial<ConfineLaunchOptions<LaunchRequest>> = {}) {
+  return confineLaunch({
+    launch,
+    policy,
+    platform: "linux",
+    env: { LOCALAPPDATA: "C:\\Data" },
+    lookup: (helper) => `/helpers/${helper}`,
+    probeState: () => "usable",
+    realpath: (path) => path,
+    exists: () => false,
+    ...more,
+  });
+}
+
+const writable = (...writableRoots: string[]): ConfinementPolicy => ({ filesystem: { writableRoots } });
+
+describe("confineLaunch", () => {
+  it.each<[string, ConfinementPolicy, Partial<ConfineLaunchOptions<LaunchRequest>>, string]>([
+    ["nothing asked for", {}, {}, "filesystem confinement was not requested"],
+    ["relative roots only", writable("src"), {}, "no absolute filesystem roots were declared"],
+    [
+      "no children on Linux",
+      { ...writable("/w"), process: "none" },
+      {},
+      "Linux bubblewrap does not enforce process:none for a persistent MCP server",
+    ],
+    ["no helper", writable("/w"), { lookup: () => null }, "Linux bubblewrap (bwrap) is not installed"],
+    [
+      "a probe that runs still",
+      writable("/w"),
+      { probeState: () => "pending" },
+      "Linux bubblewrap capability probe has not completed",
+    ],
+    [
+      "a command sandbox on Windows",
+      commandSandboxPolicy({ cwd: "C:\\w", tmpdir: "C:\\t" }),
+      { platform: "win32" },
+      "Windows AppContainer cannot provide the host-wide readAll contract; declare read roots",
+    ],
+    [
+      "Windows without a folder to write",
+      { filesystem: { readOnlyRoots: ["C:\\r"] } },
+      { platform: "win32" },
+      "Windows AppContainer needs at least one absolute writable root",
+    ],
+  ])("leaves a launch as it is with %s", (_, policy, more, reason) => {
+    const result = confined(policy, more);
+    expect(result.launch).toBe(launch);
+    expect(result.enforcement).toMatchObject({ level: "unavailable", backend: "none", reason });
+  });
+
+  it("names a folder behind a link both ways on macOS, and quotes hostile names", () => {
+    const folder = '/tmp/a")(allow default)\n';
+    const { launch: wrapped } = confined(writable(folder), {
+      platform: "darwin",
+      realpath: (path) => path.replace(/^\/tmp/, "/private/tmp"),
+    });
+    const profile = wrapped.args[1] as string;
+    expect(profile).toContain(String.raw`(allow file-write* (subpath "/tmp/a\")(allow default)\n"))`);
+    expect(profile).toContain(String.raw`(allow file-write* (subpath "/private/tmp/a\")`);
+    expect(profileString('\\"')).toBe(String.raw`"\\\""`);
+  });
+
+  it("gives the Windows helper its folders and the command", () => {
+    const { launch: wrapped, enforcement } = confined(
+      { ...writable("C:\\w"), network: false },
+      { platform: "win32", launch: { command: "serve.exe", args: ["-v"] } },
+    );
+    expect(wrapped.args).toEqual([
+      ...["--state-dir", "C:\\Data\\Morvane Mivo\\Sandbox", "--cwd", "C:\\w", "--write-root", "C:\\w"],
+      ...["--", "serve.exe", "-v"],
+    ]);
+    expect(enforcement.scope.network).toBe("denied");
+  });
+});
+
+describe("sandboxExcluded", () => {
+  it.each([
+    ["docker ps", ["docker:*"], true],
+    ["make test && ls", ["make:*"], false],
+    ["git status && git log", ["git:*"], true],
+    ["git log | grep x", ["git:*"], false],
+    ["git push", ["git:status"], false],
+    ["make test", [":x", "", "make:test"], true],
+    // A line that a shell could read otherwise, or a variable that loads code, keeps the sandbox.
+    ["make test > /etc/x", ["make:*"], false],
+    ["LD_PRELOAD=./x.so make test", ["make:*"], false],
+    ["", ["make:*"], false],
+  ])("%j with %j: %s", (line, excluded, expected) => {
+    expect(sandboxExcluded(line, excluded)).toBe(expected);
+  });
+});
+
+const hasBubblewrap = process.platform === "linux" && existsSync("/usr/bin/bwrap");
+
+describe.runIf(hasBubblewrap)("bubblewrap", () => {
+  // Outside /tmp, which the sandbox treats in its own way.
+  const home = mkdtempSync(join(homedir(), ".mivo-confined-"));
+  const work = join(home, "work");
+  const secret = join(home, "secret.txt");
+  const inTmp = mkdtempSync(join(tmpdir(), "mivo-confined-"));
+  const socket = join(home, "control.sock");
+  let server: Server;
+
+  beforeAll(async () => {
+    expect(await probeConfinementNow()).toBe(true);
+    expect(confinementProbeState("/usr/bin/bwrap")).toBe("usable");
+    mkdirSync(work);
+    writeFileSync(secret, "hidden");
+    server = createServer((client) => client.end("reached"));
+    await new Promise<void>((listening) => server.listen(socket, listening));
+  });
+  afterAll(() => {
+    server.close();
+    rmSync(home, { recursive: true, force: true });
+    rmSync(inTmp, { recursive: true, force: true });
+  });
+
+  function run(script: string, policy: ConfinementPolicy, env: Record<string, string> = {}) {
+    const result = confineLaunch({
+      launch: { command: "/bin/sh", args: ["-c", script], env: { PATH: "/usr/bin:/bin", ...env } },
+      policy,
+      controlSocket: socket,
+    });
+    expect(result.enforcement.level).toBe("partial");
+    const { command, args } = result.launch;
+    const { stdout, stderr, status } = spawnSync(command, args, {
+      env: result.launch.env,
+      encoding: "utf8",
+      timeout: 15_000,
+    });
+    return { stdout, stderr, status };
+  }
+
+  it("lets a command write its folders and nothing else", () => {
+    const policy = commandSandboxPolicy({ cwd: work, tmpdir: inTmp });
+    const script = `echo a > ${work}/in && echo b > ${inTmp}/in; cat ${secret}; echo c > ${secret}`;
+    const { stdout, stderr, status } = run(script, policy);
+    expect(stdout).toBe("hidden");
+    expect(stderr).toContain("Read-only file system");
+    expect(status).not.toBe(0);
+    expect(readFileSync(join(work, "in"), "utf8")).toBe("a\n");
+    expect(readFileSync(join(inTmp, "in"), "utf8")).toBe("b\n");
+    expect(readFileSync(secret, "utf8")).toBe("hidden");
+  });
+
+  it("hides the host, binds single files, and keeps /tmp closed but for its roots", () => {
+    const file = join(inTmp, "given.txt");
+    writeFileSync(file, "given");
+    const policy = { filesystem: { readOnlyRoots: [file], writableRoots: [work] } };
+    const script = `cat ${file}; cat ${secret}; echo x > /tmp/new; echo x > ${file}; pwd`;
+    const { stdout, stderr } = run(script, policy);
+    expect(stdout).toBe(`given${work}\n`);
+    expect(stderr).toMatch(/No such file[\s\S]*Read-only file system[\s\S]*Read-only file system/);
+  });
+
+  it("cuts the network when it isn't wanted", () => {
+    const interfaces = "tail -n +3 /proc/net/dev | wc -l";
+    expect(run(interfaces, { ...writable(work), network: false }).stdout.trim()).toBe("1");
+    const outside = execFileSync("/bin/sh", ["-c", interfaces], { encoding: "utf8" });
+    expect(run(interfaces, writable(work)).stdout).toBe(outside);
+  });
+
+  it("doesn't let a command reach the program's own control socket", () => {
+    const connect = `const c = require("net").connect("${socket}"); c.on("data", (d) => console.log(String(d))); c.on("error", (e) => console.log(e.code))`;
+    const policy = commandSandboxPolicy({ cwd: work, tmpdir: inTmp });
+    expect(run(`${process.execPath} -e '${connect}'`, policy).stdout).toMatch(/^E(?:CONNREFUSED|NOTSOCK)/);
+  });
+
+  it("loads a launch's libraries only inside", () => {
+    const { launch: wrapped } = confineLaunch({
+      launch: { command: "/bin/true", args: [], env: { LD_PRELOAD: "./evil.so", LANG: "C" } },
+      policy: writable(work),
+    });
+    expect(wrapped.env).toEqual({ LANG: "C" });
+    expect(run("echo $LD_LIBRARY_PATH", writable(work), { LD_LIBRARY_PATH: "/x" }).stdout).toBe("/x\n");
+  });
+});

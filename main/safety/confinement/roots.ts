@@ -1,0 +1,14 @@
+import { pathRules } from "../searchPath.ts";
+
+/** Absolute folders, each as it was written and as it really is. Others are dropped. */
+export function resolveRoots(
+  values: unknown,
+  platform: NodeJS.Platform,
+  realpath: (path: string) => string | null,
+): string[] {
+  const { isAbsolute, resolve } = pathRules(platform);
+  const roots = (Array.isArray(values) ? values : [])
+    .filter((value): value is string => typeof value === "string" && isAbsolute(value))
+    .map((value) => resolve(value));
+  return [...new Set(roots.flatMap((root) => [root, realpath(root) ?? root]))];
+}
