@@ -24,10 +24,13 @@ export interface KeyChord {
   accelerator: string;
   /** `KeyboardEvent.key` in lower case. */
   key: string;
+  /** `KeyboardEvent.code`, where the modifiers make another character of the key. */
+  code?: string;
   ctrl: boolean;
   meta: boolean;
   alt: boolean;
-  shift: boolean;
+  /** Left out where it doesn't matter. */
+  shift?: boolean;
 }
 
 export type EditAction =

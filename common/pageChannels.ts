@@ -15,9 +15,22 @@ import type {
   PlainRecord,
   PrefillMessage,
   RenderErrorReport,
+  SessionApprovalChange,
   SessionApprovalView,
   SessionEventMessage,
 } from "./pageRecords.ts";
+import type {
+  FileRewindResult,
+  GitContext,
+  SessionListRow,
+  SessionLoadView,
+  SessionModelView,
+  SessionSearchBatch,
+  SessionSearchSummary,
+  TurnDebugView,
+} from "./sessionRecords.ts";
+import type { SettingsSnapshot } from "./settingsSnapshot.ts";
+import type { WorkingFolderView } from "./workingFolder.ts";
 
 /** One operation: what a page passes, what the handler receives, and what it answers. */
 export interface PageOperation<Args extends unknown[], Sent extends unknown[], Reply> {
@@ -103,21 +116,24 @@ export const pageRequests = {
   sendResponseFeedback: request<[rating: PlainRecord], { ok: boolean }>("mivo:response-feedback"),
 
   // Sessions
-  listSessions: request<[], PlainRecord[]>(),
-  loadSession: request<[id: string]>(),
-  rewindFileChanges: shaped<PlainRecord>()((id: string, turnId: string) => [{ id, turnId }]),
-  sessionScreenshot: request<[id: string]>(),
+  listSessions: request<[], SessionListRow[]>(),
+  loadSession: request<[id: string], SessionLoadView>(),
+  rewindFileChanges: shaped<FileRewindResult>()((id: string, turnId: string) => [{ id, turnId }]),
+  sessionScreenshot: request<[id: string], { dataUrl: string | null }>(),
   inspectSession: request<[id: string]>(),
   exportSessionTrajectory: shaped<PlainRecord>()((id: string, includeArtifacts?: boolean) => [
     { id, includeArtifacts },
   ]),
-  turnDebug: shaped<unknown>()((id: string, kind: string, key: unknown) => [{ id, kind, key }]),
-  renameSession: shaped<unknown>()((id: string, title: string) => [{ id, title }]),
-  archiveSession: request<[id: string]>(),
-  unarchiveSession: request<[id: string]>(),
-  listArchivedSessions: request<[], PlainRecord[]>(),
-  searchSessions: request<[query: PlainRecord]>(),
-  cancelSessionSearch: request<[requestId?: unknown]>(),
+  turnDebug: shaped<TurnDebugView>()((id: string, kind: string, key: unknown) => [{ id, kind, key }]),
+  renameSession: shaped<SessionListRow[]>()((id: string, title: string) => [{ id, title }]),
+  archiveSession: request<[id: string], SessionListRow[]>(),
+  unarchiveSession: request<[id: string], { sessions: SessionListRow[]; archived: SessionListRow[] }>(),
+  listArchivedSessions: request<[], SessionListRow[]>(),
+  searchSessions: request<
+    [search: { query: string; requestId: string; limit?: number }],
+    SessionSearchSummary
+  >(),
+  cancelSessionSearch: request<[requestId?: unknown], { ok: true }>(),
   deleteSession: request<[id: string]>(),
   triggerFromSession: request<[id: string]>(),
 
@@ -166,9 +182,9 @@ export const pageRequests = {
   liveSpoken: shaped<boolean>()((id: string) => [{ id }]),
 
   // Settings, account, remote devices, updates and feeds
-  getSettings: request<[], PlainRecord>(),
-  saveSettings: request<[patch: PlainRecord], PlainRecord>(),
-  setPrivacy: request<[choice: unknown], PlainRecord>(),
+  getSettings: request<[], SettingsSnapshot>(),
+  saveSettings: request<[patch: PlainRecord], SettingsSnapshot>(),
+  setPrivacy: request<[choice: unknown], SettingsSnapshot>(),
   completeOnboarding: request<[answers?: PlainRecord]>(),
   getCredit: request<[]>(),
   remoteStatus: request<[]>(),
@@ -185,22 +201,22 @@ export const pageRequests = {
   systemScan: request<[]>(),
 
   // Model, effort, approval mode and working folder
-  sessionModel: shaped<PlainRecord>()((id?: OptionalId) => [id ?? ""]),
-  setSessionModel: shaped<PlainRecord>()((id: OptionalId, model: string) => [{ id, model }]),
-  setSessionEffort: shaped<PlainRecord>()((id: OptionalId, effort: string) => [{ id, effort }]),
+  sessionModel: shaped<SessionModelView>()((id?: OptionalId) => [id ?? ""]),
+  setSessionModel: shaped<SessionModelView>()((id: OptionalId, model: string) => [{ id, model }]),
+  setSessionEffort: shaped<SessionModelView>()((id: OptionalId, effort: string) => [{ id, effort }]),
   sessionApproval: shaped<SessionApprovalView>()((id?: OptionalId): [{ id: string; mode?: string }] => [
     { id: id ?? "" },
   ]),
-  setSessionApproval: shaped<SessionApprovalView>()(
+  setSessionApproval: shaped<SessionApprovalChange>()(
     (id: OptionalId, mode: string) => [{ id, mode }],
     "mivo:session-approval",
   ),
-  workingDirectory: shaped<PlainRecord>()((options?: PlainRecord | null) => [options ?? {}]),
-  setWorkingDirectory: shaped<PlainRecord>()((path?: string | null, options?: PlainRecord | null) => [
+  workingDirectory: shaped<WorkingFolderView>()((options?: PlainRecord | null) => [options ?? {}]),
+  setWorkingDirectory: shaped<WorkingFolderView>()((path?: string | null, options?: PlainRecord | null) => [
     path === undefined ? "" : path,
     options ?? {},
   ]),
-  gitContext: request<[folder?: unknown]>(),
+  gitContext: request<[folder?: string], GitContext | null>(),
   detectHarnesses: request<[]>(),
 
   // Tools, connectors and catalogs
@@ -266,7 +282,7 @@ export const pageRequests = {
   // Sign-in
   login: request<[]>("mivo:login-start"),
   cancelLogin: request<[], true>("mivo:login-cancel"),
-  logout: request<[], PlainRecord>(),
+  logout: request<[], SettingsSnapshot>(),
 
   // Ambient overlay
   ambientRun: request<[prompt: string, destination?: unknown], boolean>(),
@@ -293,10 +309,10 @@ export interface PageEvents {
   approvalResolved: ApprovalResolvedMessage;
   jobs: JobsSnapshot;
   suggestions: { suggestions: unknown[]; feed: unknown[] };
-  settingsChanged: PlainRecord;
-  sessionsChanged: { sessions: PlainRecord[] };
-  sessionSearchResults: PlainRecord;
-  sessionApprovalChanged: SessionApprovalView;
+  settingsChanged: SettingsSnapshot;
+  sessionsChanged: { sessions: SessionListRow[] };
+  sessionSearchResults: SessionSearchBatch;
+  sessionApprovalChanged: SessionApprovalView & { id: string };
   triggersChanged: { triggers: PlainRecord[] };
   triggerDraftResolved: { token: string; status: string };
   composerPrefill: PrefillMessage;

@@ -40,31 +40,39 @@ export interface JobsSnapshot {
   jobs: PlainRecord[];
 }
 
+/** The first arguments of a call, each short and without secrets. */
+export interface ArgumentPreview {
+  shown: { name: string; value: string }[];
+  omitted: number;
+}
+
 /** A tool call that waits for the user's verdict. */
 export interface ApprovalRequest {
   id: string;
   sessionId: string | null;
-  command: string;
+  command: string | null;
   summary: string;
   shell: boolean;
-  arguments: unknown;
-  cwd: string;
+  arguments: ArgumentPreview;
+  cwd?: string;
   /** The folder with the home folder folded. */
   cwdLabel: string;
   tool: string;
   tier: string;
   danger: boolean;
   reason: string | null;
-  allowlistAction: unknown;
+  /** "Always" would add rules. */
+  allowlistAction: boolean;
   curatable: boolean;
-  cost: unknown;
+  /** Whether those rules hold in this folder only. */
+  curateScope?: "folder" | "command";
+  cost: string;
   hookId?: string;
   hookName?: string;
   hookRevision?: number;
   hookInvocationId?: string;
   hookApprovalKey?: unknown;
   unattended?: true;
-  [field: string]: unknown;
 }
 
 export interface ApprovalResolvedMessage {
@@ -108,7 +116,10 @@ export interface RenderErrorReport {
 }
 
 export interface SessionApprovalView {
-  id: string;
   mode: string;
+  /** Where edits are accepted. */
   folder: string | null;
 }
+
+export type SessionApprovalChange =
+  { ok: true; view: SessionApprovalView } | { ok: false; error: string; view: SessionApprovalView };

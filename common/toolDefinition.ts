@@ -1,5 +1,6 @@
 /** A tool that the agent can call: one plain record with its authority and its behaviour. */
 import type { CapabilityUse, EffectiveCapabilityContract } from "./capability.ts";
+import type { PlanBoard } from "./planBoard.ts";
 import type { UnknownRecord } from "./records.ts";
 import type { ShellRunner } from "./shellRun.ts";
 import type {
@@ -133,7 +134,7 @@ export interface ToolContext {
   signal?: AbortSignal;
   /** The turn's working folder, or empty. */
   defaultCwd?: string;
-  plan?: ToolPlan;
+  plan?: PlanBoard;
   /** Awaited before a file is changed. */
   beforeFileMutation?(path: string): Promise<void>;
   home?: string;
@@ -171,14 +172,13 @@ export interface ToolContext {
   /** 0 for a call of the model, more for calls of other tools. */
   peerDepth?: number;
   peerCaller?: string;
-  callPeer?(tool: string, args: ToolArguments): Promise<ToolResult>;
+  /** Calls another tool of the turn. */
+  callPeer?(tool: string, args?: ToolArguments): Promise<PeerAnswer>;
 }
 
-/** The board that `update_plan` writes on. */
-export interface ToolPlan {
-  update(steps: unknown): unknown;
-  snapshot(): unknown;
-}
+export type PeerAnswer =
+  | { reached: true; tool: string; result: ToolResult; output: string }
+  | { reached: false; tool: string; reason: string; detail: string };
 
 export function resultSucceeded({ exitCode, error, aborted }: ToolResult): boolean {
   return exitCode === 0 && error !== true && aborted !== true;

@@ -1,0 +1,155 @@
+/**
+ * What tools know of the services that other parts of the program offer them. A tool whose service is missing is left
+ * out, so that none of these need exist.
+ */
+import type { CapabilityProvision, EffectiveCapabilityContract } from "./capability.ts";
+
+/** Polls a condition in the background and tells once when it holds. */
+export interface WatchService {
+  /** Throws when it can't be watched. */
+  create(request: WatchRequest): StartedWatch;
+  /** False when no running watch has that id. */
+  stop(jobId: string): boolean;
+}
+
+export interface WatchRequest {
+  condition: string;
+  /** Default: made from the condition. */
+  label?: string;
+  /** Default 120; held between 1 minute and a day. */
+  deadlineMins?: number;
+}
+
+export interface StartedWatch {
+  jobId: string;
+  label: string;
+  /** Milliseconds since 1970. */
+  deadlineAt: number;
+}
+
+/** Every piece of work that outlives the turn which began it. */
+export interface JobRegistry {
+  /** Throws for a contract or a provision that isn't valid. */
+  add(job: JobRecord): unknown;
+  get(id: string): JobRecord | null | undefined;
+  /** Newest first. */
+  list(): JobRecord[];
+}
+
+export interface JobRecord {
+  id: string;
+  label: string;
+  /** "agent" for a delegated coding agent. */
+  kind: string;
+  status?: "running" | "waiting" | "done" | "failed" | "stopped" | "expired";
+  sessionId?: string;
+  /** Where the work was asked for. */
+  origin?: { surface: string };
+  resultText?: string;
+  /** The file with the end of its output. */
+  tailPath?: string;
+  capabilityContract?: EffectiveCapabilityContract;
+  capabilityProvision?: CapabilityProvision;
+  [field: string]: unknown;
+}
+
+/** Runs a coding-agent program once. A failed run is a result; only a launch that can't be built throws. */
+export type FrontierRunner = (
+  target: string,
+  task: string,
+  options: FrontierRunOptions,
+) => Promise<FrontierRunResult>;
+
+export interface FrontierRunOptions {
+  cwd?: string;
+  signal?: AbortSignal;
+  model?: string;
+  effort?: string;
+  capabilityContract?: EffectiveCapabilityContract;
+  /** Default ten minutes. */
+  timeoutMs?: number;
+}
+
+export interface FrontierRunResult {
+  /** Null when it was cancelled. */
+  exitCode: number | null;
+  aborted: boolean;
+  output: string;
+}
+
+/** Starts a coding-agent program as a job of its own. */
+export type AgentDispatcher = (request: AgentDispatchRequest) => Promise<{ jobId: string; label: string }>;
+
+export interface AgentDispatchRequest {
+  target: string;
+  task: string;
+  label?: string;
+  cwd: string;
+  capabilityContract: EffectiveCapabilityContract;
+}
+
+/** Where things were found that the user calls by a name of their own; keys are trimmed, in lower case. */
+export interface LocateBindings {
+  readonly size: number;
+  get(reference: string): LocateBinding | undefined;
+  set(reference: string, binding: LocateBinding): unknown;
+  delete(reference: string): unknown;
+}
+
+export interface LocateBinding {
+  path: string;
+  /** Milliseconds since 1970; 0 when that isn't known. */
+  at: number;
+}
+
+/** All that is known of a connector which fails. */
+export type ConnectorErrorLookup = (connectorId: string) => Promise<ConnectorErrorContext>;
+
+export interface ConnectorErrorContext {
+  /** Null: there is no such connector. */
+  connector: {
+    id: string;
+    title: string;
+    summary: string;
+    kind: string;
+    effectiveTrust: string;
+    install: { command?: string } | null;
+    availabilityReason: string | null;
+  } | null;
+  /** The program that runs it, with what was found wrong. */
+  installation: Record<string, unknown> | null;
+  /** The last try to connect. */
+  attempt: {
+    status: string;
+    toolCount: number;
+    toolNames: string[];
+    error: string | null;
+    /** The end of what it logged. */
+    errorDetail: string | null;
+    recovery: { text: string } | null;
+  } | null;
+}
+
+/** A shell command that the user made a tool of. */
+export interface UserToolDefinition {
+  name: string;
+  description: string;
+  /** With a place for the agent's input. */
+  command: string;
+  tier: "prompt" | "danger";
+  manifest: { filesystem: boolean; network: boolean; domains: string[] };
+  enabled: boolean;
+}
+
+/** Reads the setting `userTools`: a list, one record or JSON text. Never throws. */
+export type UserToolParser = (
+  value: unknown,
+  options: { reserved: readonly string[] },
+) => { tools: UserToolDefinition[]; errors: string[] };
+
+/** Asks AWS what its command line can read; anything that `isRead` refuses is never run. */
+export type AwsReader = (
+  args: readonly string[],
+  options: { profile: string; region: string; timeoutMs?: number },
+  isRead: (args: readonly string[]) => boolean,
+) => Promise<{ ok: true; value?: unknown } | { ok: false; error: string }>;
