@@ -11,6 +11,11 @@ const longestAnswerMs = 1_800_000;
 let pool: Agent | undefined;
 
 export const pooledFetch: HttpFetch = async (url, init) => {
+  const { username = "", password = "" } = URL.canParse(url) ? new URL(url) : {};
+  // An HTTP client refuses such an address too, but quotes the password.
+  if (username || password) {
+    throw new Error("morvane: the service's address must not hold a user name or password");
+  }
   pool ??= new Agent({
     keepAliveTimeout: keepAliveMs,
     keepAliveMaxTimeout: keepAliveMs,

@@ -107,10 +107,13 @@ test.each([
   expect(service.chats()).toHaveLength(answers.length);
 });
 
-test("a reply without a message is a failure", async () => {
-  const client = clientOf({ fetchFn: async () => Response.json({ choices: [] }) });
-  await expect(client.chat(question)).rejects.toThrow("morvane: response had no choices[0].message");
-});
+test.each(['{"choices":[]}', "<html>Sign in</html>", ""])(
+  "a reply without a message is a failure: %j",
+  async (body) => {
+    const client = clientOf({ fetchFn: async () => new Response(body) });
+    await expect(client.chat(question)).rejects.toThrow("morvane: response had no choices[0].message");
+  },
+);
 
 test("stopping ends the request under way and the wait between attempts", async () => {
   service.answer({ delayMs: 5000 }, { status: 503 });
@@ -131,6 +134,8 @@ test("a key that can't be sent isn't quoted", async () => {
   const client = clientOf({ apiKey: "secret\nkey" });
   await expect(client.chat(question)).rejects.toThrow(/^(?!.*secret).*Authorization/);
   await expect(clientOf({ apiKey: "" }).chat(question)).rejects.toThrow("not configured");
+  const address = service.baseUrl.replace("//", "//user:secret@");
+  await expect(clientOf({ baseUrl: address }).chat(question)).rejects.toThrow(/^(?!.*secret).*address/);
 });
 
 test("capabilities and served models are asked once at a time and remembered", async () => {

@@ -254,7 +254,10 @@ export class ModelClient {
       const sentAt = this.#now();
       const response = await this.#fetch(url, { method: "POST", headers, body, signal });
       const requestMs = this.#now() - sentAt;
-      if (!isRetryable(response.status)) return this.#read(response, requestMs, retryMs);
+      if (!isRetryable(response.status)) {
+        const { json, timing } = await this.#read(response, requestMs);
+        return { json, timing: attempt > 0 ? { ...timing, retryMs } : timing };
+      }
 
       const { status } = response;
       retryMs += requestMs;
@@ -279,22 +282,31 @@ export class ModelClient {
     }
   }
 
-  async #read(response: Response, requestMs: number, retryMs: number): Promise<Reply> {
+  async #read(response: Response, requestMs: number): Promise<Reply> {
     if (!response.ok) {
       const text = await response.text().catch(() => "");
       throw new Error(`morvane: ${response.status} ${text.slice(0, 300)}`);
     }
     const { headers } = response;
-    const processingMs = processingTime(headers.get("x-server-timings") ?? headers.get("server-timing"));
+    const processingMs =
+      processingTime(headers.get("x-server-timings")) ?? processingTime(headers.get("server-timing"));
     const timing: TimingRecord =
       processingMs === null
         ? { serverMs: requestMs }
         : { networkMs: Math.max(0, requestMs - processingMs), modelProcessingMs: processingMs };
     const readFrom = this.#now();
-    const json: unknown = await response.json();
+    const json = parsed(await response.text());
     timing.downloadMs = this.#now() - readFrom;
-    if (retryMs > 0) timing.retryMs = retryMs;
     return { json, timing };
+  }
+}
+
+/** Null for text that isn't JSON, such as the sign-in page of a hotel's network. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
   }
 }
 

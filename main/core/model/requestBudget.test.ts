@@ -56,6 +56,12 @@ test("fitting merges a message's texts, keeps its images and leaves tool calls a
   expect(parts[0]).toBe(image);
   expect(parts[1].text.startsWith("a\nbbb")).toBe(true);
   expect(parts[1].text.endsWith(clippingMarker)).toBe(true);
+
+  const short: ChatMessage = { role: "user", content: [textPart("a"), image] };
+  const split: ChatMessage = { role: "user", content: [textPart("a"), image, textPart("b")] };
+  const [untouched, merged] = fitMessages([short, split], 1000, 10_000);
+  expect(untouched).toBe(short);
+  expect(merged?.content).toEqual([textPart("a\nb"), image]);
 });
 
 test("a body is refused only above the cap, and images are named", () => {

@@ -146,8 +146,13 @@ function fittableText({ content }: ChatMessage): string | null {
   return parts.length > 0 ? parts.map((part) => part.text).join("\n") : null;
 }
 
-/** The first text part takes all the text; images keep their places. */
+/**
+ * The first text part takes all the text; images keep their places. A message that needn't change stays the same
+ * record, by which tracing knows it again.
+ */
 function withText(message: ChatMessage, text: string): ChatMessage {
+  const isMerged = !Array.isArray(message.content) || message.content.filter(isTextPart).length === 1;
+  if (isMerged && fittableText(message) === text) return message;
   if (!Array.isArray(message.content)) return { ...message, content: text };
   const first = message.content.findIndex(isTextPart);
   const content = message.content.flatMap((part, index): ContentPart[] => {

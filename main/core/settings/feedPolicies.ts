@@ -22,7 +22,8 @@ export function normalizeFeedUpdates(value: unknown): Record<string, FeedPolicy>
 
 /** The policy stored under exactly this key. */
 export function feedPolicyOf(choices: Record<string, FeedPolicy>, key: string): FeedPolicy {
-  return (Object.hasOwn(choices, key) && choices[key]) || "inherit";
+  const policy = Object.hasOwn(choices, key) ? choices[key] : undefined;
+  return policy && policies.includes(policy) ? policy : "inherit";
 }
 
 export function resolveFeedUpdatePolicy(

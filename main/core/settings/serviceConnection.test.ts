@@ -37,6 +37,10 @@ test("settings go before the environment, and that before a credentials file", (
   });
 });
 
+test("without a home folder no credentials file of the current folder is taken", () => {
+  expect(findCredentialsFile({ env: {}, readFile: () => "base_url=https://elsewhere.test" })).toBeNull();
+});
+
 test("a credentials file named in the environment is the only one", () => {
   const readFile = files({ "/h/.morvane.env": "key=k" });
   expect(
@@ -46,7 +50,7 @@ test("a credentials file named in the environment is the only one", () => {
 
 test.each([
   ["# API_KEY=no\nexport MORVANE_API_KEY='a b'\napi_key=c", "a b"],
-  ['{"api_key": "", "token": "t"}', "t"],
+  ['\ufeff{"api_key": "", "token": "t"}', "t"],
   ['{broken\nkey = "q"', "q"],
 ])("the key in %j", (text, apiKey) => {
   expect(parseCredentialsText(text).apiKey).toBe(apiKey);

@@ -78,7 +78,9 @@ export function findCredentialsFile({
   readFile = readText,
 }: ConnectionOptions): CredentialsFileValues | null {
   const named = trimmed(env.MORVANE_CREDENTIALS_FILE);
-  for (const path of named ? [named] : credentialsPlaces.map((place) => join(home, place))) {
+  // Without a home folder these places would lie in the current one, which may be anybody's project.
+  const usual = home ? credentialsPlaces.map((place) => join(home, place)) : [];
+  for (const path of named ? [named] : usual) {
     const text = readFile(path);
     if (text === null) continue;
     const values = parseCredentialsText(text);
@@ -89,7 +91,7 @@ export function findCredentialsFile({
 
 /** Reads JSON, or lines such as `export NAME="value"`. */
 export function parseCredentialsText(text: string): CredentialsText {
-  const json = text.trim().startsWith("{") ? parseRecord(text) : null;
+  const json = text.trim().startsWith("{") ? parseRecord(text.trim()) : null;
   const values = json ?? parseLines(text);
   const first = (...names: string[]) =>
     names.map((name) => (Object.hasOwn(values, name) ? trimmed(values[name]) : "")).find(Boolean) ?? "";

@@ -29,26 +29,24 @@ export function oneOf<T extends string>(value: unknown, words: readonly T[], fal
 }
 
 export function clampRoundBudget(value: unknown, fallback = defaultRoundBudget): number {
-  const rounds = Math.floor(Number(value));
+  const rounds = Math.floor(numberFrom(value));
   return Number.isFinite(rounds) && rounds > 0 ? Math.min(100, rounds) : fallback;
 }
 
 export function clampSpeakRate(value: unknown): number {
-  const rate = Number(value);
+  const rate = numberFrom(value);
   if (!Number.isFinite(rate) || rate <= 0) return 1;
   return Math.round(Math.min(3, Math.max(0.5, rate)) * 100) / 100;
 }
 
 /** Days to keep sessions; 0 keeps nothing. */
 export function clampRetentionDays(value: unknown, fallback = defaultRetentionDays): number {
-  const isNumeric = typeof value === "number" || (typeof value === "string" && value.trim() !== "");
-  const days = isNumeric ? Math.trunc(Number(value)) : Number.NaN;
-  // Adding 0 turns -0 into 0.
-  return Number.isFinite(days) ? Math.min(3650, Math.max(0, days)) + 0 : fallback;
+  const days = Math.trunc(numberFrom(value));
+  return Number.isFinite(days) ? Math.min(3650, Math.max(0, days)) : fallback;
 }
 
 export function idleTimeoutMinutes(value: unknown): number {
-  const minutes = Number(value);
+  const minutes = numberFrom(value);
   return Number.isFinite(minutes) && minutes >= 1 ? Math.round(minutes) : 30;
 }
 
@@ -149,6 +147,12 @@ export function stripRoundNotice(text: string): string {
     .split("\n")
     .filter((line) => !roundNotice.test(line))
     .join("\n");
+}
+
+/** A number, also one written as text. */
+function numberFrom(value: unknown): number {
+  const isNumeric = typeof value === "number" || (typeof value === "string" && value.trim() !== "");
+  return isNumeric ? Number(value) : Number.NaN;
 }
 
 function listOrLines(value: unknown): unknown[] {

@@ -5,7 +5,7 @@ import { dirname, isAbsolute, join } from "node:path";
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsRecovery } from "../../../common/settings.ts";
 import { fileFingerprint } from "../files/fileFingerprint.ts";
-import { settingsSizeCeiling } from "./settingsScopes.ts";
+import { parseSettingsText, settingsSizeCeiling } from "./settingsScopes.ts";
 
 const schemaVersion = 1;
 
@@ -68,7 +68,7 @@ export class SettingsFile {
     if (text.trim() === "") return this.#readable({});
     let document: unknown;
     try {
-      document = JSON.parse(text);
+      document = parseSettingsText(text);
     } catch (error) {
       return this.#moveAside(parseFailure((error as Error).message));
     }
@@ -79,9 +79,10 @@ export class SettingsFile {
     }
     try {
       const { values, version } = migrated(document);
-      if (version === schemaVersion) this.#known = { fingerprint, values };
-      else this.#rewrite(values);
-      return this.#readable(values);
+      this.#known = { fingerprint, values };
+      this.#readable(values);
+      if (version !== schemaVersion) this.#rewrite(values);
+      return values;
     } catch (error) {
       return this.#unreadable((error as Error).message);
     }
@@ -105,8 +106,9 @@ export class SettingsFile {
       fs.fchmodSync(file, 0o600);
       fs.writeFileSync(file, `${JSON.stringify({ ...values, schemaVersion }, null, 2)}\n`);
       fs.fsyncSync(file);
-      fs.closeSync(file);
+      const written = file;
       file = null;
+      fs.closeSync(written);
       fs.renameSync(temporary, target);
     } catch (error) {
       if (file !== null) fs.closeSync(file);
@@ -120,7 +122,7 @@ export class SettingsFile {
     try {
       this.write(values);
     } catch {
-      // The older form is read again next time.
+      // The older form can be read as well.
     }
   }
 

@@ -77,7 +77,7 @@ export function settingsPaths(locations: ScopeLocations): ScopePaths {
 export function cachedScopeReader(): (path: string) => UnknownRecord {
   const known = new Map<string, { fingerprint: string; values: UnknownRecord }>();
   return (file) => {
-    const fingerprint = fileFingerprint(file)?.fingerprint ?? "missing";
+    const fingerprint = inspected(file);
     const last = known.get(file);
     if (last?.fingerprint === fingerprint) return last.values;
     const values = fingerprint === "missing" ? {} : readScopeFile(file);
@@ -86,15 +86,29 @@ export function cachedScopeReader(): (path: string) => UnknownRecord {
   };
 }
 
+/** A path that can't be looked at, such as one in a folder of somebody else's, has no file for us. */
+function inspected(file: string): string {
+  try {
+    return fileFingerprint(file)?.fingerprint ?? "missing";
+  } catch {
+    return "missing";
+  }
+}
+
 function readScopeFile(file: string): UnknownRecord {
   try {
     const stat = fileFingerprint(file)?.stat;
     if (!stat?.isFile() || stat.size > settingsSizeCeiling) return {};
-    const values: unknown = JSON.parse(readFileSync(file, "utf8"));
+    const values = parseSettingsText(readFileSync(file, "utf8"));
     return isRecord(values) ? values : {};
   } catch {
     return {};
   }
+}
+
+/** Throws like `JSON.parse`. Some editors begin a file with a byte order mark, which is none of its text. */
+export function parseSettingsText(text: string): unknown {
+  return JSON.parse(text.replace(/^\ufeff/, ""));
 }
 
 /** The nearest folder with settings of its own or a repository in it. */
@@ -117,7 +131,7 @@ function policyPath({ policyFile, platform = process.platform }: ScopeLocations)
   return "/etc/morvane-mivo/policy.json";
 }
 
-/** All that a project may decide: its files come with a repository, and so from anybody. */
+/** All that a project may decide, and only as a text: its files come with a repository, and so from anybody. */
 const projectKeys: readonly string[] = ["model"];
 const credentialKey = /(?:apikey|token|secret)(?:enc)?$/i;
 
@@ -125,7 +139,9 @@ function scope(name: SettingsScope, all: UnknownRecord, file: string | null): Sc
   const trusted = name !== "project" && name !== "local";
   const values = Object.fromEntries(
     Object.entries(all).filter(
-      ([key]) => (name === "user" || !credentialKey.test(key)) && (trusted || projectKeys.includes(key)),
+      ([key, value]) =>
+        (name === "user" || !credentialKey.test(key)) &&
+        (trusted || (projectKeys.includes(key) && typeof value === "string")),
     ),
   );
   return { name, values, path: file, trusted };

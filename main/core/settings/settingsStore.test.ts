@@ -40,6 +40,7 @@ test.each([
   ["roundBudget", "250", 100],
   ["roundBudget", 7.9, 7],
   ["roundBudget", "many", 16],
+  ["roundBudget", { toString: 1 }, 16],
   ["voiceSpeakRate", 0.333, 0.5],
   ["voiceSpeakRate", 2.345, 2.35],
   ["sessionRetentionDays", -5, 0],
@@ -181,13 +182,26 @@ test("other scopes add to the user's settings, each only what it may", () => {
   expect(stored()).toMatchObject({ allowlist: ["u", "a", "n"] });
 });
 
+test("what other people's files hold, or where they lie, never stops the settings from loading", () => {
+  const project = join(folder, "repo");
+  fs.mkdirSync(join(project, ".mivo"), { recursive: true });
+  const deepList = "[".repeat(200_000) + "]".repeat(200_000);
+  fs.writeFileSync(join(project, ".mivo/settings.json"), `{"model": ${deepList}}`);
+  const policyFile = join(folder, "loop");
+  fs.symlinkSync(policyFile, policyFile);
+  store({ model: "mine" });
+  expect(storeOf({ cwd: project, policyFile }).load().model).toBe("mine");
+});
+
 test("what is handed out can be changed without harm, and a change by hand is seen", () => {
-  store({ triggers: [{ id: "t" }], __proto__: null });
+  store({ triggers: [{ id: "t" }] });
   const settings = storeOf();
   (settings.load().triggers[0] as { id: string }).id = "changed";
+  (settings.sources().values.triggers as { id: string }[])[0]!.id = "changed";
   expect(settings.load().triggers).toEqual([{ id: "t" }]);
-  store('{"role": "by hand", "__proto__": {"role": "x"}}');
-  expect(settings.load().role).toBe("by hand");
+  store('\ufeff{"role": "by hand", "__proto__": {"model": "x"}}');
+  expect(settings.load()).toMatchObject({ role: "by hand", model: "", settingsRecovery: null });
+  expect(fs.readFileSync(file, "utf8")).toMatch(/"__proto__": \{\s+"model": "x"\s+\},\s+"schemaVersion": 1/);
 });
 
 test("a linked settings file stays a link", () => {

@@ -51,8 +51,8 @@ export class SettingsStore {
   readonly #secretBox: SecretBox | null;
   readonly #connectors: readonly ConfigurableConnector[];
   readonly #scopes: Omit<ScopeOptions, "userDataDir">;
-  /** What was opened from each sealed text, since opening may ask the system every time. */
-  readonly #opened = new Map<string, string>();
+  /** What each secret was last opened from, since opening may ask the system every time. */
+  readonly #opened = new Map<SecretKey, { sealed: string; text: string }>();
 
   constructor(
     userDataDir: string,
@@ -67,7 +67,7 @@ export class SettingsStore {
 
   /** A fresh record of what holds now. Never fails: see `settingsRecovery` for what went wrong. */
   load(): Settings {
-    const { values, sourceByKey } = this.sources();
+    const { values, sourceByKey } = this.#layers();
     const secrets = secretKeys.map((key) => [key, this.#openSecret(values, key)] as const);
     const fromSealed = (key: SecretKey) =>
       !trimmed(values[key]) && secrets.some(([name, text]) => name === key && text !== "");
@@ -104,12 +104,9 @@ export class SettingsStore {
     return this.#file.recovery && { ...this.#file.recovery };
   }
 
+  /** The scopes and what they add up to, as a copy. */
   sources(): SettingsLayers {
-    return loadSettingsLayers({
-      ...this.#scopes,
-      userDataDir: this.#userDataDir,
-      userValues: this.#file.read(),
-    });
+    return structuredClone(this.#layers());
   }
 
   /** Whether the user's own file holds a key. */
@@ -128,15 +125,24 @@ export class SettingsStore {
     return this.save({ triggers });
   }
 
+  #layers(): SettingsLayers {
+    return loadSettingsLayers({
+      ...this.#scopes,
+      userDataDir: this.#userDataDir,
+      userValues: this.#file.read(),
+    });
+  }
+
   #openSecret(values: UnknownRecord, key: SecretKey): string {
     const plain = trimmed(values[key]);
     const sealed = values[`${key}Enc`];
+    const last = this.#opened.get(key);
+    if (last && last.sealed === sealed && !plain) return last.text;
+    this.#opened.delete(key);
     if (plain || typeof sealed !== "string" || !this.#secretBox?.available) return plain;
-    const known = this.#opened.get(sealed);
-    if (known !== undefined) return known;
     try {
       const text = this.#secretBox.decrypt(sealed).trim();
-      this.#opened.set(sealed, text);
+      this.#opened.set(key, { sealed, text });
       return text;
     } catch {
       return "";
