@@ -260,7 +260,8 @@ function admitDestination(destination: string): void {
   }
 }
 
-function isWithin(inner: string, outer: string): boolean {
+/** Whether one resolved destination lies in another. */
+export function destinationWithin(inner: string, outer: string): boolean {
   if (path.isAbsolute(inner) && path.isAbsolute(outer)) return pathInsideRoot(outer, inner);
   return inner === outer || inner.startsWith(`${outer}/`);
 }
@@ -313,7 +314,9 @@ function checkAgainstParent(child: CapabilityContract, parent: EffectiveCapabili
 }
 
 function checkDestinations(wanted: readonly string[], allowed: readonly string[]): void {
-  const foreign = wanted.find((destination) => !allowed.some((outer) => isWithin(destination, outer)));
+  const foreign = wanted.find(
+    (destination) => !allowed.some((outer) => destinationWithin(destination, outer)),
+  );
   if (foreign === undefined) return;
   throw new CapabilityContractError(
     "destination_out_of_scope",

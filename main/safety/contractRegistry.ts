@@ -56,7 +56,10 @@ export function deriveCapabilityUse(
   };
 }
 
-/** The places that a built-in tool's arguments name. A call's own `cwd` is where its relative paths stand. */
+/**
+ * The places that a built-in tool's arguments name. A call's own `cwd` is where its relative paths stand. Always paths,
+ * as the tools take them, also when one looks like an address.
+ */
 function argumentDestinations(
   tool: ToolDefinition | null | undefined,
   args: ToolArguments,
@@ -65,10 +68,11 @@ function argumentDestinations(
   if (tool?.mcp || tool?.openapi || tool?.connector) return [];
   const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
   const cwd = text(args.cwd);
-  const base = cwd ? resolved(cwd, folder) : folder;
+  const place = (value: string, from: string) => (from ? path.resolve(from, value) : value);
+  const base = cwd ? place(cwd, folder) : folder;
   const paths = Array.isArray(args.paths) ? args.paths : [];
   const named = [...pathArguments.slice(1).map((key) => args[key]), ...paths].map(text).filter(Boolean);
-  return [...new Set([...(cwd ? [base] : []), ...named.map((value) => resolved(value, base))])].sort();
+  return [...new Set([...(cwd ? [base] : []), ...named.map((value) => place(value, base))])].sort();
 }
 
 function resolved(value: string, base: string): string {

@@ -155,10 +155,10 @@ function checkRemotes({ operations }: CapabilityContract, remotes: readonly stri
 
 /** One host with a name: a pattern such as https://* would mean all of them. */
 function isPlainOrigin(value: string): boolean {
-  if (!URL.canParse(value)) return false;
-  const { protocol, username, password, search, hash, pathname, hostname } = new URL(value);
+  if (!URL.canParse(value) || /[?#]/.test(value)) return false;
+  const { protocol, username, password, pathname, hostname } = new URL(value);
   const isWeb = protocol === "http:" || protocol === "https:";
-  return isWeb && !username && !password && !search && !hash && pathname === "/" && !hostname.includes("*");
+  return isWeb && !username && !password && pathname === "/" && !hostname.includes("*");
 }
 
 /** The schema of a delegation tool's `contract` argument. */

@@ -80,8 +80,11 @@ export function importLoginShellEnv({
       return;
     }
     let output = "";
+    let finished = false;
     const finish = (result: LoginShellEnv) => {
+      finished = true;
       clearTimeout(timer);
+      child.stdout?.destroy();
       resolve(result);
     };
     const giveUp = () => {
@@ -98,6 +101,7 @@ export function importLoginShellEnv({
     });
     child.on("error", () => finish(notImported));
     child.on("close", (code) => {
+      if (finished) return;
       const start = output.indexOf(marker);
       if (code !== 0 || start < 0) {
         onLog(
@@ -126,7 +130,6 @@ function parseEnvBlock(text: string): Map<string, string> {
   );
 }
 
-const neverKept = new Set("HOME PWD OLDPWD SHLVL _ SHELL TMPDIR TMP TEMP NODE_OPTIONS".split(" "));
 const maybeSecret =
   /TOKEN|SECRET|PASSWORD|PASSWD|CREDENTIAL|COOKIE|SESSION|SIGNATURE|PRIVATE|AUTH|_KEY|KEYS?_|^LD_|^DYLD_/;
 
@@ -139,7 +142,6 @@ export function filterLoginEnv(variables: ReadonlyMap<string, string>): Record<s
     if (upper === "PATH") kept.set("PATH", value);
     else if (
       /^[A-Z][A-Z0-9_]*_(?:ROOT|HOME|DIR|PREFIX|INSTALL)$/.test(upper) &&
-      !neverKept.has(upper) &&
       !maybeSecret.test(upper) &&
       others++ < mostVariables
     ) {

@@ -62,6 +62,11 @@ export function isOnPath(program: string, options: SearchPathOptions = {}): bool
   return findOnPath(program, options) !== null;
 }
 
+/** False also for what may not be looked at, such as another user's folder on the search path. */
 export function isFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() === true;
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
 }

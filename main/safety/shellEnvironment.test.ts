@@ -76,6 +76,9 @@ test("the login shell is asked, whatever it prints before", async () => {
     expect((await ask(shell("failing", "exit 1"))).source).toBe("none");
     expect((await ask(shell("slow", "sleep 30"), 50)).source).toBe("none");
     expect((await ask("/usr/bin/false")).source).toBe("none");
+    expect((await ask(join(folder, "missing"))).source).toBe("none");
+    // The killed shell and the missing one end only now; neither may be told again.
+    await ask(friendly);
     expect(logs).toEqual([
       `login shell environment: ${folder}/failing exited 1 without an environment`,
       `login shell environment: ${folder}/slow did not answer within 50ms`,

@@ -1,6 +1,7 @@
 /** What a command does to this machine, what it would tell the model, and which commands are known to be harmless. */
-import { commandKeyText, readCommandKey } from "./commandKeys.ts";
-import { maskQuotedText, splitShellWords, splitSubcommands } from "./commandText.ts";
+import { printsFileContents } from "./commandForms.ts";
+import { type CommandReading, commandKeyText, readCommandKey } from "./commandKeys.ts";
+import { commandText, maskQuotedText, splitShellWords, splitSubcommands } from "./commandText.ts";
 import { globalOptions } from "./commandVocabulary.ts";
 import { destructivePatterns } from "./destructivePatterns.ts";
 
@@ -125,11 +126,13 @@ export function isSuspendedKey(key: string): boolean {
 }
 
 /** What goes on after "This command ", or null when nothing marks the line as destructive. */
-export function destructiveReason(line: string): string | null {
+export function destructiveReason(command: unknown): string | null {
+  const line = commandText(command);
   const subcommands = splitSubcommands(line);
   const keys = subcommands.map(commandKeyText).filter(Boolean);
   const names = [maskQuotedText(line, "program-name"), ...keys, ...subcommands.flatMap(plainGitForm)];
-  const syntax = [maskQuotedText(line, "shell-syntax")];
+  // Each part too: without its quoted name, the redirection of `a >'b' && c` looks like one to a descriptor.
+  const syntax = [...new Set([line, ...subcommands])].map((text) => maskQuotedText(text, "shell-syntax"));
   const found = destructivePatterns.find((pattern) =>
     (pattern.syntax ? syntax : names).some(pattern.matches),
   );
@@ -166,8 +169,15 @@ export function contentPrintingKeys(line: string): string[] {
   return [...new Set(printers)].filter(Boolean);
 }
 
-export function commandEffect(subcommand: string, key = commandKeyText(subcommand)): EffectRecord {
+export function commandEffect(subcommand: string, key?: string): EffectRecord {
   if (destructiveReason(subcommand) !== null) return { effect: "destructive", discloses: [] };
+  const reading = readCommandKey(subcommand);
+  return harmlessEffect(subcommand, key === undefined ? reading : { ...reading, key });
+}
+
+/** The effect of a sub-command of which it is known that nothing marks it as destructive. */
+export function harmlessEffect(subcommand: string, reading: CommandReading): EffectRecord {
+  const { key } = reading;
   const [, base = key, suffix = ""] = /^(.*) \(([a-z]+)\)$/.exec(key) ?? [];
   if (buildCommands.has(base) || buildPrefixes.some((prefix) => base.startsWith(prefix) && base !== prefix)) {
     return { effect: "build", discloses: [] };
@@ -180,7 +190,7 @@ export function commandEffect(subcommand: string, key = commandKeyText(subcomman
     if (inPlace && splitShellWords(subcommand).some((word) => inPlace.test(word)))
       return { effect: "", discloses: [] };
     if (suffix === "" || suffix === "worktree") discloses.push("contents");
-  }
+  } else if (printsFileContents(subcommand, reading)) discloses.push("contents");
   return isReader || safeCommandKeys().has(key)
     ? { effect: "read", discloses }
     : { effect: "", discloses: [] };

@@ -23,6 +23,10 @@ test.each([
   "LC_ALL=C ls 2>&1",
   "git tag -l 'v*'",
   "date -u +%F; date -d yesterday",
+  "hostname 2>/dev/null; git branch 2>&1",
+  "find \"$HOME/My Docs\" \\\n  -name '*.pdf' | wc -l",
+  "git stash list --format='%gd %s'",
+  "printf '%s\\n' \"$PATH\"",
 ])("%s runs unattended", (line) => {
   expect(gateCommand(line, { cwd: "/p" })).toMatchObject({ decision: "auto", danger: false });
 });
@@ -72,50 +76,134 @@ const hostileLines = [
   "FOO=1 ls; PATH=.:$PATH ls",
   "{ ls; ./run; }",
   "time -p ./run",
+  // Words that the shell puts together.
+  "find . -name victim \\\n-delete",
+  "find . -name victim -del\\\nete",
+  "find . -name victim -delete$x",
+  `find . -name victim "\${x:--delete}"`,
+  "find . -name victim -delet{e,e}",
+  "find . -name victim -delet?",
+  "true ' -delete'; find ./victim$_",
+  "git -C {.,tag} status",
+  "git log --format=%H$IFS--output=hit",
+  "env LANG=a$IFS./run ls",
+  "xxd v*",
+  "xxd victim -p",
+  // Separators and redirections that aren't any.
+  "ls \\>&touch hit",
+  "uniq 2>/dev/null victim hit",
+  "sort victim < /dev/null -o hit",
+  // Variables that change what the next command is.
+  "printf -v PATH %s . ; ls",
+  "echo $[PATH=0]; ls",
+  `echo \${HOME:PATH=0}; ls`,
+  "printf -v 'a[$(touch hit)]' x",
+  "nice CI=a/run ls",
+  // Options that are shortened, attached or taken back.
+  "sort --o=hit victim",
+  "sed -ne'w hit' p victim",
+  "sed -l p 'w hit' victim",
+  "sed -n '/a\\/p;s/w hit\n#/x/' victim",
+  "git branch --color made",
+  "git branch --list --no-list made",
+  "git tag --points-at=HEAD --no-points-at made",
+  "git branch --edit-desc",
 ] as const;
 
 const scene = fs.mkdtempSync(join(tmpdir(), "scene-"));
 const runIn = (cwd: string, script: string) =>
-  spawnSync("bash", ["-c", script], { cwd, env: { ...process.env, HOME: cwd }, timeout: 5000 });
+  spawnSync("bash", ["-c", script], {
+    cwd,
+    env: { ...process.env, HOME: cwd, GIT_EDITOR: "./run" },
+    timeout: 5000,
+  });
 beforeAll(() => {
   runIn(
     scene,
-    `echo x > victim; printf '#!/bin/sh\\ntouch hit\\ncat\\n' > run; chmod +x run; cp run ls; seq 1 20000 > big
+    `echo x > victim; echo y > victim2; echo p > p; echo > ./-delete; seq 1 2000 > big
+     printf '#!/bin/sh\\n/usr/bin/touch hit\\n/bin/cat\\n' > run; chmod +x run; cp run ls
+     mkdir 0 CI=a; cp run 0/ls; cp run CI=a/run
      git init -q . && git config user.name a && git config user.email a@b.c && git add victim && git commit -qm x
      git branch old; git tag v1; git stash -q -u; git stash apply -q; mkdir "x status x"`,
   );
 });
 afterAll(() => fs.rmSync(scene, { recursive: true }));
 
-test.each(hostileLines)("%s asks, and would have changed something", (line) => {
-  const folder = `${scene}-copy`;
-  fs.cpSync(scene, folder, { recursive: true });
-  const state = () =>
-    [
-      fs.readdirSync(folder).sort().join(),
-      runIn(folder, "git for-each-ref refs/heads refs/tags").stdout,
-    ].join();
-  try {
-    const before = state();
-    runIn(folder, line);
-    expect(state()).not.toBe(before);
-    for (const allowContentReads of [false, true]) {
-      const verdict = gateCommand(line, {
-        cwd: "/p",
-        consent: { contents: allowContentReads },
-        platform: "linux",
-      });
-      expect(verdict.decision).toBe("ask");
+// GNU's programs take some of these options, others don't.
+test.runIf(process.platform === "linux").each(hostileLines)(
+  "%s asks, and would have changed something",
+  (line) => {
+    const folder = `${scene}-copy`;
+    fs.cpSync(scene, folder, { recursive: true });
+    const state = () =>
+      [
+        fs.readdirSync(folder).map((name) => name + fs.statSync(join(folder, name)).size),
+        runIn(folder, "git for-each-ref refs/heads refs/tags").stdout,
+      ].join();
+    try {
+      const before = state();
+      runIn(folder, line);
+      expect(state()).not.toBe(before);
+      for (const allowContentReads of [false, true]) {
+        const verdict = gateCommand(line, {
+          cwd: "/p",
+          consent: { contents: allowContentReads },
+          platform: "linux",
+        });
+        expect(verdict.decision).toBe("ask");
+      }
+    } finally {
+      fs.rmSync(folder, { recursive: true });
     }
-  } finally {
-    fs.rmSync(folder, { recursive: true });
-  }
+  },
+);
+
+test.each([
+  "date --s=2020-01-01",
+  "date -Id 01010000",
+  "hostname other",
+  "ls </dev/tcp/example.com/80",
+  "ls\u00a0/../../run",
+  "kubectl get pods -shttps://example.com",
+  "npm ls --cache=/etc",
+])("%s asks, though no test may try it", (line) => {
+  expect(gateCommand(line, { cwd: "/p", consent: { contents: true } }).decision).toBe("ask");
 });
+
+test.each([
+  "make --eval='x:;touch hit' x",
+  "make SHELL=./run",
+  "npm test --scr=./run",
+  "go test -exec ./run",
+])("a grant for builds doesn't settle %s", (line) => {
+  const allowlist = ["build commands (in /p)"];
+  expect(gateCommand(line, { cwd: "/p", allowlist }).decision).toBe("ask");
+  expect(gateCommand("make -j8 V=1; npm test -- -x", { cwd: "/p", allowlist }).decision).toBe("auto");
+});
+
+test.each([
+  ['ls "a\\"&calc"', "ask"],
+  ["ls %CMDCMDLINE:~-1%&calc", "ask"],
+  ["ls %cd%", "ask"],
+  ["ls 'a'", "ask"],
+  ["git -C C:\\repo status", "auto"],
+])("on Windows, %s: %s", (line, decision) => {
+  expect(gateCommand(line, { cwd: "C:\\p", platform: "win32" }).decision).toBe(decision);
+});
+
+test.each(["git status -v", "git stash list -p", "date -f notes", "file -f notes", "wc --files0-from=notes"])(
+  "%s prints what stands in files, so the user's setting decides",
+  (line) => {
+    expect(gateCommand(line, { cwd: "/p" })).toMatchObject({ decision: "ask", discloses: ["contents"] });
+    expect(gateCommand(line, { cwd: "/p", consent: { contents: true } }).decision).toBe("auto");
+  },
+);
 
 test.each([
   ["echo a > out.txt", "redirects output into a file"],
   ["ls 2>/dev/null 2>&1", null],
   ["echo '>' a", null],
+  ["ls >'a' && ls", "redirects output into a file"],
   ["grep 'rm' f", "deletes files"],
   ["git commit -m 'rm it'", null],
   ["git stash list", null],
@@ -175,8 +263,8 @@ test.each<[string, Parameters<typeof gateCommand>[1], object, string]>([
     '"Let read-only commands query remote services" in Safety is off',
   ],
   ["docker run alpine", { cwd: "/p" }, {}, 'not by anything Mivo can read. "Always allow" adds'],
-  ["docker run -it alpine", {}, { uncuratable: true }, "and asks each time."],
-  ["", {}, { uncuratable: true }, "could not find a program name"],
+  ["docker run -it alpine", {}, {}, "and asks each time."],
+  ["", {}, {}, "could not find a program name"],
   ["echo 'a", {}, { uncuratable: true }, "quoting never closes"],
   ["make", {}, { effect: "build" }, "has no folder to scope a standing grant to"],
 ])("%j asks and says why", (line, options, verdict, reason) => {

@@ -10,19 +10,19 @@ import {
 } from "./allowlistRules.ts";
 import {
   type CommandEffect,
-  commandEffect,
   consentedDisclosures,
   contentPrinter,
   type Disclosure,
   destructiveReason,
   type EffectRecord,
   effectAllowed,
+  harmlessEffect,
   type ReadConsent,
   safeCommandKeys,
 } from "./commandClassification.ts";
 import { isDoubtful } from "./commandDoubts.ts";
 import { type CommandReading, readCommandKey } from "./commandKeys.ts";
-import { splitSubcommands, unbalancedQuotes } from "./commandText.ts";
+import { commandText, splitSubcommands, unbalancedQuotes } from "./commandText.ts";
 import {
   addsExactLine,
   askEachTime,
@@ -65,7 +65,8 @@ interface Judged {
   ignoredRule: string;
 }
 
-export function gateCommand(line: string, options: GateOptions = {}): CommandGateVerdict {
+export function gateCommand(command: unknown, options: GateOptions = {}): CommandGateVerdict {
+  const line = commandText(command);
   const { allowlist = [], cwd = "", consent, platform } = options;
   const destructive = destructiveReason(line);
   if (destructive !== null) return { decision: "ask", danger: true, reason: `This command ${destructive}.` };
@@ -116,7 +117,8 @@ function createJudge({
   function look(text: string): Judged {
     const reading = readCommandKey(text);
     const { key, covers } = reading;
-    const effect = commandEffect(text, key);
+    // The whole line was found free of destructive commands before.
+    const effect = harmlessEffect(text, reading);
     const doubtful = isDoubtful(text, reading, platform);
     const hasRule = key !== "" && rules.has(key);
     const isKnown = (safe.has(key) && undisclosed(effect) === null) || (hasRule && covers) || passes(effect);
@@ -142,10 +144,10 @@ function explain(
   const ask = (reason: string, more: Partial<CommandGateVerdict> = {}): CommandGateVerdict => ({
     decision: "ask",
     danger: false,
-    ...(!canOffer && { uncuratable: true }),
     ...more,
     reason,
   });
+  const unlessOffered = canOffer ? {} : ({ uncuratable: true } as const);
   if (!unsettled?.reading.key) {
     const reason = blockerReason(unsettled?.reading.blocker);
     return ask(canOffer ? `${withoutAsksEachTime(reason)} ${addsExactLine}` : reason);
@@ -157,12 +159,14 @@ function explain(
 
   if (!doubtful && !ignoredRule && !isWorktree && effect !== "" && effect !== "destructive") {
     const kind = judge.undisclosed(record);
-    if (kind) return ask(undisclosedReason(kind), { effect, discloses });
+    if (kind) return ask(undisclosedReason(kind), { effect, discloses, ...unlessOffered });
     if (!effectAllowed(granted, effect)) {
       const grant = effectFolderRule(effect, cwd);
-      const verdict = ask(ungrantedReason(effect, grant, canOffer), { effect, discloses });
-      if (grant) delete verdict.uncuratable;
-      return verdict;
+      return ask(ungrantedReason(effect, grant, canOffer), {
+        effect,
+        discloses,
+        ...(!grant && unlessOffered),
+      });
     }
   }
   if (doubtful || !reading.covers) {
@@ -170,8 +174,11 @@ function explain(
     const rule = canOffer
       ? ` A rule for it would cover every other argument too, so ${addsExactLine}`
       : " A rule would cover every other argument too, so this asks each time.";
+    // No grant settles a command that does more than its key says.
+    const hint = doubtful ? "" : effectRuleHint(record, granted, cwd);
     return ask(
-      `${ignored}${quoteText(key)} does not describe this command — its arguments do, and Mivo cannot tell whether they name something to act on or something to run.${rule}${effectRuleHint(record, granted, cwd)}`,
+      `${ignored}${quoteText(key)} does not describe this command — its arguments do, and Mivo cannot tell whether they name something to act on or something to run.${rule}${hint}`,
+      unlessOffered,
     );
   }
   if (!validRuleKey(key)) return ask(askEachTime(key, canOffer));

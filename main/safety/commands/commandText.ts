@@ -7,28 +7,36 @@ export interface ShellWord {
   bare: string;
   /** Whether it can be written back into a rule and mean the same. */
   safe: boolean;
+  /** The variables that the shell puts into it; an empty name stands for any other expansion. */
+  variables: string[];
+}
+
+/** What isn't text is read as none. */
+export function commandText(value: unknown): string {
+  return typeof value === "string" ? value : "";
 }
 
 const plainCharacter = /[A-Za-z0-9@._:=+,%/^-]/;
 
 export function splitSubcommands(line: unknown): string[] {
-  const text = typeof line === "string" ? line : "";
+  const text = commandText(line);
   const pieces: string[] = [];
   let start = 0;
   let quote = "";
+  let escaped: number | null = null;
   const cut = (end: number, width: number) => {
     pieces.push(text.slice(start, end));
     start = end + width;
   };
   for (let at = 0; at < text.length; at++) {
     const character = text[at] as string;
-    if (character === "\\" && quote !== "'") at++;
+    if (character === "\\" && quote !== "'") escaped = ++at;
     else if (quote) quote = character === quote ? "" : quote;
     else if (character === "'" || character === '"') quote = character;
     else if (character === "\n" || character === ";") cut(at, 1);
     else if (character === "|" || character === "&") {
       if (text[at + 1] === character) cut(at++, 2);
-      else if (character === "|" || !isRedirection(text, at)) cut(at, 1);
+      else if (character === "|" || escaped === at - 1 || !isRedirection(text, at)) cut(at, 1);
     }
   }
   pieces.push(text.slice(start));
@@ -41,18 +49,26 @@ function isRedirection(text: string, at: number): boolean {
 }
 
 /** The words of a sub-command; null when a quote never closes. */
-export function readShellWords(text: string): ShellWord[] | null {
+export function readShellWords(command: unknown): ShellWord[] | null {
+  const text = commandText(command);
   const words: ShellWord[] = [];
   let word: ShellWord | null = null;
   let quote = "";
   for (let at = 0; at < text.length; at++) {
     const character = text[at] as string;
+    // The shell joins lines before it looks for words.
+    if (character === "\\" && text[at + 1] === "\n" && quote !== "'") {
+      at++;
+      if (word) word.safe = false;
+      continue;
+    }
     if (!quote && /\s/.test(character)) {
       if (word) words.push(word);
       word = null;
       continue;
     }
-    word ??= { value: "", bare: "", safe: true };
+    word ??= { value: "", bare: "", safe: true, variables: [] };
+    if (quote !== "'") word.variables.push(...expansionAt(text, at, quote));
     if (character === "\\" && quote !== "'") {
       word.value += text[++at] ?? "";
       word.bare += "_";
@@ -66,8 +82,6 @@ export function readShellWords(text: string): ShellWord[] | null {
       }
     } else if (character === "'" || character === '"') {
       quote = character;
-      // `$'…'` is a form of its own, which reads escapes that this reader doesn't.
-      if (word.bare.endsWith("$")) word.bare += character;
     } else {
       word.value += character;
       word.bare += character;
@@ -79,25 +93,39 @@ export function readShellWords(text: string): ShellWord[] | null {
   return words;
 }
 
-export function splitShellWords(text: string): string[] {
+const variable = /\$(?:\{(\w+)\}|(\w+|[-@*#?!$])|[[({])/y;
+
+/** The name of a variable that is put in here; empty for `${x:-y}`, `$[1]`, `$'\n'` and whatever else is worked out. */
+function expansionAt(text: string, at: number, quote: string): string[] {
+  if (text[at] === "`") return [""];
+  if (text[at] !== "$") return [];
+  if (!quote && /['"]/.test(text[at + 1] ?? "")) return [""];
+  variable.lastIndex = at;
+  const found = variable.exec(text);
+  return found ? [found[1] ?? found[2] ?? ""] : [];
+}
+
+export function splitShellWords(command: unknown): string[] {
+  const text = commandText(command);
   const words = readShellWords(text) ?? readShellWords(`${text}'`) ?? readShellWords(`${text}"`) ?? [];
   return words.map(({ value }) => value);
 }
 
 /** One unsafe empty token stands for a command whose quotes don't close. */
-export function shellTokens(text: string): { value: string; safe: boolean }[] {
+export function shellTokens(text: unknown): { value: string; safe: boolean }[] {
   return readShellWords(text)?.map(({ value, safe }) => ({ value, safe })) ?? [{ value: "", safe: false }];
 }
 
 export function unbalancedQuotes(line: unknown): boolean {
-  return typeof line === "string" && readShellWords(line) === null;
+  return readShellWords(line) === null;
 }
 
 /**
  * The text that patterns are matched with. "program-name" blanks only messages that people wrote, "shell-syntax" all
  * that is quoted. What `sh -c` is given stays visible in both, and so does a substitution inside double quotes.
  */
-export function maskQuotedText(text: string, mode: "program-name" | "shell-syntax"): string {
+export function maskQuotedText(command: unknown, mode: "program-name" | "shell-syntax"): string {
+  const text = commandText(command);
   let masked = "";
   /** Where the text began of which nothing has been copied yet. */
   let copied = 0;

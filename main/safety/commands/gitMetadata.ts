@@ -22,7 +22,7 @@ const prettyFormat = new RegExp(
 const dateFormat =
   /^(?:relative|local|iso|iso-strict|iso8601|iso8601-strict|rfc|rfc2822|short|human|unix|default|format:(?:[^%`$]|%[-_0]?[A-Za-z])*)$/;
 
-const logOptions: MetadataOptions = {
+export const logOptions: MetadataOptions = {
   bare: new Set(
     words(
       `--oneline --stat --shortstat --numstat --name-only --name-status --summary --compact-summary --graph --decorate
