@@ -1,36 +1,69 @@
 /** The model of the demo: it looks at the working folder with a few harmless tools and tells what it found. */
 import type { ChatMessage } from "../common/chatMessage.ts";
-import { callsTools, type ModelAnswer, type ModelService, says, startModelService } from "./modelService.ts";
+import {
+  type ChatRequest,
+  callsTools,
+  type ModelAnswer,
+  type ModelService,
+  says,
+  startModelService,
+} from "./modelService.ts";
 
-export function startDemoService(): Promise<ModelService> {
-  return startModelService({ script: ({ messages, tools = [] }) => demoAnswer(messages, tools.length > 0) });
+/** The pause before each answer lets the windows show that the model thinks. */
+export function startDemoService({ thinkingMs = 600 } = {}): Promise<ModelService> {
+  return startModelService({
+    models: [{ id: "demo" }],
+    script: (request) => ({ ...demoAnswer(request), delayMs: thinkingMs }),
+  });
 }
 
-const thinkingMs = 600;
+type Call = [name: string, args: { path?: string; pattern?: string }];
 
-function demoAnswer(messages: readonly ChatMessage[], hasTools: boolean): ModelAnswer {
-  const asked = messages.findLastIndex(({ role }) => role === "user");
-  const results = messages.slice(asked + 1).filter(({ role }) => role === "tool");
-  const delayMs = thinkingMs;
-  if (hasTools && results.length === 0) return { ...callsTools(["list_dir", { path: "." }]), delayMs };
-  if (hasTools && results.length === 1) {
-    return {
-      ...callsTools(["glob", { pattern: "*.md" }], ["grep", { pattern: "TODO", path: "." }]),
-      delayMs,
-    };
-  }
-  return says(answerText, { delayMs });
+/** What each round calls, given the results so far. */
+const rounds: ((results: readonly ChatMessage[]) => Call[])[] = [
+  () => [["list_dir", { path: "." }]],
+  () => [
+    ["glob", { pattern: "*.md" }],
+    ["grep", { pattern: "TODO", path: "." }],
+  ],
+  (results) => {
+    const path = results.map(({ content }) => /^\S.*\.md$/m.exec(String(content))?.[0]).find(Boolean);
+    return path ? [["read_file", { path }]] : [];
+  },
+];
+
+const purposes = {
+  list_dir: "look around",
+  glob: "find documents",
+  grep: "search for notes",
+  read_file: "read a document",
+};
+
+function demoAnswer({ messages, tools = [] }: ChatRequest): ModelAnswer {
+  const turn = messages.slice(messages.findLastIndex(({ role }) => role === "user") + 1);
+  const called = turn.map(({ tool_calls = [] }) => tool_calls).filter((calls) => calls.length > 0);
+  const results = turn.filter(({ role }) => role === "tool");
+  const offered = tools.map((tool) => tool.function.name);
+  const calls = (rounds[called.length]?.(results) ?? []).filter(([name]) => offered.includes(name));
+  if (calls.length > 0) return callsTools(...calls);
+  return says(answerText(called.flat().map((call) => call.function.name)));
 }
 
-const answerText = `Hello! I am a **stand-in** for the model service, so I always say the same. But the tools above were real: I listed your working folder, looked for Markdown files and searched them for notes.
+function answerText(used: readonly string[]): string {
+  const steps = Object.entries(purposes)
+    .filter(([name]) => used.includes(name))
+    .map(([name, purpose]) => `| ${purpose} | \`${name}\` | no |`)
+    .join("\n");
+  const table = `The tools above were real, though:
 
 | Step | Tool | Changes anything? |
 |---|---|---|
-| look around | \`list_dir\` | no |
-| find documents | \`glob\` | no |
-| search | \`grep\` | no |
+${steps}
 
-To talk to a real model, set the service's address and your key:
+`;
+  return `Hello! I am a **stand-in** for the model service, so I always say the same.
+
+${steps && table}To talk to a real model, set the service's address and your key:
 
 \`\`\`sh
 export MORVANE_BASE_URL=https://…
@@ -38,3 +71,4 @@ export MORVANE_API_KEY=…
 npm start
 \`\`\`
 `;
+}

@@ -239,8 +239,8 @@ export function createTestShell({
       },
     },
     clipboard: {
-      readText: () => clipboard,
-      writeText(text) {
+      readText: async () => clipboard,
+      async writeText(text) {
         clipboard = text;
       },
     },
@@ -411,6 +411,8 @@ export class TestWindow implements ShellWindow {
   }
 
   setBounds(bounds: Partial<Rect>): void {
+    if (this.maximized) this.#events.emit("restored");
+    this.maximized = false;
     const before = this.bounds;
     this.bounds = { ...before, ...bounds };
     if (before.x !== this.bounds.x || before.y !== this.bounds.y) this.#events.emit("moved");

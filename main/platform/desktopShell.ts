@@ -47,7 +47,7 @@ export interface ShellApp {
   setWindowsAppId(id: string): void;
   /**
    * True when this is the only running copy on its user-data folder. When false, the copy that holds the
-   * lock gets `secondInstance` with this one's command line.
+   * lock gets `secondInstance` with this one's command line. To be asked from `ready` on.
    */
   takeSingleInstanceLock(): boolean;
   /** Makes the program the handler of a URL scheme; false where the host can't. */
@@ -157,11 +157,15 @@ export interface ShellWindow {
   close(): void;
   /** Ends the window at once, without `closing`. */
   destroy(): void;
+  /** A maximised window becomes a normal one. */
   setBounds(bounds: Partial<Rect>): void;
   onAllWorkspaces(on: boolean): void;
   /** Lets the pointer through to what lies below; with forwardMoves the page still sees it move. */
   passPointer(on: boolean, options?: { forwardMoves?: boolean }): void;
-  /** Sends one event to the page. Kept in order; dropped when the window is destroyed. */
+  /**
+   * Sends one event to the page. Kept in order; dropped when the window is destroyed or its page not loaded.
+   * Throws for a payload that is no plain value.
+   */
   send(channel: string, payload?: unknown): void;
   on<E extends keyof WindowEvents>(event: E, listener: (...values: WindowEvents[E]) => void): Unsubscribe;
 }
@@ -281,7 +285,7 @@ export interface MessageOptions {
 export interface ShellDialogs {
   /** The index of the chosen button. */
   message(options: MessageOptions, parent?: ShellWindow): Promise<number>;
-  /** The chosen path, or null when cancelled. */
+  /** The chosen path, or null when cancelled. The user has agreed to replace a file that is there. */
   saveFile(options: SaveFileOptions, parent?: ShellWindow): Promise<string | null>;
   /** The chosen folder, or null when cancelled. */
   chooseFolder(options: { title?: string; startIn?: string }, parent?: ShellWindow): Promise<string | null>;
@@ -297,7 +301,7 @@ export interface SaveFileOptions {
 export type PrivacyPane = "screenRecording" | "microphone" | "accessibility";
 
 export interface ShellDesktop {
-  /** Opens a web address with the user's browser. */
+  /** Opens a web address with the user's browser; fails for any other address. */
   openInBrowser(url: string): Promise<void>;
   /** Opens the system's privacy settings at a pane; false where there are none. */
   openPrivacyPane(pane: PrivacyPane): Promise<boolean>;
@@ -323,8 +327,10 @@ export interface ShellSecureStorage {
 }
 
 export interface ShellClipboard {
-  readText(): string;
-  writeText(text: string): void;
+  /** "" where there is no text or it can't be read. */
+  readText(): Promise<string>;
+  /** Fails when the text didn't reach the clipboard. */
+  writeText(text: string): Promise<void>;
 }
 
 /** A decoded picture; only the host that made it looks inside. */

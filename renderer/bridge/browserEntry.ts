@@ -114,21 +114,26 @@ function watchPosition(moved: () => void): void {
   }, 500);
 }
 
-/** Links to the web open in the user's browser, before this one would open a window for them. */
+/**
+ * Links to the web open in the user's browser, before this one would open a window for them. Others lead nowhere,
+ * but to a place in the page itself.
+ */
 function openOutside(event: MouseEvent, send: (message: FromPage) => void): void {
   const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
-  if (!link || event.defaultPrevented || link.origin === location.origin) return;
+  if (!link || event.defaultPrevented || link.download) return;
+  const isInPage = link.hash && !link.target && link.href.startsWith(`${location.href.split("#")[0]}#`);
+  if (isInPage) return;
   event.preventDefault();
-  send({ type: "open", url: link.href });
+  if (link.origin !== location.origin) send({ type: "open", url: link.href });
 }
 
-function matches(chord: KeyChord, event: KeyboardEvent): boolean {
+function matches({ key, code, ctrl, meta, alt, shift }: KeyChord, event: KeyboardEvent): boolean {
   return (
-    event.key.toLowerCase() === chord.key &&
-    event.ctrlKey === chord.ctrl &&
-    event.metaKey === chord.meta &&
-    event.altKey === chord.alt &&
-    event.shiftKey === chord.shift
+    (event.key.toLowerCase() === key || event.code === code) &&
+    event.ctrlKey === ctrl &&
+    event.metaKey === meta &&
+    event.altKey === alt &&
+    (shift === undefined || event.shiftKey === shift)
   );
 }
 

@@ -3,31 +3,39 @@ import type { MenuEntry, Overlay } from "../../common/hostMessages.ts";
 
 type Finish = (answer: unknown) => void;
 
+/** Where the pointer was last: the browser tells it only with events. */
+const pointer = { x: 8, y: 8 };
+addEventListener(
+  "pointermove",
+  ({ clientX, clientY }) => Object.assign(pointer, { x: clientX, y: clientY }),
+  { capture: true, passive: true },
+);
+
 /** Shows an overlay until the user answers it; null stands for giving up. */
 export function showOverlay(overlay: Overlay): Promise<unknown> {
   return new Promise((resolve) => {
     const focused = document.activeElement;
     const host = document.createElement("div");
     const root = host.attachShadow({ mode: "closed" });
+    // It takes the focus when the user clicks beside what it shows, so that it hears the keys all the same.
+    const backdrop = element("dialog", { tabIndex: -1, className: overlay.type === "menu" ? "" : "dim" });
     const finish: Finish = (answer) => {
       host.remove();
       if (focused instanceof HTMLElement) focused.focus();
       resolve(answer);
     };
-    const backdrop = element("div", { className: overlay.type === "menu" ? "backdrop" : "backdrop dim" });
+    const giveUp = () => finish(overlay.type === "message" ? overlay.cancelButton : null);
     backdrop.addEventListener("mousedown", (event) => {
       if (event.target === backdrop && overlay.type === "menu") finish(null);
     });
+    // Escape closes a dialog of the browser.
+    backdrop.addEventListener("close", giveUp);
     // Keys belong to the overlay while it stands.
-    host.addEventListener("keydown", (event) => {
-      event.stopPropagation();
-      if (event.key === "Escape") finish(overlay.type === "message" ? overlay.cancelButton : null);
-    });
+    host.addEventListener("keydown", (event) => event.stopPropagation());
     backdrop.append(draw(overlay, finish));
     root.append(element("style", { textContent: styles }), backdrop);
     document.documentElement.append(host);
-    const first = root.querySelector<HTMLElement>("[autofocus], input, button:not(:disabled)");
-    first?.focus();
+    backdrop.showModal();
   });
 }
 
@@ -43,7 +51,7 @@ function draw(overlay: Overlay, finish: Finish): HTMLElement {
 }
 
 function drawMenu(
-  { x = 8, y = 8, entries }: Extract<Overlay, { type: "menu" }>,
+  { x = pointer.x, y = pointer.y, entries }: Extract<Overlay, { type: "menu" }>,
   finish: Finish,
 ): HTMLElement {
   const menu = element("div", { className: "box menu", role: "menu" });
@@ -83,7 +91,7 @@ function drawMessage(
   { title, message, detail, buttons, defaultButton }: Extract<Overlay, { type: "message" }>,
   finish: Finish,
 ): HTMLElement {
-  const box = element("div", { className: "box dialog", role: "alertdialog", ariaLabel: title || message });
+  const box = element("div", { className: "box", role: "alertdialog", ariaLabel: title || message });
   const row = element("div", { className: "buttons" });
   row.append(
     ...buttons.map((label, index) =>
@@ -102,33 +110,37 @@ function drawMessage(
   return box;
 }
 
-/** The answer is the folder to look into next, or the chosen folder and file name. */
+/** The answer is what the fields hold; `isLook` asks to see a folder before anything is chosen. */
 function drawPath(path: Extract<Overlay, { type: "path" }>, finish: Finish): HTMLElement {
-  const box = element("form", { className: "box dialog path", role: "dialog", ariaLabel: path.title });
-  const folder = element("input", { value: path.folder, ariaLabel: "Folder", spellcheck: false });
+  const box = element("form", { className: "box", role: "dialog", ariaLabel: path.title });
+  const field = (value: string, ariaLabel: string) =>
+    element("input", { value, ariaLabel, spellcheck: false, required: true });
+  const folder = field(path.folder, "Folder");
+  const file = path.fileName === undefined ? null : field(path.fileName, "File name");
+  (file ?? folder).autofocus = true;
+  const answer = (chosen: string, isLook: boolean) =>
+    finish({ folder: chosen, isLook, ...(file && { fileName: file.value }) });
+  const button = (textContent: string, onclick: () => void) =>
+    element("button", { type: "button", textContent, onclick });
   const list = element("div", { className: "folders" });
-  const open = (next: string) => finish({ look: next });
-  if (path.parent)
-    list.append(element("button", { type: "button", textContent: "‥", onclick: () => open(path.parent) }));
-  list.append(
-    ...path.folders.map((name) =>
-      element("button", {
-        type: "button",
-        textContent: name,
-        onclick: () => open(joined(path.folder, name)),
-      }),
-    ),
-  );
-  const file =
-    path.fileName === undefined ? null : element("input", { value: path.fileName, ariaLabel: "File name" });
+  if (path.parent) list.append(button("‥", () => answer(path.parent, true)));
+  list.append(...path.folders.map((name) => button(name, () => answer(joined(path.folder, name), true))));
+  const newFolder = button("New folder", () => {
+    const start = joined(path.folder, "");
+    folder.value = `${start}New folder`;
+    folder.focus();
+    folder.setSelectionRange(start.length, folder.value.length);
+  });
+  newFolder.className = "aside";
   const buttons = element("div", { className: "buttons" });
   buttons.append(
-    element("button", { type: "button", textContent: "Cancel", onclick: () => finish(null) }),
+    newFolder,
+    button("Cancel", () => finish(null)),
     element("button", { className: "primary", textContent: path.confirm }),
   );
   box.onsubmit = (event) => {
     event.preventDefault();
-    finish({ folder: folder.value, fileName: file?.value });
+    answer(folder.value, false);
   };
   box.append(element("h1", { textContent: path.title }), folder, list, ...(file ? [file] : []), buttons);
   return box;
@@ -148,8 +160,10 @@ function element<Tag extends keyof HTMLElementTagNameMap>(
 
 const styles = `
 :host { color-scheme: light dark; font: 13px/1.45 system-ui, sans-serif; }
-.backdrop { position: fixed; inset: 0; z-index: 2147483647; display: grid; place-items: center; }
-.dim { background: rgb(0 0 0 / .35); }
+dialog { width: 100%; height: 100%; max-width: none; max-height: none; padding: 0; border: 0; outline: 0;
+  color: inherit; background: none; display: grid; place-items: center; }
+dialog::backdrop { background: none; }
+dialog.dim { background: rgb(0 0 0 / .35); }
 .box { color: light-dark(#1d2127, #e8eaed); background: light-dark(#fff, #26292e); border-radius: 10px;
   border: 1px solid light-dark(#d9dce1, #3b3f46); box-shadow: 0 12px 40px rgb(0 0 0 / .3); }
 .menu { position: fixed; min-width: 220px; padding: 5px; max-height: calc(100vh - 8px); overflow: auto; box-sizing: border-box; }
@@ -161,12 +175,13 @@ button { font: inherit; color: inherit; background: none; border: 0; text-align:
 button:disabled { opacity: .4; }
 button:focus-visible, input:focus-visible { outline: 2px solid light-dark(#3157d5, #8fabff); outline-offset: 1px; }
 .menu button:hover:not(:disabled), .menu button:focus-visible, .folders button:hover { background: light-dark(#edf0f5, #353a42); outline: 0; }
-.dialog { width: min(440px, calc(100vw - 32px)); padding: 18px 20px; box-sizing: border-box; display: grid; gap: 10px; }
+.dim .box { width: min(440px, calc(100vw - 32px)); padding: 18px 20px; box-sizing: border-box; display: grid; gap: 10px; }
 h1 { font-size: 15px; margin: 0; }
 p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; }
 .detail { opacity: .7; }
 .buttons { display: flex; justify-content: flex-end; gap: 8px; margin-top: 6px; }
 .buttons button { padding: 6px 14px; border-radius: 7px; background: light-dark(#edf0f5, #383c43); }
+.buttons .aside { margin-inline-end: auto; }
 .buttons .primary { color: #fff; background: #3157d5; }
 input { font: inherit; color: inherit; padding: 6px 9px; border-radius: 7px; border: 1px solid light-dark(#c8ccd3, #4a4f57); background: light-dark(#fff, #1c1e22); }
 .folders { height: min(260px, 40vh); overflow: auto; border-radius: 7px; border: 1px solid light-dark(#e3e5e9, #3b3f46); padding: 4px; }

@@ -1,5 +1,9 @@
 /** One running browser, reached through a pipe that only this program holds. */
 import { type ChildProcess, spawn } from "node:child_process";
+import { readlink, rm } from "node:fs/promises";
+import { hostname } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { CDPSession, Protocol } from "puppeteer-core";
 import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
 import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
@@ -12,6 +16,8 @@ export interface BrowserProcessOptions {
   /** Without windows on a screen. */
   headless: boolean;
   env?: NodeJS.ProcessEnv;
+  /** Gives up a start that is still under way. */
+  signal?: AbortSignal;
 }
 
 /** A new page in a window of its own, showing nothing yet. */
@@ -19,12 +25,11 @@ export interface BrowserPage {
   session: CDPSession;
   targetId: string;
   windowId: number;
+  close(): void;
 }
 
 export interface BrowserProcess {
-  readonly headless: boolean;
   openPage(): Promise<BrowserPage>;
-  closePage(page: BrowserPage): void;
   displays(): Promise<Display[]>;
   /** Lets pages of an origin use what the user would otherwise be asked for. */
   grant(origin: string, permissions: Protocol.Browser.PermissionType[]): void;
@@ -33,15 +38,18 @@ export interface BrowserProcess {
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
 }
 
-const closeTimeoutMs = 3000;
+const startTimeoutMs = 30_000;
 const openTimeoutMs = 20_000;
+const closeTimeoutMs = 3000;
 
 export async function startBrowser({
   executable,
   profile,
   headless,
   env = process.env,
+  signal,
 }: BrowserProcessOptions): Promise<BrowserProcess> {
+  await freeProfile(profile);
   // Chromium refuses to start as root with its sandbox, and warns in each window unless it is told to be a test.
   const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
   const common = [...asRoot, `--user-data-dir=${profile}`];
@@ -71,30 +79,33 @@ export async function startBrowser({
     goOn();
     expected.delete(token);
     const { targetId } = targetInfo;
+    const close = () => ignoreFailure(connection.send("Target.closeTarget", { targetId }));
     connection.send("Browser.getWindowForTarget", { targetId }).then(
-      ({ windowId }) => opened({ session, targetId, windowId }),
+      ({ windowId }) => opened({ session, targetId, windowId, close }),
       () => {},
     );
   });
-  const failedStart = ended.then(() => {
-    throw new Error(`The browser ${executable} ended before it could be used.`);
-  });
-  await Promise.race([
-    connection.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-    }),
-    failedStart,
-  ]);
-  failedStart.catch(() => {});
+  const watching = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+  const started = connection.send("Target.setAutoAttach", watching).then(
+    () => true,
+    () => false,
+  );
+  const givesUp = AbortSignal.any([AbortSignal.timeout(startTimeoutMs), ...(signal ? [signal] : [])]);
+  const giveUp = () => child.kill("SIGKILL");
+  if (givesUp.aborted) giveUp();
+  givesUp.addEventListener("abort", giveUp);
+  const isStarted = await Promise.race([started, ended.then(() => false)]);
+  givesUp.removeEventListener("abort", giveUp);
+  if (!isStarted) {
+    giveUp();
+    throw new Error(`${executable} ${givesUp.aborted ? "did not start in time" : "ended at once"}.`);
+  }
 
   let pages = 0;
   return {
-    headless,
     ended,
     openPage() {
-      const token = `mivo-${++pages}`;
+      const token = `${blankToken}${++pages}`;
       const url = `data:text/html,${blankPage}#${token}`;
       return new Promise((resolve, reject) => {
         const timer = setTimeout(() => fail(new Error("The browser opened no window.")), openTimeoutMs);
@@ -117,7 +128,6 @@ export async function startBrowser({
         spawn(executable, [...common, `--app=${url}`], { env, stdio: "ignore" }).once("error", fail);
       });
     },
-    closePage: ({ targetId }) => ignoreFailure(connection.send("Target.closeTarget", { targetId })),
     async displays() {
       const { screenInfos } = await connection.send("Emulation.getScreenInfos");
       return screenInfos
@@ -148,6 +158,34 @@ export async function startBrowser({
 
 /** In the user's light or dark, so that a new window doesn't flash. */
 const blankPage = "<meta name=color-scheme content='light dark'><title>Morvane Mivo</title>";
+const blankToken = "mivo-new-window-";
+
+/** Whether a page is still the empty one that its window was opened with. */
+export function isBlankPage(url: string): boolean {
+  return url.startsWith("data:") && url.includes(`#${blankToken}`);
+}
+
+/**
+ * The browser of a killed program takes a moment to end. A lock that names another machine would never go: the
+ * browser would ask about it in a box of its own. Nobody else uses the profile, so it is removed.
+ */
+async function freeProfile(profile: string): Promise<void> {
+  const lock = join(profile, "SingletonLock");
+  const isHeld = async () => {
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(await readlink(lock).catch(() => "")) ?? [];
+    return host === hostname() && isRunning(Number(pid));
+  };
+  for (let waitedMs = 0; await isHeld(); waitedMs += 50) {
+    // What still runs may be any program that got the number since; the browser itself finds out.
+    if (waitedMs > closeTimeoutMs) return;
+    await wait(50);
+  }
+  await Promise.all(
+    ["SingletonLock", "SingletonSocket", "SingletonCookie"].map((name) =>
+      rm(join(profile, name), { force: true }),
+    ),
+  );
+}
 
 const browserSwitches = [
   "--remote-debugging-pipe",
@@ -168,6 +206,14 @@ const browserSwitches = [
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
 ];
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}
 
 function transportOf(child: ChildProcess) {
   const [, , , write, read] = child.stdio;

@@ -3,38 +3,28 @@
  * browser can't give is refused in the way that the interface has for it.
  */
 import { readFileSync } from "node:fs";
-import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import type { Protocol } from "puppeteer-core";
 import type { FromPage } from "../../../common/hostMessages.ts";
-import type {
-  AppEvents,
-  DesktopShell,
-  Display,
-  PowerEvents,
-  Sender,
-  ShellFolder,
-  ShellWindow,
-  Unsubscribe,
-  UpdaterEvents,
-} from "../desktopShell.ts";
+import type { AppEvents, DesktopShell, Display, Sender, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
-import { type BrowserProcess, startBrowser } from "./browserProcess.ts";
-import { BrowserWindow, type WindowHost } from "./browserWindow.ts";
+import { type BrowserKeeper, createBrowserKeeper } from "./browserKeeper.ts";
+import { startBrowser } from "./browserProcess.ts";
+import { BrowserWindow, type WindowHost, type WindowKind } from "./browserWindow.ts";
+import { createChannels } from "./channels.ts";
+import { createClipboard } from "./clipboard.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createDisplays } from "./displays.ts";
+import { createFolders } from "./folders.ts";
 import { createImages } from "./images.ts";
 import { takeInstanceLock } from "./instanceLock.ts";
 import { createMenus } from "./menus.ts";
+import { createNotices } from "./notices.ts";
 import { createOverlays } from "./overlays.ts";
 import { pageOrigin } from "./pageServer.ts";
+import { createPower } from "./power.ts";
 import { createSecureStorage } from "./secureStorage.ts";
-import {
-  createClipboard,
-  keepAwake,
-  openPrivacyPane,
-  openWithSystem,
-  revealWithSystem,
-} from "./systemPrograms.ts";
+import { openPrivacyPane, openWithSystem, revealWithSystem } from "./systemPrograms.ts";
 
 export interface BrowserShellOptions {
   /** The browser's program file. */
@@ -54,7 +44,10 @@ export interface BrowserShellOptions {
 }
 
 export interface BrowserShell extends DesktopShell {
-  /** Starts the browser and reports `ready`, unless the program was told to quit before. */
+  /**
+   * Starts the browser and reports `ready`, unless the program was told to quit before. Where another copy runs on
+   * the same user-data folder, that one hears `secondInstance`, and this one ends.
+   */
   start(): Promise<void>;
 }
 
@@ -71,85 +64,55 @@ export function createBrowserShell({
 }: BrowserShellOptions): BrowserShell {
   const { platform, arch, argv, execPath } = process;
   const appEvents = new Emitter<AppEvents>();
-  const moved: Partial<Record<ShellFolder, string>> = {};
   const windows: BrowserWindow[] = [];
-  const handlers = new Map<string, (sender: Sender, ...args: unknown[]) => unknown>();
-  const listeners = new Map<string, Set<(sender: Sender, ...args: unknown[]) => void>>();
-  const noticeClicks = new Map<number, (() => void) | undefined>();
-  const blockers = new Map<number, ReturnType<typeof keepAwake>>();
+  const channels = createChannels();
   const images = createImages();
   const overlays = createOverlays();
+  const notices = createNotices(() => windows.find((window) => window.connected) ?? null);
   const headless = platform === "linux" && !env.DISPLAY && !env.WAYLAND_DISPLAY;
-  let shown: Promise<BrowserProcess> | null = null;
-  let captured: Promise<BrowserProcess> | null = null;
+  const { folder, setFolder } = createFolders(id, env, platform);
   let screens: Display[] = [];
   let phase: "loaded" | "running" | "quitting" = "loaded";
-  let counter = 0;
+  let releaseLock: (() => void) | null = null;
+  let windowCount = 0;
 
-  const home = env.HOME || homedir();
-  const defaultFolders = foldersOf(id, home, env, platform);
-  const folder = (which: ShellFolder) =>
-    moved[which] ?? (which === "sessionData" ? moved.userData : undefined) ?? defaultFolders[which];
-
-  /** One browser for all windows of the user; started again when it has ended. */
-  function shownBrowser(): Promise<BrowserProcess> {
-    if (shown) return shown;
-    const starting = startBrowser({
-      executable,
-      profile: join(folder("userData"), "browser"),
-      headless,
-      env,
-    });
-    shown = starting;
-    const forget = () => {
-      if (shown === starting) shown = null;
-    };
-    starting.then((browser) => {
-      browser.grant(pageOrigin, [
-        "notifications",
-        "audioCapture",
-        "clipboardReadWrite",
-        "clipboardSanitizedWrite",
-      ]);
-      void browser.ended.then(({ code, signal }) => {
-        forget();
-        if (phase === "running" && (signal || code))
-          appEvents.emit("helperProcessGone", "browser", "crashed", code ?? 0);
-      });
-    }, forget);
-    return starting;
-  }
-
-  /** A browser for pages that are only captured; it ends with its last page. */
-  function capturingBrowser(): Promise<BrowserProcess> {
-    captured ??= startBrowser({
-      executable,
-      profile: join(folder("userData"), "capture"),
-      headless: true,
-      env,
-    });
-    return captured;
-  }
+  const browsers = {
+    shown: createBrowserKeeper({
+      start: (signal) =>
+        startBrowser({ executable, profile: join(folder("userData"), "browser"), headless, env, signal }),
+      onStarted: (browser) => browser.grant(pageOrigin, pagePermissions),
+      onCrashed: (exitCode) => appEvents.emit("helperProcessGone", "browser", "crashed", exitCode),
+    }),
+    captured: createBrowserKeeper({
+      start: (signal) =>
+        startBrowser({
+          executable,
+          profile: join(folder("userData"), "capture"),
+          headless: true,
+          env,
+          signal,
+        }),
+    }),
+  } satisfies Record<WindowKind, BrowserKeeper>;
 
   const host: WindowHost = {
-    browser: (kind) => (kind === "shown" ? shownBrowser() : capturingBrowser()),
+    browser: (kind) => browsers[kind].get(),
     pages: join(built, "renderer/dist"),
     icon: join(built, "build/icon.png"),
     bridgeScript: once(() => readFileSync(join(built, "renderer/bridge.js"), "utf8")),
-    openInBrowser,
+    openInBrowser: (url) => void openInBrowser(url).catch(() => {}),
     onMessage: hear,
     onPageGone: (reason, exitCode) => appEvents.emit("pageProcessGone", reason, exitCode),
     decodeImage: images.fromPng,
     onConnected(window) {
       menus.tellKeys(window);
-      void refreshDisplays();
+      void refreshDisplays().catch(() => {});
     },
     onClosed(window) {
       windows.splice(windows.indexOf(window), 1);
-      if (windows.length > 0 || phase !== "running") return;
-      void captured?.then((browser) => browser.close());
-      captured = null;
-      appEvents.emit("allWindowsClosed");
+      if (phase !== "running") return;
+      if (!windows.some(({ kind }) => kind === "captured")) void browsers.captured.close();
+      if (windows.length === 0) appEvents.emit("allWindowsClosed");
     },
   };
 
@@ -157,13 +120,13 @@ export function createBrowserShell({
     const sender: Sender = { windowId: window.id };
     switch (message.type) {
       case "request":
-        void answer(window, sender, message);
+        void channels.answer(sender, message, (reply) => window.post(reply));
         return;
       case "send":
-        for (const listener of [...(listeners.get(message.channel) ?? [])]) listener(sender, ...message.args);
+        channels.tell(sender, message);
         return;
       case "open":
-        openInBrowser(message.url);
+        host.openInBrowser(message.url);
         return;
       case "accelerator":
         menus.runAccelerator(window, message.accelerator);
@@ -172,41 +135,56 @@ export function createBrowserShell({
         overlays.answer(message.id, message.answer);
         return;
       case "noticeClicked":
-        noticeClicks.get(message.id)?.();
+        notices.clicked(message.id);
         return;
     }
   }
 
-  async function answer(
-    window: BrowserWindow,
-    sender: Sender,
-    { id, channel, args }: Extract<FromPage, { type: "request" }>,
-  ): Promise<void> {
-    try {
-      const handler = handlers.get(channel);
-      if (!handler) throw new Error(`Nothing answers ${channel} yet.`);
-      const value = await handler(sender, ...args);
-      window.post({ type: "reply", id, value });
-    } catch (error) {
-      window.post({ type: "failure", id, message: error instanceof Error ? error.message : String(error) });
+  /** Only web addresses: anything else could start a program. The pages' own addresses exist nowhere else. */
+  async function openInBrowser(url: string): Promise<void> {
+    if (!/^https?:\/\//i.test(url) || url.startsWith(`${pageOrigin}/`)) {
+      throw new Error("Only web addresses can be opened in the browser.");
     }
-  }
-
-  /** Only web addresses: anything else could start a program. */
-  function openInBrowser(url: string): void {
-    if (/^https?:\/\//i.test(url)) openAddress(url).catch(() => {});
+    await openAddress(url);
   }
 
   async function refreshDisplays(): Promise<void> {
-    const browser = await shownBrowser();
+    const browser = await browsers.shown.get();
     screens = await browser.displays().catch(() => screens);
   }
 
-  function createWindow(options: ConstructorParameters<typeof BrowserWindow>[2]): BrowserWindow {
-    const window = new BrowserWindow(++counter, host, options);
+  function createWindow(options: WindowOptions): BrowserWindow {
+    const window = new BrowserWindow(++windowCount, host, options);
     if (phase === "quitting") window.destroyed = true;
     else windows.push(window);
     return window;
+  }
+
+  async function start(): Promise<void> {
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
+    process.on("uncaughtExceptionMonitor", (error) => appEvents.emit("uncaughtError", error));
+    if (phase === "quitting") return;
+    releaseLock = await takeInstanceLock({
+      userData: folder("userData"),
+      argv,
+      onSecondInstance: (values) => appEvents.emit("secondInstance", values),
+    });
+    // The browser can't run twice on one profile, and the first copy shows itself.
+    if (!releaseLock) quit();
+    if (isQuitting()) {
+      releaseLock?.();
+      return;
+    }
+    if (headless) log("There is no display, so the windows stay unseen.");
+    try {
+      await refreshDisplays();
+    } catch (error) {
+      if (!isQuitting()) throw error;
+    }
+    // A quit during the wait suppresses `ready`.
+    if (isQuitting()) return;
+    phase = "running";
+    appEvents.emit("ready");
   }
 
   function quit(): void {
@@ -216,9 +194,18 @@ export function createBrowserShell({
     if (wasRunning) appEvents.emit("beforeQuit");
     for (const window of [...windows]) window.close();
     if (wasRunning) appEvents.emit("willQuit");
-    for (const blocker of blockers.values()) blocker?.kill();
-    const running = [shown, captured].filter((browser) => browser !== null);
-    void Promise.allSettled(running.map(async (browser) => (await browser).close())).then(() => exit(0));
+    // From here on another copy may start; it waits for the browser to end.
+    releaseLock?.();
+    power.end();
+    void Promise.all([browsers.shown.close(), browsers.captured.close()]).finally(() => exit(0));
+  }
+
+  function isQuitting(): boolean {
+    return phase === "quitting";
+  }
+
+  function focusedWindow(): BrowserWindow | null {
+    return windows.find((window) => window.focused) ?? null;
   }
 
   const menus = createMenus({
@@ -231,32 +218,18 @@ export function createBrowserShell({
   });
   const dialogs = createDialogs({
     overlays,
-    home,
-    anyWindow: () =>
-      focusedWindow() ?? windows.find((window) => window.visible && !window.pageLoading) ?? null,
-    async openWindow() {
+    home: folder("home"),
+    windows: () => [...windows],
+    openWindow() {
       const window = createWindow({ width: 480, height: 320, title: name, bridge: true });
-      await window.loadPage("dialog");
+      void window.loadPage("dialog");
       return window;
     },
   });
-
-  function focusedWindow(): BrowserWindow | null {
-    return windows.find((window) => window.focused) ?? null;
-  }
+  const power = createPower(platform);
 
   return {
-    async start() {
-      for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
-      process.on("uncaughtExceptionMonitor", (error) => appEvents.emit("uncaughtError", error));
-      if (phase === "quitting") return;
-      if (headless) log("There is no display, so the windows stay unseen.");
-      await refreshDisplays();
-      // A quit during the wait suppresses `ready`.
-      if ((phase as string) === "quitting") return;
-      phase = "running";
-      appEvents.emit("ready");
-    },
+    start,
     app: {
       argv,
       execPath,
@@ -266,16 +239,9 @@ export function createBrowserShell({
       version,
       name,
       folder,
-      setFolder(which, path) {
-        moved[which] = path;
-      },
+      setFolder,
       setWindowsAppId() {},
-      takeSingleInstanceLock: () =>
-        takeInstanceLock({
-          userData: folder("userData"),
-          argv,
-          onSecondInstance: (values) => appEvents.emit("secondInstance", values),
-        }),
+      takeSingleInstanceLock: () => releaseLock !== null,
       registerUrlScheme: () => false,
       quit,
       on: (event, listener) => appEvents.on(event, listener),
@@ -286,18 +252,7 @@ export function createBrowserShell({
       focusedWindow,
       ofSender: ({ windowId }) => windows.find((window) => window.id === windowId) ?? null,
     },
-    channels: {
-      handle(channel, handler) {
-        if (handlers.has(channel)) throw new Error(`${channel} has a handler already.`);
-        handlers.set(channel, handler);
-        return () => void handlers.delete(channel);
-      },
-      listen(channel, listener) {
-        const heard = listeners.get(channel) ?? new Set();
-        listeners.set(channel, heard.add(listener));
-        return () => void heard.delete(listener);
-      },
-    },
+    channels,
     menus,
     tray: {
       create() {
@@ -307,7 +262,7 @@ export function createBrowserShell({
     shortcuts: { register: () => false, unregisterAll() {} },
     dialogs,
     desktop: {
-      openInBrowser: openAddress,
+      openInBrowser,
       openPrivacyPane: (pane) => openPrivacyPane(platform, pane),
       revealFile: (path) => revealWithSystem(platform, path, dirname(path)),
     },
@@ -317,83 +272,41 @@ export function createBrowserShell({
       askMicrophone: async () => true,
     },
     secureStorage: createSecureStorage({ serviceName: id }),
-    clipboard: createClipboard(platform),
+    clipboard: createClipboard({
+      platform,
+      window: () => windows.find((window) => window.connected) ?? null,
+    }),
     images,
     displays: createDisplays({
       screens: () => screens,
       lastWindow: () => (focusedWindow() ?? windows.at(-1))?.bounds ?? null,
     }),
     capture: { sources: async () => [] },
-    power: {
-      blockSuspension() {
-        blockers.set(++counter, keepAwake(platform));
-        return counter;
-      },
-      isBlocking: (handle) => blockers.get(handle)?.exitCode === null,
-      release(handle) {
-        blockers.get(handle)?.kill();
-        blockers.delete(handle);
-      },
-      idleState: () => "unknown",
-      on: never<PowerEvents>(),
-    },
-    notices: {
-      supported: () => connectedWindow() !== null,
-      show({ title, body }, onClick) {
-        const window = connectedWindow();
-        if (!window) return;
-        noticeClicks.set(++counter, onClick);
-        window.post({ type: "notice", id: counter, title, body });
-      },
-    },
+    power,
+    notices,
     updater: {
       setFeed() {
         throw new Error("This build can't install updates.");
       },
       check() {},
       quitAndInstall() {},
-      on: never<UpdaterEvents>(),
+      on: () => () => {},
     },
   };
-
-  function connectedWindow(): (ShellWindow & Pick<BrowserWindow, "post">) | null {
-    return windows.find((window) => window.connected) ?? null;
-  }
 }
 
-/** Subscribes to events that a browser doesn't have. */
-function never<Events>(): <E extends keyof Events>(event: E, listener: unknown) => Unsubscribe {
-  return () => () => {};
-}
+/** What the program's pages may use without the user being asked for it. */
+const pagePermissions: Protocol.Browser.PermissionType[] = [
+  "notifications",
+  "audioCapture",
+  "clipboardReadWrite",
+  "clipboardSanitizedWrite",
+];
 
 function once<T>(make: () => T): () => T {
   let made: { value: T } | null = null;
   return () => {
     made ??= { value: make() };
     return made.value;
-  };
-}
-
-function foldersOf(
-  id: string,
-  home: string,
-  env: NodeJS.ProcessEnv,
-  platform: NodeJS.Platform,
-): Record<ShellFolder, string> {
-  const data =
-    platform === "darwin"
-      ? join(home, "Library/Application Support")
-      : platform === "win32"
-        ? (env.APPDATA ?? join(home, "AppData/Roaming"))
-        : env.XDG_CONFIG_HOME || join(home, ".config");
-  const userData = join(data, id);
-  return {
-    userData,
-    sessionData: userData,
-    logs: platform === "darwin" ? join(home, "Library/Logs", id) : join(userData, "logs"),
-    home,
-    documents: join(home, "Documents"),
-    downloads: join(home, "Downloads"),
-    temp: tmpdir(),
   };
 }

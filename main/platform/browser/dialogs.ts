@@ -1,51 +1,71 @@
-/** Message boxes and the choice of files and folders, over the window that asks or in one of their own. */
-import { readdir, stat } from "node:fs/promises";
+/** Message boxes and the choice of files and folders, over a window that the user sees or in one of their own. */
+import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import type { Overlay } from "../../../common/hostMessages.ts";
 import type { ShellDialogs, ShellWindow } from "../desktopShell.ts";
+import type { BrowserWindow } from "./browserWindow.ts";
 import type { Overlays } from "./overlays.ts";
 
 export interface DialogsOptions {
   overlays: Overlays;
   home: string;
-  /** Any window that shows a page of ours. */
-  anyWindow(): ShellWindow | null;
-  /** A small window for a dialog that has none to stand over. */
-  openWindow(): Promise<ShellWindow>;
+  windows(): BrowserWindow[];
+  /** Opens a small window for a dialog that has none to stand over. */
+  openWindow(): BrowserWindow;
 }
 
-export function createDialogs({ overlays, home, anyWindow, openWindow }: DialogsOptions): ShellDialogs {
+interface PathQuestion {
+  title: string;
+  confirm: string;
+  folder: string;
+  /** Left out, a folder is chosen. */
+  fileName?: string;
+}
+
+export function createDialogs({ overlays, home, windows, openWindow }: DialogsOptions): ShellDialogs {
+  /** Asks over the given window or the one used last; null when the user closes it. */
   async function withWindow<T>(
     parent: ShellWindow | undefined,
-    ask: (window: ShellWindow) => Promise<T>,
-  ): Promise<T> {
-    const standing = parent && !parent.destroyed ? parent : anyWindow();
-    if (standing) return ask(standing);
-    const own = await openWindow();
+    ask: (window: BrowserWindow) => Promise<T>,
+  ): Promise<T | null> {
+    const rank = (window: BrowserWindow) => (window === parent ? 2 : window.focused ? 1 : 0);
+    const seen = windows().filter((window) => window.visible && !window.minimized);
+    for (const window of seen.sort((a, b) => rank(b) - rank(a))) {
+      if (await window.connects()) return ask(window);
+    }
+    const own = openWindow();
+    if (!(await own.connects())) return null;
     return ask(own).finally(() => own.destroy());
   }
 
-  /** Lets the user walk through folders; the chosen folder with the file name, or null. */
-  async function choosePath(
-    parent: ShellWindow | undefined,
-    question: { title: string; confirm: string; startIn: string; fileName?: string },
-  ): Promise<{ folder: string; fileName: string } | null> {
+  /** Lets the user walk through folders until there is a path that may be used, or null. */
+  function choosePath(parent: ShellWindow | undefined, question: PathQuestion): Promise<string | null> {
     return withWindow(parent, async (window) => {
-      let folder = question.startIn;
+      let { folder, fileName } = question;
+      const isAgreed = async (message: string, button: string) =>
+        (await overlays.show(window, plainMessage(message, [button, "Cancel"]))) === 0;
+      const tell = (message: string) => overlays.show(window, plainMessage(message, ["OK"]));
       for (;;) {
-        const answer = (await overlays.show(
-          window,
-          await pathOverlay(folder, question),
-        )) as PathAnswer | null;
+        const overlay = await pathOverlay({ ...question, folder, fileName });
+        const answer = (await overlays.show(window, overlay)) as PathAnswer | null;
         if (!answer) return null;
-        if ("look" in answer) {
-          folder = answer.look;
-          continue;
+        folder = absolute(answer.folder, home);
+        fileName = answer.fileName;
+        if (answer.isLook) continue;
+        if ((await kindOf(folder)) !== "folder") {
+          if (!(await isAgreed(`There is no folder “${folder}”. Create it?`, "Create"))) continue;
+          const failure = await mkdir(folder, { recursive: true }).then(() => "", String);
+          if (failure) await tell(`The folder could not be created.\n${failure}`);
+          if (failure) continue;
         }
-        const chosen = absolute(answer.folder, home);
-        if (await isFolder(chosen)) return { folder: chosen, fileName: answer.fileName ?? "" };
-        // A folder that isn't there is shown again, as far as it exists.
-        folder = chosen;
+        if (fileName === undefined) return folder;
+        // Only a name: the folder was chosen above it.
+        const name = basename(fileName.trim());
+        if (!name || name === "." || name === "..") continue;
+        const path = join(folder, name);
+        const there = await kindOf(path);
+        if (there === "folder") await tell(`There is a folder named “${name}” already.`);
+        else if (!there || (await isAgreed(`“${name}” exists already. Replace it?`, "Replace"))) return path;
       }
     });
   }
@@ -68,47 +88,46 @@ export function createDialogs({ overlays, home, anyWindow, openWindow }: Dialogs
       const answer = await withWindow(parent, (window) => overlays.show(window, overlay));
       return typeof answer === "number" ? answer : cancel;
     },
-    async saveFile({ title = "Save", suggested = "" }, parent) {
-      const startIn = isAbsolute(suggested) ? dirname(suggested) : home;
-      const answer = await choosePath(parent, {
-        title,
-        confirm: "Save",
-        startIn,
-        fileName: basename(suggested),
-      });
-      // Only a name: the folder was chosen above it.
-      const fileName = basename(answer?.fileName.trim() ?? "");
-      return answer && fileName ? join(answer.folder, fileName) : null;
+    saveFile({ title = "Save", suggested = "" }, parent) {
+      const folder = isAbsolute(suggested) ? dirname(suggested) : home;
+      return choosePath(parent, { title, confirm: "Save", folder, fileName: basename(suggested) });
     },
-    async chooseFolder({ title = "Choose a folder", startIn = home }, parent) {
-      const answer = await choosePath(parent, { title, confirm: "Choose", startIn });
-      return answer?.folder ?? null;
+    chooseFolder({ title = "Choose a folder", startIn = home }, parent) {
+      return choosePath(parent, { title, confirm: "Choose", folder: startIn });
     },
   };
 }
 
-type PathAnswer = { look: string } | { folder: string; fileName?: string };
+/** `isLook` when the user only wants to see what is in the folder. */
+interface PathAnswer {
+  folder: string;
+  fileName?: string;
+  isLook: boolean;
+}
 
-async function pathOverlay(
-  startIn: string,
-  { title, confirm, fileName }: { title: string; confirm: string; fileName?: string },
-): Promise<Overlay> {
-  let folder = startIn;
-  while (!(await isFolder(folder)) && dirname(folder) !== folder) folder = dirname(folder);
+/** The question with what lies in its folder, or in the nearest one above it that exists. */
+async function pathOverlay({ fileName, ...question }: PathQuestion): Promise<Overlay> {
+  let { folder } = question;
+  while ((await kindOf(folder)) !== "folder" && dirname(folder) !== folder) folder = dirname(folder);
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const folders = entries
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith("."))
     .map((entry) => entry.name)
     .sort((a, b) => a.localeCompare(b));
   const parent = dirname(folder) === folder ? "" : dirname(folder);
+  return { ...question, type: "path", folder, folders, parent, ...(fileName !== undefined && { fileName }) };
+}
+
+function plainMessage(message: string, buttons: string[]): Overlay {
+  const last = buttons.length - 1;
   return {
-    type: "path",
-    title,
-    confirm,
-    folder,
-    folders,
-    parent,
-    ...(fileName !== undefined && { fileName }),
+    type: "message",
+    title: "",
+    message,
+    detail: "",
+    buttons,
+    defaultButton: last,
+    cancelButton: last,
   };
 }
 
@@ -117,6 +136,7 @@ function absolute(path: string, home: string): string {
   return resolve(home, text === "~" || text.startsWith("~/") ? join(home, text.slice(1)) : text);
 }
 
-async function isFolder(path: string): Promise<boolean> {
-  return (await stat(path).catch(() => null))?.isDirectory() === true;
+async function kindOf(path: string): Promise<"folder" | "file" | null> {
+  const found = await stat(path).catch(() => null);
+  return found && (found.isDirectory() ? "folder" : "file");
 }

@@ -1,10 +1,10 @@
 /** One running copy for each user-data folder: the first one hears the command lines of those started after it. */
-import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
+import { mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 export interface InstanceLockOptions {
   userData: string;
@@ -12,17 +12,33 @@ export interface InstanceLockOptions {
   onSecondInstance(argv: readonly string[]): void;
 }
 
-/** True when this copy is the only one; else the running one has been told of it. */
-export function takeInstanceLock({ userData, argv, onSecondInstance }: InstanceLockOptions): boolean {
+/** The way to give the lock up, or null when another copy holds it and has been told of this one. */
+export async function takeInstanceLock({
+  userData,
+  argv,
+  onSecondInstance,
+}: InstanceLockOptions): Promise<(() => void) | null> {
   const address = addressOf(userData);
-  const file = join(userData, "instance.lock");
-  mkdirSync(userData, { recursive: true });
-  while (!claim(file)) {
-    // A process id may by now belong to another program; only one that answers holds the lock.
-    if (isRunning(ownerOf(file)) && tellOwner(address, argv)) return false;
-    rmSync(file, { force: true });
+  for (;;) {
+    const release = await listen(address, onSecondInstance);
+    if (release) return release;
+    const found = identityOf(address);
+    if (await tellOwner(address, argv)) return null;
+    // An owner that begins just now has made its socket but doesn't listen on it yet.
+    await wait(100);
+    if (await tellOwner(address, argv)) return null;
+    removeStale(address, found);
   }
-  if (process.platform !== "win32") rmSync(address, { force: true });
+}
+
+const maxMessageLength = 1_000_000;
+const answerTimeoutMs = 1500;
+
+/** Null when the address is taken. Where the system has no such sockets, two copies are better than none. */
+function listen(
+  address: string,
+  onSecondInstance: (argv: readonly string[]) => void,
+): Promise<(() => void) | null> {
   const server = createServer((socket) => {
     let text = "";
     socket.setEncoding("utf8").on("error", () => {});
@@ -30,67 +46,65 @@ export function takeInstanceLock({ userData, argv, onSecondInstance }: InstanceL
       text += piece;
       if (text.length > maxMessageLength) socket.destroy();
       if (socket.destroyed || !text.endsWith("\n")) return;
-      socket.end("ok");
+      socket.end();
       const values = parseList(text);
       if (values) onSecondInstance(values);
     });
   });
-  server.on("error", () => {});
-  server.listen(address).unref();
-  process.once("exit", () => {
-    if (ownerOf(file) === process.pid) rmSync(file, { force: true });
+  return new Promise((resolve) => {
+    server.on("error", (error: NodeJS.ErrnoException) =>
+      resolve(error.code === "EADDRINUSE" ? null : () => {}),
+    );
+    server.listen(address, () => resolve(() => void server.close()));
+    server.unref();
   });
-  return true;
 }
 
-const maxMessageLength = 1_000_000;
+/** False when nobody listens. An owner too busy to answer still has the lock, and reads the message later. */
+function tellOwner(address: string, argv: readonly string[]): Promise<boolean> {
+  return new Promise((resolve) => {
+    let isHeard = false;
+    const socket = connect(address, () => {
+      isHeard = true;
+      socket.write(`${JSON.stringify(argv)}\n`);
+    });
+    socket.setTimeout(answerTimeoutMs, () => socket.destroy());
+    socket.on("error", () => {});
+    socket.on("close", () => resolve(isHeard));
+    socket.resume();
+  });
+}
 
-function claim(file: string): boolean {
+/**
+ * Removes the socket of a copy that was killed. Several copies may have found it; were they all to remove it, the
+ * second would remove the new socket of the first.
+ */
+function removeStale(address: string, found: string): void {
+  const mark = `${address}.${found}`;
   try {
-    writeFileSync(file, String(process.pid), { flag: "wx", mode: 0o600 });
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
-    throw error;
+    writeFileSync(mark, "", { flag: "wx" });
+  } catch {
+    // Another copy is at it, unless it was killed in that very moment.
+    if (Date.now() - (statSync(mark, { throwIfNoEntry: false })?.mtimeMs ?? Number.NaN) > 5000) rmSync(mark);
+    return;
   }
+  if (identityOf(address) === found) rmSync(address, { force: true });
+  rmSync(mark, { force: true });
 }
 
-/** Asks in a process of its own, because the answer is needed at once. An owner that is just starting gets time. */
-function tellOwner(address: string, argv: readonly string[]): boolean {
-  const script = `
-    const [, address, argv] = process.argv;
-    const ask = () => require("node:net").connect(address, function () { this.write(argv + "\\n"); })
-      .on("data", () => process.exit(0)).on("error", () => setTimeout(ask, 100));
-    ask();
-    setTimeout(() => process.exit(1), 1500);`;
-  return spawnSync(process.execPath, ["-e", script, address, JSON.stringify(argv)]).status === 0;
+function identityOf(file: string): string {
+  const stat = statSync(file, { throwIfNoEntry: false });
+  return stat ? `${stat.ino}-${Math.trunc(stat.ctimeMs * 1000)}` : "";
 }
 
 /** Short enough for a socket, whatever the folder is called, and in a place that only this user reaches. */
 function addressOf(userData: string): string {
-  const name = `morvane-mivo-${createHash("sha256").update(userData).digest("hex").slice(0, 24)}`;
-  if (process.platform === "win32") return `\\\\.\\pipe\\${name}`;
+  mkdirSync(userData, { recursive: true });
+  const name = createHash("sha256").update(realpathSync(userData)).digest("hex").slice(0, 24);
+  if (process.platform === "win32") return `\\\\.\\pipe\\morvane-mivo-${name}`;
   const folder = join(process.env.XDG_RUNTIME_DIR || tmpdir(), `morvane-mivo-${process.getuid?.() ?? 0}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  return join(folder, `${name.slice(-24)}.sock`);
-}
-
-function ownerOf(file: string): number {
-  try {
-    return Number.parseInt(readFileSync(file, "utf8"), 10);
-  } catch {
-    return 0;
-  }
-}
-
-function isRunning(pid: number): boolean {
-  if (!(pid > 0) || pid === process.pid) return false;
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
-  }
+  return join(folder, `${name}.sock`);
 }
 
 function parseList(text: string): string[] | null {

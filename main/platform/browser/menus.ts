@@ -21,25 +21,27 @@ export interface BrowserMenus extends ShellMenus {
   tellKeys(window: BrowserWindow): void;
 }
 
-/** Roles with the label of their item. Those without one are left out: the browser has no such thing. */
-const roleLabels: Partial<Record<MenuRole, string>> = {
-  about: "About",
-  quit: "Quit",
-  close: "Close Window",
-  undo: "Undo",
-  redo: "Redo",
-  cut: "Cut",
-  copy: "Copy",
-  paste: "Paste",
-  selectAll: "Select All",
-  reload: "Reload",
-  resetZoom: "Actual Size",
-  zoomIn: "Zoom In",
-  zoomOut: "Zoom Out",
-  minimize: "Minimize",
-  zoom: "Zoom",
-  window: "Window",
-  help: "Help",
+/** What the item of a role says and does; roles that aren't here are left out: the browser has no such thing. */
+const roles: Partial<Record<MenuRole, { label: string; accelerator?: string; isNative?: true }>> = {
+  about: { label: "About" },
+  quit: { label: "Quit", accelerator: "CmdOrCtrl+Q" },
+  close: { label: "Close Window", accelerator: "CmdOrCtrl+W" },
+  // The browser itself hears the keys of editing.
+  undo: { label: "Undo", accelerator: "CmdOrCtrl+Z", isNative: true },
+  redo: { label: "Redo", accelerator: "Shift+CmdOrCtrl+Z", isNative: true },
+  cut: { label: "Cut", accelerator: "CmdOrCtrl+X", isNative: true },
+  copy: { label: "Copy", accelerator: "CmdOrCtrl+C", isNative: true },
+  paste: { label: "Paste", accelerator: "CmdOrCtrl+V", isNative: true },
+  selectAll: { label: "Select All", accelerator: "CmdOrCtrl+A", isNative: true },
+  reload: { label: "Reload", accelerator: "CmdOrCtrl+R" },
+  resetZoom: { label: "Actual Size", accelerator: "CmdOrCtrl+0" },
+  zoomIn: { label: "Zoom In", accelerator: "CmdOrCtrl+Plus" },
+  zoomOut: { label: "Zoom Out", accelerator: "CmdOrCtrl+-" },
+  toggleFullScreen: { label: "Toggle Full Screen", accelerator: "F11" },
+  minimize: { label: "Minimize", accelerator: "CmdOrCtrl+M" },
+  zoom: { label: "Zoom" },
+  window: { label: "Window" },
+  help: { label: "Help" },
 };
 
 const editActions = new Set<string>([
@@ -65,7 +67,7 @@ export function createMenus({
   let application: MenuItem[] = [];
 
   function tellKeys(window: BrowserWindow): void {
-    const chords = accelerated(application).flatMap((item) => chordOf(item.accelerator, platform) ?? []);
+    const chords = heardItems(application).flatMap((item) => chordOf(acceleratorOf(item), platform) ?? []);
     window.post({ type: "accelerators", chords });
   }
 
@@ -77,11 +79,11 @@ export function createMenus({
   function entriesOf(items: MenuItem[], path: number[]): MenuEntry[] {
     return items.flatMap((item, index): MenuEntry[] => {
       if (item.type === "separator") return [{ type: "separator" }];
-      const label = item.label ?? (item.role && roleLabels[item.role]);
+      const label = item.label ?? (item.role && roles[item.role]?.label);
       if (!label) return [];
       const here = [...path, index];
       if (item.type === "submenu") return [{ type: "submenu", label, entries: entriesOf(item.items, here) }];
-      const keys = item.accelerator ? acceleratorLabel(item.accelerator, platform) : "";
+      const keys = acceleratorLabel(acceleratorOf(item), platform);
       return [{ type: "item", label, keys, enabled: item.enabled !== false, path: here }];
     });
   }
@@ -95,6 +97,7 @@ export function createMenus({
     else if (role === "close") window.close();
     else if (role === "minimize") window.minimize();
     else if (role === "zoom") window.maximized ? window.restore() : window.maximize();
+    else if (role === "toggleFullScreen") window.toggleFullScreen();
     else if (role === "reload") window.reload();
     else if (role && editActions.has(role)) window.post({ type: "edit", action: role as EditAction });
   }
@@ -111,21 +114,25 @@ export function createMenus({
     runAccelerator(window, accelerator) {
       run(
         window,
-        accelerated(application).find((item) => item.accelerator === accelerator),
+        heardItems(application).find((item) => acceleratorOf(item) === accelerator),
       );
     },
     tellKeys,
   };
 }
 
-type Accelerated = Extract<MenuItem, { role?: MenuRole; run?: () => void }> & { accelerator: string };
+type Action = Extract<MenuItem, { run?: () => void }>;
 
-function accelerated(items: MenuItem[]): Accelerated[] {
-  return items.flatMap((item): Accelerated[] => {
-    if (item.type === "submenu") return accelerated(item.items);
-    return item.type !== "separator" && item.accelerator && item.enabled !== false
-      ? [item as Accelerated]
-      : [];
+function acceleratorOf({ accelerator, role }: Action): string {
+  return accelerator ?? (role && roles[role]?.accelerator) ?? "";
+}
+
+/** The items whose keys the page must hear. */
+function heardItems(items: MenuItem[]): Action[] {
+  return items.flatMap((item): Action[] => {
+    if (item.type === "submenu") return heardItems(item.items);
+    if (item.type === "separator" || item.enabled === false || !acceleratorOf(item)) return [];
+    return item.role && roles[item.role]?.isNative && !item.accelerator ? [] : [item];
   });
 }
 

@@ -51,6 +51,11 @@ async function answer(
   }
   const file = fileOf(url.pathname, options);
   const body = file && request.method === "GET" ? await readFile(file).catch(() => null) : null;
+  // A link into nowhere must not put an error in the place of the page.
+  if (!body && resourceType === "Document") {
+    ignoreFailure(session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }));
+    return;
+  }
   ignoreFailure(
     session.send("Fetch.fulfillRequest", {
       requestId,

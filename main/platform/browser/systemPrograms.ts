@@ -1,55 +1,8 @@
-/** What the host leaves to programs of the system: the clipboard, opening things, and staying awake. */
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import type { PrivacyPane, ShellClipboard } from "../desktopShell.ts";
+/** Opens things with the programs that the system has for them. */
+import { spawn } from "node:child_process";
+import type { PrivacyPane } from "../desktopShell.ts";
 
-type Command = readonly [program: string, ...args: string[]];
-
-const clipboardPrograms: Partial<Record<NodeJS.Platform, { read: Command; write: Command }[]>> = {
-  darwin: [{ read: ["pbpaste"], write: ["pbcopy"] }],
-  win32: [
-    {
-      read: ["powershell.exe", "-NoProfile", "-Command", "Get-Clipboard -Raw"],
-      write: ["powershell.exe", "-NoProfile", "-Command", "Set-Clipboard -Value ([Console]::In.ReadToEnd())"],
-    },
-  ],
-  linux: [
-    { read: ["wl-paste", "--no-newline"], write: ["wl-copy"] },
-    {
-      read: ["xclip", "-selection", "clipboard", "-out"],
-      write: ["xclip", "-selection", "clipboard", "-in"],
-    },
-    { read: ["xsel", "--clipboard", "--output"], write: ["xsel", "--clipboard", "--input"] },
-  ],
-};
-
-const clipboardTimeoutMs = 2000;
-
-/** The system's clipboard; where no program reaches it, only what the program itself has copied. */
-export function createClipboard(platform: NodeJS.Platform): ShellClipboard {
-  const programs = clipboardPrograms[platform] ?? [];
-  let own = "";
-  const attempt = ([program, ...args]: Command, input?: string) =>
-    spawnSync(program, args, {
-      input,
-      encoding: "utf8",
-      timeout: clipboardTimeoutMs,
-      // A program that goes on serving the clipboard must not keep us waiting for its output.
-      stdio: ["pipe", input === undefined ? "pipe" : "ignore", "ignore"],
-    });
-  return {
-    readText() {
-      for (const { read } of programs) {
-        const { status, stdout } = attempt(read);
-        if (status === 0) return stdout;
-      }
-      return own;
-    },
-    writeText(text) {
-      own = text;
-      programs.some(({ write }) => attempt(write, text).status === 0);
-    },
-  };
-}
+export type Command = readonly [program: string, ...args: string[]];
 
 const openers: Partial<Record<NodeJS.Platform, Command>> = {
   darwin: ["open"],
@@ -82,29 +35,6 @@ export async function openPrivacyPane(platform: NodeJS.Platform, pane: PrivacyPa
   if (!address) return false;
   await openWithSystem(platform, address);
   return true;
-}
-
-const awakePrograms: Partial<Record<NodeJS.Platform, Command>> = {
-  darwin: ["caffeinate", "-i"],
-  linux: [
-    "systemd-inhibit",
-    "--what=sleep:idle",
-    "--who=Morvane Mivo",
-    "--why=Working in the background",
-    "sleep",
-    "infinity",
-  ],
-};
-
-/** Keeps the system awake as long as the returned process runs. */
-export function keepAwake(platform: NodeJS.Platform): ChildProcess | null {
-  const command = awakePrograms[platform];
-  if (!command) return null;
-  const [program, ...args] = command;
-  const child = spawn(program, args, { stdio: "ignore" });
-  child.on("error", () => {});
-  child.unref();
-  return child;
 }
 
 function start([program, ...args]: Command): Promise<void> {

@@ -1,0 +1,180 @@
+/** Where a browser's window stands and in which state, remembered so that it can be read at once. */
+import type { Protocol } from "puppeteer-core";
+import type { Rect, WindowEvents, WindowOptions } from "../desktopShell.ts";
+import type { Emitter } from "../emitter.ts";
+import type { BrowserPage } from "./browserProcess.ts";
+
+const defaultPosition = { x: 80, y: 60 };
+/** The desktop needs so long between two reports of a window that moves by itself. */
+const settleMs = 100;
+
+export class WindowPlace {
+  readonly #events: Emitter<WindowEvents>;
+  readonly #hasFocus: () => boolean;
+  #page: BrowserPage | null = null;
+  /** The desktop takes a command only once it has carried out the one before. */
+  #commands: Promise<unknown> = Promise.resolve();
+  /** Whether the program, not the desktop, says where the window goes. */
+  #isPlaced: boolean;
+  #hasNewBounds = true;
+  /** Bounds that the window was given and hasn't reported yet. */
+  #given: Protocol.Browser.Bounds | null = null;
+  #reading: NodeJS.Timeout | undefined;
+  #lastRead = "";
+  visible: boolean;
+  minimized = false;
+  maximized = false;
+  bounds: Rect;
+
+  constructor(
+    { x, y, width, height, visible = true }: WindowOptions,
+    events: Emitter<WindowEvents>,
+    hasFocus: () => boolean,
+  ) {
+    this.#events = events;
+    this.#hasFocus = hasFocus;
+    this.#isPlaced = x !== undefined && y !== undefined;
+    this.visible = visible;
+    this.bounds = { x: x ?? defaultPosition.x, y: y ?? defaultPosition.y, width, height };
+  }
+
+  /** From now on the window of this page goes where it was told to. */
+  attach(page: BrowserPage): void {
+    this.#page = page;
+    this.#arrange();
+  }
+
+  detach(): void {
+    this.#page = null;
+    clearTimeout(this.#reading);
+  }
+
+  show(): void {
+    if (this.visible) return;
+    this.visible = true;
+    this.#arrange();
+  }
+
+  /** A browser can't hide a window: it goes to the task bar. */
+  hide(): void {
+    this.visible = false;
+    this.#arrange();
+  }
+
+  minimize(): void {
+    this.minimized = true;
+    this.#arrange();
+  }
+
+  maximize(): void {
+    if (this.maximized && !this.minimized) return;
+    this.minimized = false;
+    this.#setMaximized(true);
+    this.#arrange();
+  }
+
+  restore(): void {
+    if (!this.minimized) this.#setMaximized(false);
+    this.minimized = false;
+    this.#arrange();
+  }
+
+  setBounds(bounds: Partial<Rect>): void {
+    this.#isPlaced ||= bounds.x !== undefined || bounds.y !== undefined;
+    this.#hasNewBounds = true;
+    this.#setMaximized(false);
+    this.#takeBounds({ ...this.bounds, ...bounds });
+    this.#arrange();
+  }
+
+  async toggleFullScreen(): Promise<void> {
+    const now = await this.#read();
+    this.#command({ windowState: "normal" });
+    if (now?.windowState !== "fullscreen") this.#command({ windowState: "fullscreen" });
+  }
+
+  /** Runs something after all that the window was told before. */
+  afterwards(action: () => Promise<unknown>): void {
+    this.#commands = this.#commands.then(action).catch(() => {});
+  }
+
+  /** Reads place and state anew, once the window stands still: an animated change reports places in between. */
+  refresh(): void {
+    clearTimeout(this.#reading);
+    this.#reading = setTimeout(async () => {
+      const commands = this.#commands;
+      const now = await this.#read();
+      if (!now) return;
+      const text = JSON.stringify(now);
+      const isSettled = text === this.#lastRead && commands === this.#commands;
+      this.#lastRead = text;
+      if (isSettled) this.#take(now);
+      else this.refresh();
+    }, settleMs);
+  }
+
+  /** The window's bounds, or null when it is gone. */
+  async #read(): Promise<Protocol.Browser.Bounds | null> {
+    await this.#commands;
+    const page = this.#page;
+    const answer = await page?.session
+      .send("Browser.getWindowBounds", { windowId: page.windowId })
+      .catch(() => null);
+    return answer && this.#page ? answer.bounds : null;
+  }
+
+  #take(now: Protocol.Browser.Bounds): void {
+    const { left, top, width, height, windowState } = now;
+    // The user took a hidden window back from the task bar.
+    if (this.#hasFocus()) this.visible = true;
+    this.minimized = this.visible && windowState === "minimized";
+    if (this.minimized || !this.visible) return;
+    this.#setMaximized(windowState !== "normal");
+    if (windowState !== "normal" || left === undefined || top === undefined || !width || !height) return;
+    const given = this.#given;
+    this.#given = null;
+    // A desktop that is just restoring a window may forget the bounds that it is given meanwhile.
+    if (given && (Object.keys(given) as (keyof typeof given)[]).some((side) => given[side] !== now[side])) {
+      this.#command(given);
+      this.refresh();
+    } else this.#takeBounds({ x: left, y: top, width, height });
+  }
+
+  /** Bounds and the maximised state are taken only from the normal state. */
+  #arrange(): void {
+    if (!this.#page) return;
+    if (!this.visible || this.minimized) {
+      this.#command({ windowState: "minimized" });
+      return;
+    }
+    this.#command({ windowState: "normal" });
+    if (this.#hasNewBounds) {
+      const { x, y, width, height } = this.bounds;
+      const size = { width: Math.round(width), height: Math.round(height) };
+      this.#given = this.#isPlaced ? { left: Math.round(x), top: Math.round(y), ...size } : size;
+      this.#command(this.#given);
+      this.#hasNewBounds = false;
+      this.refresh();
+    }
+    if (this.maximized) this.#command({ windowState: "maximized" });
+  }
+
+  #command(bounds: Protocol.Browser.Bounds): void {
+    const page = this.#page;
+    if (!page) return;
+    this.afterwards(() => page.session.send("Browser.setWindowBounds", { windowId: page.windowId, bounds }));
+  }
+
+  #takeBounds(bounds: Rect): void {
+    const before = this.bounds;
+    this.bounds = bounds;
+    if (before.x !== bounds.x || before.y !== bounds.y) this.#events.emit("moved");
+    if (before.width !== bounds.width || before.height !== bounds.height) this.#events.emit("resized");
+  }
+
+  #setMaximized(maximized: boolean): void {
+    if (maximized === this.maximized) return;
+    this.maximized = maximized;
+    this.#events.emit(maximized ? "maximized" : "restored");
+  }
+}
