@@ -1,5 +1,6 @@
 /** Starts commands that go on running after the tool call that started them. */
-import { spawn as spawnChild } from "node:child_process";
+import { type ChildProcess, spawn as spawnChild } from "node:child_process";
+import type { Socket } from "node:net";
 import { homedir } from "node:os";
 import { childProcessEnv, shellInvocation } from "../safety/shellEnvironment.ts";
 import { killProcessTree } from "./processTree.ts";
@@ -41,14 +42,7 @@ export function createSpawner({
     const folder = cwd || home;
     const group = platform !== "win32";
     const { file, args, verbatim } = shellInvocation(command, { platform, env: processEnv });
-    const child = spawnImpl(file, args, {
-      cwd: folder,
-      env: childProcessEnv({ baseEnv: processEnv, overrides: env, platform, home }),
-      detached: group,
-      windowsHide: true,
-      windowsVerbatimArguments: verbatim === true,
-      stdio: ["ignore", "pipe", "pipe"],
-    });
+    let child: ChildProcess | null = null;
     let tail = "";
     let running = true;
     const hear = (chunk: string) => {
@@ -59,23 +53,43 @@ export function createSpawner({
       running = false;
       onExit(handle);
     };
+    const fail = (error: unknown) => {
+      hear(spawnErrorText(error, { cwd: folder }));
+      end();
+    };
     const handle: BackgroundProcess = {
-      pid: child.pid,
+      get pid() {
+        return child?.pid;
+      },
       command,
       get running() {
         return running;
       },
       output: () => tail,
       kill() {
-        if (running) killProcessTree(child, { platform, spawn: spawnImpl, group });
+        if (running && child) killProcessTree(child, { platform, spawn: spawnImpl, group });
       },
     };
-    child.stdout?.setEncoding("utf8").on("data", hear);
-    child.stderr?.setEncoding("utf8").on("data", hear);
-    child.on("error", (error) => {
-      hear(spawnErrorText(error, { cwd: folder }));
-      end();
-    });
+    try {
+      child = spawnImpl(file, args, {
+        cwd: folder,
+        env: childProcessEnv({ baseEnv: processEnv, overrides: env, platform, home }),
+        detached: group,
+        windowsHide: true,
+        windowsVerbatimArguments: verbatim === true,
+        stdio: ["ignore", "pipe", "pipe"],
+      });
+    } catch (error) {
+      // Told like every other failed start: once the caller has the handle.
+      queueMicrotask(() => fail(error));
+      return handle;
+    }
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.setEncoding("utf8").on("data", hear);
+      // An open pipe would keep the program alive, too.
+      (stream as Socket | null)?.unref?.();
+    }
+    child.on("error", fail);
     child.on("exit", end);
     child.unref();
     return handle;

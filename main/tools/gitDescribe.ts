@@ -1,3 +1,4 @@
+import { textOf } from "../../common/records.ts";
 import type { ToolDefinition } from "../../common/toolDefinition.ts";
 import { formatGitStatus, gitRoot, gitStatusSummary, noRepositoryText } from "./gitHelpers.ts";
 import { completeOnce } from "./toolCommand.ts";
@@ -33,12 +34,14 @@ export function createGitDescribeTool(): ToolDefinition {
     cost: "cheap",
     category: "Git",
     requires: { bins: ["git"] },
-    summarize: ({ cwd }) => (cwd ? `git status in ${cwd}` : "git status"),
+    summarize: ({ cwd }) => (cwd ? `git status in ${textOf(cwd)}` : "git status"),
     async run(args, context) {
-      const cancelled = cancelledResult(name, context);
-      if (cancelled) return cancelled;
+      // A stopped command prints a note in place of an answer, so this is asked again before anything is told.
+      const cancelled = () => cancelledResult(name, context);
+      const stopped = cancelled();
+      if (stopped) return stopped;
       const root = await gitRoot(context, args);
-      if (!root) return failedResult(name, noRepositoryText(context, args));
+      if (!root) return cancelled() ?? failedResult(name, noRepositoryText(context, args));
       const status = await gitStatusSummary(context, root);
       const text = formatGitStatus(status);
       const interpretation =
@@ -50,7 +53,7 @@ export function createGitDescribeTool(): ToolDefinition {
               user: `Interpret this repository state in one sentence — what stage of work it looks like:\n\n${text}`,
             });
       const output = interpretation ? `${interpretation}\n\n${text}` : text;
-      return succeededResult(name, output, { repo: root, status, interpretation });
+      return cancelled() ?? succeededResult(name, output, { repo: root, status, interpretation });
     },
     render: ({ output }) => output,
   };

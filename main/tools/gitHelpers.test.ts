@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createGitDescribeTool } from "./gitDescribe.ts";
 import { defaultBranch, gitBranch } from "./gitHelpers.ts";
+import { execCommand } from "./shellRunner.ts";
 import { shellQuoteLine, withTempTextFile } from "./toolCommand.ts";
 
 const folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), "git-")));
@@ -37,8 +38,23 @@ test("a repository is told from any folder inside it", async () => {
   expect(await gitBranch(context, folder)).toBe("");
   const plain = await tool.run({ interpret: false }, context);
   expect(plain.output).toMatch(/^branch: \(detached HEAD\)[\s\S]*stashes: 1/);
+  const stop = new AbortController();
+  const exec: typeof execCommand = (request, options) => {
+    if (request.command.includes("log")) stop.abort();
+    return execCommand(request, options);
+  };
+  expect(await tool.run({}, { ...context, exec, signal: stop.signal })).toMatchObject({ aborted: true });
   const outside = await tool.run({ cwd: tmpdir() }, context);
   expect(outside).toMatchObject({ exitCode: 1, output: `error: not a git repository (${tmpdir()})` });
+});
+
+test("a repository can't pass an option off as a branch", async () => {
+  git("update-ref", "refs/remotes/origin/--output=x", "master");
+  git("symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/--output=x");
+  git("update-ref", "refs/heads/--output=x", "master");
+  git("symbolic-ref", "HEAD", "refs/heads/--output=x");
+  expect(await defaultBranch({}, folder)).toBe("master");
+  expect(await gitBranch({}, folder)).toBe("");
 });
 
 test("long texts travel in a file that doesn't stay", async () => {

@@ -30,15 +30,16 @@ export function noRepositoryText(context: ToolContext, args: ToolArguments): str
   return `not a git repository (${calledFolder(args) || context.defaultCwd || "cwd"})`;
 }
 
-/** The current branch; empty when there is none. */
+/** The current branch; empty when there is none that commands can name. */
 export async function gitBranch(context: ToolContext, folder: string): Promise<string> {
   const { ok, stdout } = await runToolCommandOk(context, "git rev-parse --abbrev-ref HEAD", folder);
-  return ok && stdout !== "HEAD" ? stdout : "";
+  return ok && stdout !== "HEAD" && !isOptionLike(stdout) ? stdout : "";
 }
 
 export async function defaultBranch(context: ToolContext, folder: string): Promise<string> {
   const head = await runToolCommandOk(context, "git symbolic-ref --quiet refs/remotes/origin/HEAD", folder);
-  if (head.ok && head.stdout) return head.stdout.replace(/^refs\/remotes\/origin\//, "").trim();
+  const known = head.ok ? head.stdout.replace(/^refs\/remotes\/origin\//, "").trim() : "";
+  if (known && !isOptionLike(known)) return known;
   for (const name of ["main", "master"]) {
     const { ok } = await runToolCommandOk(
       context,
@@ -54,9 +55,14 @@ export async function ghAuthenticated(context: ToolContext, folder: string): Pro
   return (await runToolCommandOk(context, "gh auth status", folder)).ok;
 }
 
-/** Why a branch or pull request can't be passed on, or null: one that begins with "-" would be read as an option. */
+/** Why a branch or pull request can't be passed on, or null. */
 export function optionLikeProblem(name: string, value: unknown): string | null {
-  return textOf(value).trim().startsWith("-") ? `${name} must not begin with "-"` : null;
+  return isOptionLike(value) ? `${name} must not begin with "-"` : null;
+}
+
+/** Whether a command would read a name as an option. Whoever made a repository chose the names in it. */
+export function isOptionLike(name: unknown): boolean {
+  return textOf(name).trim().startsWith("-");
 }
 
 export async function gitStatusSummary(context: ToolContext, root: string): Promise<GitStatusSummary> {

@@ -25,7 +25,7 @@ export function clipMiddle(text: string, budget: number, spillPath = ""): string
 
 /** Whole items from both ends, with their numbers, so that nobody counts what is left. */
 export function truncateJsonArray(items: readonly unknown[], budget: number, spillPath = ""): string {
-  const texts = items.map((item) => JSON.stringify(item) ?? "null");
+  const texts = items.map(itemText);
   const whole = `[${texts.join(",")}]`;
   if (whole.length <= budget) return whole;
 
@@ -45,6 +45,15 @@ export function truncateJsonArray(items: readonly unknown[], budget: number, spi
     envelope = truncatedArrayEnvelope(texts, front, back, spillPath);
   }
   return envelope;
+}
+
+/** Reading JSON knows no limit of depth, writing it does. */
+function itemText(item: unknown): string {
+  try {
+    return JSON.stringify(item) ?? "null";
+  } catch {
+    return "null";
+  }
 }
 
 function truncatedArrayEnvelope(

@@ -25,7 +25,8 @@ export function killProcessTree(
     if (platform === "win32") {
       const args = ["/pid", String(child.pid), "/t", "/f"];
       spawn("taskkill.exe", args, { stdio: "ignore", windowsHide: true }).on("error", killChild).unref();
-    } else process.kill(group ? -child.pid : child.pid, signal);
+    } else if (group) process.kill(-child.pid, signal);
+    else killChild();
   } catch {
     killChild();
   }

@@ -18,6 +18,6 @@ export function shellQuote(
       throw new Error(`Windows shell arguments cannot reference the environment variable %${name}%`);
     }
   }
-  const quoted = value.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\+)$/, "$1$1");
+  const quoted = value.replace(/(?<!\\)(\\+)(?="|$)/g, "$1$1").replaceAll('"', '\\"');
   return `"${quoted}"`.replace(/[()!^"<>&|;, *?]/g, "^$&");
 }

@@ -23,10 +23,13 @@ test("a command's output, status and input pass through", async () => {
   expect(unread.exitCode).toBe(0);
 });
 
-test("stopping ends the whole tree, also when it resists", async () => {
+test.each([
+  ["with its shell", "trap '' TERM;"],
+  ["after its shell has ended", ""],
+])("stopping ends the whole tree, also what resists %s", async (name, trap) => {
   const stop = new AbortController();
-  const pidFile = join(folder, "pid");
-  const command = `trap '' TERM; (trap '' TERM; sleep 60) & echo $! > ${pidFile}; wait; sleep 60`;
+  const pidFile = join(folder, `pid ${name}`);
+  const command = `${trap} (trap '' TERM; sleep 60) & echo $! > '${pidFile}'; wait; sleep 60`;
   const run = spawnCommand({ command, cwd: folder }, { signal: stop.signal });
   while (!fs.existsSync(pidFile) || !fs.readFileSync(pidFile, "utf8"))
     await new Promise((r) => setTimeout(r, 10));
@@ -40,7 +43,7 @@ test("stopping ends the whole tree, also when it resists", async () => {
       return "gone";
     }
   };
-  expect(["gone", "Z"]).toContain(state());
+  await expect.poll(state, { timeout: 4000 }).toMatch(/gone|Z/);
 });
 
 test.each([
@@ -85,6 +88,7 @@ test("a JSON list keeps whole items from both ends and says how many there were"
   expect(parsed.items.length - 1 + parsed.omitted_items).toBe(10_000);
   expect([parsed.items[0], parsed.items.at(-1)]).toEqual([{ id: 0 }, { id: 9999 }]);
   expect(truncateOutput(` ${JSON.stringify([1, 2], null, 9)}`, 20)).toBe("[1,2]");
+  expect(truncateOutput("[".repeat(50_000) + "]".repeat(50_000), 24_000)).toBe("[null]");
 });
 
 test("arguments are quoted for each shell, and what Windows would replace is refused", async () => {
@@ -123,5 +127,10 @@ test("a background process is watched until it ends", async () => {
   const broken = spawn({ command: "ls", cwd: join(folder, "gone") });
   await until(() => !broken.running);
   expect(broken.output()).toContain("does not exist");
+  fs.writeFileSync(join(folder, "file"), "");
+  const misplaced = spawn({ command: "ls", cwd: join(folder, "file") });
   expect(ended).toEqual([server, broken]);
+  await until(() => !misplaced.running);
+  expect(misplaced.output()).toContain("is not a directory");
+  expect(ended).toEqual([server, broken, misplaced]);
 });

@@ -106,10 +106,11 @@ export function spawnCommand(
       if (settled || stopped) return;
       stopped = reason;
       if (child) killProcessTree(child, { platform, spawn, group: hasGroup });
-      later(hardKillMs, () => {
+      // Also after the result: the shell may have ended while something that it started resists.
+      setTimeout(() => {
         if (child && hasGroup) killProcessTree(child, { platform, spawn, group: true, signal: "SIGKILL" });
-        later(graceMs, () => settle(`(${reason}; the command did not exit)`));
-      });
+        if (!settled) later(graceMs, () => settle(`(${reason}; the command did not exit)`));
+      }, hardKillMs);
     };
     const cancel = () => {
       // The user's word counts, also when the time was up already.

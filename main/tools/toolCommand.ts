@@ -42,7 +42,8 @@ export async function completeOnce(
   request: { system: string; user: string },
 ): Promise<string> {
   try {
-    return textOf(await context.complete?.(request)).trim();
+    const answer: unknown = await context.complete?.(request);
+    return typeof answer === "string" ? answer.trim() : "";
   } catch {
     return "";
   }
@@ -66,7 +67,7 @@ export function clipWithSpill(
 
 /** A value from outside as one argument on one line. */
 export function shellQuoteLine(value: unknown): string {
-  return shellQuote(textOf(value).replace(/\s*[\r\n]+\s*/g, " "));
+  return shellQuote(textOf(value).replace(/\s+/g, (blank) => (/[\r\n]/.test(blank) ? " " : blank)));
 }
 
 /** Hands a long text to a program by a private file that is gone afterwards. */
