@@ -1,0 +1,162 @@
+/** Decides the tool calls of the desktop: by the policy, by what the user refused before, and else by asking. */
+import type { UnknownRecord } from "../../common/records.ts";
+import { reportAspectId } from "../../common/reportAspects.ts";
+import type { Assessment } from "../../common/toolAssessment.ts";
+import type { ToolDescription, ToolRegistry } from "../../common/toolRegistry.ts";
+import { alwaysAllowRules, isFolderRule, toolRuleKey } from "../safety/commands/allowlistRules.ts";
+import type { PolicyRule, PolicyVerdict } from "./approvalPolicy.ts";
+import { previewArguments } from "./argumentPreview.ts";
+import type { DenialMemory } from "./denialMemory.ts";
+import type { ApprovalDecision, ApprovalFields } from "./pendingApprovals.ts";
+import type { SessionApproval } from "./sessionApproval.ts";
+import { callCwd } from "./toolCallAssessment.ts";
+import {
+  type ApprovalSettings,
+  decideBackgroundCall,
+  decideToolCall,
+  type ToolCallDecision,
+} from "./toolCallDecision.ts";
+import type { DecideRequest } from "./turnRequest.ts";
+
+export interface ApprovalDeciderOptions {
+  /** The tools in force at each decision. */
+  registry(): ToolRegistry;
+  loadSettings(): ApprovalSettings & { confinePlacelessReads?: boolean };
+  saveAllowlist(rules: string[]): void;
+  envAuto(): boolean;
+  /** Telemetry; its failures are its own. */
+  record(event: string, fields: UnknownRecord): void;
+  denials: DenialMemory;
+  /** The calls that were refused in a stored session. */
+  deniedApprovals(sessionId: string): string[];
+  rememberDeniedApproval(sessionId: string, key: string): void;
+  showApprovalSurface(): void;
+  requestApproval(fields: ApprovalFields, signal?: AbortSignal): Promise<ApprovalDecision>;
+}
+
+export interface InteractiveCall extends Omit<DecideRequest, "traceApprovalRequested" | "props"> {
+  sessionId?: string;
+  named?: string[];
+  sessionApproval?: SessionApproval | null;
+  /** For telemetry. */
+  props?: UnknownRecord;
+  signal?: AbortSignal;
+}
+
+export interface ApprovalDeciderService {
+  /** The verdict for a turn whose user is there. */
+  interactiveDecide(call: InteractiveCall, onAsk?: (assessment: Assessment) => void): Promise<unknown>;
+  backgroundDecide(call: Pick<DecideRequest, "name" | "args" | "cwd" | "forceApproval">): PolicyVerdict;
+}
+
+export function createApprovalDecider(options: ApprovalDeciderOptions): ApprovalDeciderService {
+  const { record, denials } = options;
+
+  function hasRefused(sessionId: string, call: InteractiveCall): boolean {
+    if (!denials.seeded(sessionId)) denials.seed(sessionId, options.deniedApprovals(sessionId));
+    return denials.has(sessionId, deniedCall(call));
+  }
+
+  async function ask(
+    call: InteractiveCall,
+    { assessment, toolMeta }: ToolCallDecision,
+    onAsk?: (assessment: Assessment) => void,
+  ): Promise<unknown> {
+    const { name: tool, sessionId, props = {} } = call;
+    const { danger } = assessment;
+    if (sessionId && hasRefused(sessionId, call)) {
+      record("command_decided", { tool, danger, verdict: "deny", always: false, ...props });
+      return "deny";
+    }
+    options.showApprovalSurface();
+    onAsk?.(assessment);
+    const rules = standingRules(call, toolMeta);
+    const fields = approvalFields(call, assessment, toolMeta, danger ? [] : rules);
+    const decision = await options.requestApproval(fields, call.signal);
+    const { verdict, always = false } = decision;
+    const aspect = verdict === "report" ? reportAspectId(decision.aspect) : null;
+    record("command_decided", { tool, danger, verdict, always, ...(aspect && { aspect }), ...props });
+    if (verdict === "deny" && decision.source === "human" && sessionId) {
+      const key = denials.remember(sessionId, deniedCall(call));
+      if (key) options.rememberDeniedApproval(sessionId, key);
+    }
+    if (verdict === "run" && always && !danger && rules.length > 0) options.saveAllowlist(rules);
+    return aspect ? { verdict, aspect } : verdict;
+  }
+
+  return {
+    async interactiveDecide(call, onAsk) {
+      const { name: tool, args, cwd, named, sessionApproval, forceApproval, props = {} } = call;
+      const settings = options.loadSettings();
+      const confinePlaceless = settings.confinePlacelessReads !== false;
+      const decision = decideToolCall({
+        call: { name: tool, args, cwd: cwd ?? "", named, sessionApproval, confinePlaceless },
+        registry: options.registry(),
+        settings,
+        envAuto: options.envAuto(),
+        forceApproval,
+      });
+      const { verdict, via, reason } = decision;
+      const source = via === "session" ? { source: "session" } : {};
+      if (verdict === "run") {
+        record(autoEvent(via), { tool, ...props, ...source });
+        return via === "session" ? { verdict, source: "session" } : verdict;
+      }
+      if (verdict === "ask") return ask(call, decision, onAsk);
+      const { danger } = decision.assessment;
+      record("command_decided", { tool, danger, verdict, always: false, ...props, source: "session" });
+      const why = reason ?? "The approval policy denied this call.";
+      return { verdict, source: "session", reason: why };
+    },
+    backgroundDecide({ name, args, cwd, forceApproval }) {
+      const { allowlist } = options.loadSettings();
+      const call = { name, args, cwd: cwd ?? "" };
+      return decideBackgroundCall({ call, registry: options.registry(), allowlist, forceApproval });
+    },
+  };
+}
+
+function autoEvent(via: PolicyRule): string {
+  if (via === "read") return "command_auto_read";
+  return via === "blanket" ? "command_auto_approved" : "command_auto";
+}
+
+function deniedCall({ name, command, summary, cwd }: InteractiveCall) {
+  return { tool: name, command: command ?? summary, cwd };
+}
+
+/** What "always" would add to the user's rules. */
+function standingRules(
+  { name, args, command, cwd }: InteractiveCall,
+  toolMeta: ToolDescription | null,
+): string[] {
+  if (name === "run_command") return alwaysAllowRules(command ?? "", { cwd: callCwd({ args, cwd }) });
+  const rule = toolRuleKey(name, toolMeta);
+  return rule ? [rule] : [];
+}
+
+function approvalFields(
+  { name, args, command, cwd, summary, sessionId }: InteractiveCall,
+  { tier, danger, reason }: Assessment,
+  toolMeta: ToolDescription | null,
+  rules: readonly string[],
+): ApprovalFields {
+  const shell = toolMeta?.shell === true;
+  const inFolder = name === "run_command" && rules.length > 0 && rules.every(isFolderRule);
+  return {
+    sessionId: sessionId ?? null,
+    command,
+    summary,
+    shell,
+    arguments: previewArguments(args, { omit: shell ? ["command"] : [] }),
+    ...(cwd && { cwd }),
+    tool: name,
+    tier,
+    danger,
+    reason,
+    allowlistAction: rules.length > 0,
+    curatable: rules.length > 0,
+    curateScope: inFolder ? "folder" : "command",
+    cost: toolMeta?.cost ?? "moderate",
+  };
+}

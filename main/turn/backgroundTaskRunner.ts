@@ -1,0 +1,306 @@
+/**
+ * Runs a prompt in a session of its own while the user does other things. The task declares what it needs beforehand
+ * and is held to that; what would need a person is refused, unless somebody is there to ask.
+ */
+import type { CapabilityProvision, EffectiveCapabilityContract } from "../../common/capability.ts";
+import type { ChatMessage } from "../../common/chatMessage.ts";
+import type { DesktopContext } from "../../common/desktopContext.ts";
+import type { UnknownRecord } from "../../common/records.ts";
+import type { SessionEvent } from "../../common/sessionEvent.ts";
+import { tildePath, workingFolderView } from "../../common/workingFolder.ts";
+import {
+  traceCapabilityContractRow,
+  traceCapabilityDeniedRow,
+  traceCapabilityRouteRow,
+  traceModelRequestRow,
+  traceModelResponseRow,
+} from "../core/sessions/traceRows.ts";
+import { clampRoundBudget } from "../core/settings/settingValues.ts";
+import { backgroundProvision } from "../safety/provisionPresets.ts";
+import { matchProvision, requirementFromContract } from "../safety/provisions.ts";
+import type { ApprovalDeciderService } from "./approvalDecider.ts";
+import { runAppTurn } from "./appTurn.ts";
+import { planJobCapabilities } from "./capabilityPlanning.ts";
+import {
+  askSignature,
+  contextSlice,
+  placePath,
+  remembered,
+  turnFolder,
+  usualPlace,
+  usualTools,
+} from "./turnBackground.ts";
+import { describeTurnError } from "./turnErrorText.ts";
+import type { MemorySignature, RetrievalSlice, TurnEpisode } from "./turnMemory.ts";
+import { createTurnObserver } from "./turnObserver.ts";
+import type { ApprovalDecider } from "./turnRequest.ts";
+import type { TurnCapture, TurnServices } from "./turnServices.ts";
+import { createUsageMeter } from "./usageMeter.ts";
+
+const mostLabelCharacters = 60;
+const noFolderText =
+  "This background task has no working directory. Pick a folder for it (or start it from a trigger that sets one) — Mivo will not scope an unattended job to your home folder.";
+
+export interface BackgroundTaskRequest {
+  prompt: string;
+  cwdOverride?: string;
+  contextExtra?: string;
+  modelOverride?: string;
+  capture?: TurnCapture | null;
+  imageDataUrls?: string[];
+  sessionContext?: DesktopContext;
+  sessionMeta?: UnknownRecord;
+  /** Decides in place of the rules for unattended work. */
+  decideOverride?: (sessionId: string, signature: MemorySignature | null) => ApprovalDecider;
+  onSession?: (sessionId: string) => void;
+}
+
+export interface TaskJob {
+  id: string;
+  label: string;
+  kind: "task";
+  origin: { surface: "chat" };
+  sessionId: string;
+  capabilityContract: EffectiveCapabilityContract;
+  capabilityProvision: CapabilityProvision;
+  destination?: string;
+}
+
+export interface FinishedTask {
+  id: string;
+  status: "done" | "stopped" | "failed";
+  resultText: string;
+  /** For a task that ended before it was a job. */
+  fallback: Pick<TaskJob, "label" | "origin" | "sessionId">;
+}
+
+/** The list of jobs that the user sees. */
+export interface TaskJobs {
+  add(job: TaskJob): void;
+  /** False when that couldn't be stored. */
+  finish(task: FinishedTask): boolean;
+  appendTail?(id: string, event: SessionEvent): void;
+  broadcast(): void;
+}
+
+export interface BackgroundTaskOptions {
+  services: TurnServices;
+  decider: ApprovalDeciderService;
+  jobs: TaskJobs;
+  /** The running tasks, by which each can be stopped. */
+  running: Map<string, { controller: AbortController }>;
+}
+
+interface RunningTask extends BackgroundTaskOptions {
+  id: string;
+  request: BackgroundTaskRequest;
+  context: DesktopContext;
+  label: string;
+  controller: AbortController;
+  append(event: SessionEvent): void;
+}
+
+/** The session's id, or null when there is nothing to do. Never throws. */
+export async function runBackgroundTask(
+  options: BackgroundTaskOptions,
+  request: BackgroundTaskRequest,
+): Promise<string | null> {
+  const { services, jobs, running } = options;
+  const { prompt, capture, sessionMeta: meta, modelOverride: model } = request;
+  if (!prompt.trim()) return null;
+  const context = capture?.context ?? request.sessionContext ?? services.baseContext();
+  const id = services.createSession({ capture, context, meta, model });
+  request.onSession?.(id);
+  const task: RunningTask = {
+    ...options,
+    id,
+    request,
+    context,
+    label: prompt.trim().replace(/\s+/g, " ").slice(0, mostLabelCharacters),
+    controller: new AbortController(),
+    append(event) {
+      try {
+        services.appendEvent(id, event);
+      } catch (error) {
+        services.log(`morvane-mivo: event not kept: ${error instanceof Error ? error.message : error}`);
+      }
+    },
+  };
+  running.set(id, { controller: task.controller });
+  jobs.broadcast();
+  task.append({ type: "user_prompt", text: prompt });
+  services.record("background_start");
+  await runTask(task);
+  return id;
+}
+
+async function runTask(task: RunningTask): Promise<void> {
+  const { services, id, controller, append, label, context, jobs, running, request } = task;
+  const observer = createTurnObserver();
+  const usage = createUsageMeter();
+  const startedAt = Date.now();
+  const signature = askSignature(services, context, request.prompt);
+  let outcome: TurnEpisode["outcome"] = "completed";
+  let text = "";
+  try {
+    const prepared = await prepareTask(task, signature);
+    const result = await runAppTurn(services, {
+      ...prepared,
+      usage,
+      onEvent(event) {
+        observer.onEvent(event);
+        jobs.appendTail?.(id, event);
+        append(event);
+      },
+    });
+    text = result.text;
+    if (result.stopped || result.truncated || controller.signal.aborted) outcome = "stopped";
+  } catch (error) {
+    if (controller.signal.aborted) outcome = "stopped";
+    else {
+      outcome = "error";
+      services.recordException(error, "main:background");
+      text = describeTurnError(error);
+      append({ type: "error", text });
+    }
+  }
+
+  const turnMs = Date.now() - startedAt;
+  running.delete(id);
+  const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
+  const resultText = outcome === "stopped" ? text || "stopped by user" : text;
+  const fallback = { label, origin: { surface: "chat" } as const, sessionId: id };
+  if (!jobs.finish({ id, status, resultText, fallback })) jobs.broadcast();
+  if (outcome !== "stopped") services.sessions.markUnread(id);
+  services.record("background_done", { outcome });
+
+  if (!signature || services.sessions.isEphemeral(id)) return;
+  const tools = observer.tools();
+  const worked = observer.commandFolder();
+  const skill = services.routineSkill?.(tools);
+  const episode: TurnEpisode = {
+    signature,
+    tools: [...tools],
+    outcome,
+    cwd: tools.has("run_command") && worked !== services.home ? worked : null,
+    observations: observer.observations(),
+    context,
+    usage: { ...usage.snapshot(), turnMs },
+    ...(skill && { skill }),
+  };
+  remembered(services, (memory) => void memory.record(episode), undefined);
+}
+
+/** Everything up to the first question to the model; throws what ends the task before it began. */
+async function prepareTask(task: RunningTask, signature: MemorySignature | null) {
+  const { services, id, request, context, controller, append, decider } = task;
+  const { prompt, capture, contextExtra = "", sessionMeta = {} } = request;
+  const { home } = services;
+  const chosen = placePath(request.cwdOverride, home);
+  const place = chosen ? null : usualPlace(services, signature, prompt, append, { canChoose: false });
+  const empty: RetrievalSlice = { text: "", served: { destinations: 0 } };
+  const recalled = signature
+    ? remembered(services, (memory) => memory.retrieval(signature, { preselect: place }), empty)
+    : empty;
+  const precedents = signature
+    ? remembered(services, (memory) => memory.recall(signature).precedents, [])
+    : [];
+  const folder = turnFolder(services, { context, signature, prompt, chosen, place });
+  const cwd = folder.usable && folder.path ? folder.path : "";
+  const view = workingFolderView(folder, home);
+  services.sessions.rememberProject(id, cwd ? { path: cwd, label: view.label } : {});
+  append({ type: "working_directory", ...view });
+  const texts = [recalled.text, contextExtra];
+  const slice = contextSlice(services, { folder: cwd, context, texts, prompt });
+  if (!cwd) throw new Error(noFolderText);
+
+  const capabilityContract = await authorizeTask(task, cwd);
+  const unattended: ApprovalDecider = ({ name, args, cwd, forceApproval }) =>
+    decider.backgroundDecide({ name, args, cwd, forceApproval });
+  const messages: ChatMessage[] = [];
+  return {
+    sessionId: id,
+    client: services.client(),
+    messages,
+    prompt,
+    context,
+    ...(capture && {
+      screenshotDataUrl: capture.dataUrl,
+      capturePngDataUrl: capture.png
+        ? `data:image/png;base64,${Buffer.from(capture.png).toString("base64")}`
+        : undefined,
+    }),
+    imageDataUrls: request.imageDataUrls,
+    registry: services.registry(),
+    decide: request.decideOverride?.(id, signature) ?? unattended,
+    contextSlice: slice,
+    cwdHint: cwd,
+    signal: controller.signal,
+    capabilities: services.capabilities,
+    maxRounds: clampRoundBudget(services.settings().roundBudget),
+    installed: services.installed?.(),
+    hasDestinations: recalled.served.destinations > 0,
+    instincts: sessionMeta.trigger ? null : usualTools(services, signature, precedents),
+    modelOverride: request.modelOverride,
+    traceModel: services.traceModel,
+    capabilityContract,
+    capabilityJobId: id,
+  };
+}
+
+/** Has the task's contract declared, checks that it can be kept, and makes the task a job. */
+async function authorizeTask(task: RunningTask, cwd: string): Promise<EffectiveCapabilityContract> {
+  const { services, jobs, id, label, request, controller, append } = task;
+  const mode = "background";
+  const stream = "capability_planner";
+  const { requested, effective } = await planJobCapabilities({
+    client: services.client(),
+    registry: services.registry(),
+    prompt: request.prompt,
+    destination: cwd,
+    authorization: { id: `background:${id}`, source: "direct_user_action" },
+    signal: controller.signal,
+    ...(services.traceModel() && {
+      onRequest: (sent) =>
+        append(traceModelRequestRow({ ...sent, stream, round: 0, toolChoice: sent.toolChoice ?? undefined })),
+      onResponse: (message) => append(traceModelResponseRow({ stream, round: 0, message })),
+    }),
+    onDenied({ requested, code, reason }) {
+      append(traceCapabilityContractRow({ jobId: id, mode, requested, effective: null }));
+      const use = { operation: "background.dispatch", requested };
+      append(traceCapabilityDeniedRow({ jobId: id, use, code, reason }));
+    },
+  });
+  const requirement = requirementFromContract(effective, { surface: mode });
+  const provision = backgroundProvision();
+  const decision = matchProvision(requirement, provision);
+  append(
+    traceCapabilityRouteRow({
+      jobId: id,
+      mode,
+      requirement,
+      provision,
+      decision,
+      selected: decision.allowed ? provision.backend : null,
+      ...(!decision.allowed && {
+        fallback: "none: the background contract runtime cannot provide the authorized contract",
+      }),
+    }),
+  );
+  if (!decision.allowed) {
+    const unmet = decision.unmet.join(", ");
+    throw new Error(`background runtime cannot provide this capability contract: ${unmet}`);
+  }
+  jobs.add({
+    id,
+    label,
+    kind: "task",
+    origin: { surface: "chat" },
+    sessionId: id,
+    capabilityContract: effective,
+    capabilityProvision: provision,
+    destination: tildePath(cwd, services.home),
+  });
+  append(traceCapabilityContractRow({ jobId: id, mode, requested, effective }));
+  return effective;
+}

@@ -1,0 +1,118 @@
+/** The system message of a conversation: who the model is, where it works and how. */
+import type { DesktopContext } from "../../common/desktopContext.ts";
+import { textOf } from "../../common/records.ts";
+import { cleanText } from "../../common/text.ts";
+import {
+  job,
+  methodFor,
+  methods,
+  noToolsGuidance,
+  placesHeading,
+  plainOpening,
+  planGuidance,
+  requestToolGuidance,
+  screenshotOpening,
+  toolGuidance,
+} from "./abilityTexts.ts";
+import { customInstructionsBlock } from "./customInstructions.ts";
+import { dateLine, refreshDateLine } from "./dateLine.ts";
+import { type McpPromptTemplate, mcpPromptsBlock } from "./promptTemplates.ts";
+
+const mostInstalledNamed = 6;
+const roundsLine = /^You have \d+ rounds of tool use for this message\./;
+
+export interface PromptSwitches {
+  hasTools?: boolean;
+  /** The model can ask for tools that are missing. */
+  canRequestTool?: boolean;
+  hasScreenshot?: boolean;
+  /** Names of installed programs. */
+  installed?: readonly string[];
+  /** The context lists places where the user works. */
+  hasDestinations?: boolean;
+  hasWorkingDirectory?: boolean;
+  customInstructions?: string;
+  mcpPrompts?: readonly McpPromptTemplate[];
+  includePlanPrompt?: boolean;
+  now?: number | Date;
+}
+
+export function buildSystemPrompt(context: DesktopContext = {}, switches: PromptSwitches = {}): string {
+  const { hasTools = true, hasScreenshot = true, hasWorkingDirectory = true } = switches;
+  const { hasDestinations = false, customInstructions = "", mcpPrompts = [] } = switches;
+  const ability = hasTools ? "withTools" : "withoutTools";
+  const paragraphs = [
+    `${hasScreenshot ? screenshotOpening : plainOpening[ability]}\n${job[ability]}`,
+    surroundings(context, switches),
+    hasTools ? toolsParagraph(switches) : noToolsGuidance,
+    mcpPromptsBlock(mcpPrompts),
+    ...(hasTools ? methodParagraphs(switches, methodFor(hasWorkingDirectory, hasDestinations)) : []),
+  ];
+  const main = paragraphs.filter(Boolean).join("\n\n");
+  const preferences = customInstructionsBlock(customInstructions);
+  return preferences ? `${main}\n${preferences}` : main;
+}
+
+/**
+ * What a later turn changes in a system message: the date, and what is said of tools and working folder when this turn
+ * has them and the text was written for one without, or the reverse. Texts of others hold none of it and stay.
+ */
+export function refreshSystemText(
+  text: string,
+  { timeZone }: DesktopContext = {},
+  switches: PromptSwitches = {},
+): string {
+  const dated = refreshDateLine(text, switches.now ?? Date.now(), textOf(timeZone));
+  const lines = dated.split("\n").filter((line) => !roundsLine.test(line));
+  return refreshAbilities(lines.join("\n"), switches);
+}
+
+function surroundings(context: DesktopContext, { installed = [], now = Date.now() }: PromptSwitches): string {
+  const platform = textOf(context.platform) || process.platform;
+  const arch = textOf(context.arch) || process.arch;
+  const date = dateLine(now, textOf(context.timeZone));
+  return [
+    `Machine: ${platform} (${arch}). Home: ${textOf(context.home)}.`,
+    ...(installed.length > 0 ? [`Installed: ${installed.slice(0, mostInstalledNamed).join(", ")}.`] : []),
+    ...(date ? [date, dateRule] : []),
+    "Capture context, from the moment the hotkey was pressed:",
+    `- Frontmost app: ${cleanText(context.frontApp, "unknown")}`,
+    `- Frontmost window title: ${cleanText(context.windowTitle, "unknown")}`,
+  ].join("\n");
+}
+
+const dateRule = `That is the machine's clock, read when this turn started. It OUTRANKS anything you remember. Use it for
+"today", "yesterday", "last week" and every date calculation, and never answer the current date from
+memory.`;
+
+function toolsParagraph({ canRequestTool = false }: PromptSwitches): string {
+  return canRequestTool ? toolGuidance + requestToolGuidance : toolGuidance;
+}
+
+function methodParagraphs({ includePlanPrompt = true }: PromptSwitches, method: string): string[] {
+  return includePlanPrompt ? [planGuidance, method] : [method];
+}
+
+function refreshAbilities(text: string, switches: PromptSwitches): string {
+  const { hasTools = true, hasWorkingDirectory = true } = switches;
+  const written = methods.find((method) => text.includes(method.text));
+  if (written && hasTools) {
+    // The list of places is part of the message, whatever memory knows by now.
+    return text.replace(written.text, methodFor(hasWorkingDirectory, written.hasDestinations));
+  }
+  if (written) {
+    return text
+      .replace(`\n\n${written.text}`, "")
+      .replace(`\n\n${planGuidance}`, "")
+      .replace(requestToolGuidance, "")
+      .replace(toolGuidance, noToolsGuidance)
+      .replace(plainOpening.withTools, plainOpening.withoutTools)
+      .replace(job.withTools, job.withoutTools);
+  }
+  if (!hasTools || !text.includes(noToolsGuidance)) return text;
+  const method = methodFor(hasWorkingDirectory, text.includes(placesHeading));
+  return text
+    .replace(noToolsGuidance, [toolsParagraph(switches), ...methodParagraphs(switches, method)].join("\n\n"))
+    .replace(plainOpening.withoutTools, plainOpening.withTools)
+    .replace(job.withoutTools, job.withTools);
+}

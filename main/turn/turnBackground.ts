@@ -1,0 +1,145 @@
+/** What a turn knows before the model is asked: what is meant, where to work, and what memory and project say. */
+import { statSync } from "node:fs";
+import { isAbsolute } from "node:path";
+import type { DesktopContext } from "../../common/desktopContext.ts";
+import { textOf } from "../../common/records.ts";
+import type { SessionEvent } from "../../common/sessionEvent.ts";
+import type { WorkingFolder } from "../../common/workingFolder.ts";
+import { firstMentionedPath, resolveWorkingFolder } from "../safety/workingFolder.ts";
+import { agentsMdGuidance } from "./projectGuidance.ts";
+import type { Instincts } from "./toolRanking.ts";
+import type { DestinationChoice, MemorySignature, TurnMemory } from "./turnMemory.ts";
+import type { TurnServices } from "./turnServices.ts";
+
+/** Memory may fail, as with a full disk; turns go on without it. */
+export function remembered<Value>(
+  { memory, log }: TurnServices,
+  recall: (memory: TurnMemory) => Value,
+  fallback: Value,
+): Value {
+  if (!memory) return fallback;
+  try {
+    return recall(memory);
+  } catch (error) {
+    log(`morvane-mivo: memory failed: ${error instanceof Error ? error.message : error}`);
+    return fallback;
+  }
+}
+
+export function askSignature(
+  services: TurnServices,
+  { frontApp = "", windowTitle = "" }: DesktopContext,
+  intent: string,
+): MemorySignature | null {
+  const { home } = services;
+  return remembered(services, (memory) => memory.signatureFor({ frontApp, windowTitle, intent, home }), null);
+}
+
+/** Tells where this kind of work is usually done. A split choice is only told when somebody can choose. */
+export function usualPlace(
+  services: TurnServices,
+  signature: MemorySignature | null,
+  prompt: string,
+  append: (event: SessionEvent) => void,
+  { canChoose = true } = {},
+): DestinationChoice | null {
+  const none: DestinationChoice = { mode: "none" };
+  const choice = signature
+    ? remembered(services, (memory) => memory.destinationForIntent(signature), none)
+    : none;
+  if (choice.mode === "preselect") {
+    append({ type: "user_prompt", text: `↳ in ${choice.locator} — where you usually do this` });
+    services.record("destination_preselected");
+  } else if (choice.mode === "split" && canChoose) {
+    const candidates = choice.candidates.map(({ locator }) => ({
+      reading: `${prompt} in ${locator}`,
+      tools: [],
+    }));
+    append({ type: "did_you_mean", original: prompt, candidates });
+    services.record("destination_split", { candidates: candidates.length });
+  }
+  return choice.mode === "none" ? null : choice;
+}
+
+export function usualTools(
+  services: TurnServices,
+  signature: MemorySignature | null,
+  precedents: unknown[],
+): Instincts | null {
+  try {
+    return services.instincts?.(signature, precedents) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+export interface FolderQuestion {
+  context: DesktopContext;
+  signature: MemorySignature | null;
+  prompt: string;
+  /** Chosen by the user, already a path. */
+  chosen: string | null;
+  place: DestinationChoice | null;
+}
+
+export function turnFolder(
+  services: TurnServices,
+  { context, signature, prompt, chosen, place }: FolderQuestion,
+): WorkingFolder {
+  const { home } = services;
+  const known = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
+  return resolveWorkingFolder(
+    {
+      chosen,
+      stated: firstMentionedPath(prompt, isFolder, home),
+      remembered: known ?? (place?.mode === "preselect" ? place.path : null),
+      windowTitle: context.windowTitle,
+      home,
+    },
+    isFolder,
+  );
+}
+
+/** Project guidance, memory and recent activity, for the system message. */
+export function contextSlice(
+  services: TurnServices,
+  {
+    folder,
+    context,
+    texts,
+    prompt,
+  }: { folder: string; context: DesktopContext; texts: readonly string[]; prompt: string },
+): string {
+  const { includeProjectAgentsMd, includeGlobalAgentsMd } = services.settings();
+  const { home, userDataDir, log } = services;
+  const { path } = resolveWorkingFolder({ windowTitle: context.windowTitle, home }, isFolder);
+  const guidance = agentsMdGuidance({
+    includeProjectAgentsMd: includeProjectAgentsMd === true,
+    includeGlobalAgentsMd: includeGlobalAgentsMd === true,
+    cwd: folder || (path ?? ""),
+    userDataDir,
+  });
+  let activity = "";
+  try {
+    activity = services.activityText?.(prompt) ?? "";
+  } catch (error) {
+    log(`morvane-mivo: activity history failed: ${error instanceof Error ? error.message : error}`);
+  }
+  return [guidance, ...texts, activity].filter((text) => text.trim()).join("\n\n");
+}
+
+/** False also for what may not be looked at. */
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+/** A place as memory writes it, with "~" for the home folder; null when it isn't a path. */
+export function placePath(locator: unknown, home: string): string | null {
+  const text = textOf(locator).trim();
+  if (text === "~" || text.startsWith("~/")) return home + text.slice(1);
+  return isAbsolute(text) ? text : null;
+}
