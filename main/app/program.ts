@@ -1,15 +1,51 @@
 /** The life of the program: what it prepares, what it builds when the desktop is ready, and how it ends. */
-import { resolve } from "node:path";
+import { randomUUID } from "node:crypto";
+import { join, resolve } from "node:path";
+import type { DesktopContext } from "../../common/desktopContext.ts";
+import type { ToolRegistry } from "../../common/toolRegistry.ts";
+import { FileSnapshotStore } from "../core/sessions/fileSnapshots.ts";
+import { RetentionPolicy } from "../core/sessions/retentionPolicy.ts";
+import { SessionStore } from "../core/sessions/sessionStore.ts";
+import { SettingsStore } from "../core/settings/settingsStore.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
-import { createPageHandlers } from "./pageHandlers.ts";
+import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
+import { ensureLoginShellEnv, loginEnvSummary } from "../safety/loginShellEnv.ts";
+import type { BackgroundProcess } from "../tools/backgroundSpawner.ts";
+import { createApprovalDecider } from "../turn/approvalDecider.ts";
+import { createApprovalWaitNotifier } from "../turn/approvalWaitNotifier.ts";
+import { createChatState } from "../turn/chatSession.ts";
+import { createChatTurnRunner } from "../turn/chatTurnRunner.ts";
+import { DenialMemory } from "../turn/denialMemory.ts";
+import { PendingApprovals } from "../turn/pendingApprovals.ts";
+import type { SessionApproval } from "../turn/sessionApproval.ts";
+import { buildToolRegistry } from "../turn/toolAssembly.ts";
+import type { TurnServices } from "../turn/turnServices.ts";
+import { createBackgroundJobs } from "./backgroundJobs.ts";
+import { registerChatChoiceHandlers } from "./chatChoiceHandlers.ts";
+import { createChatWindow } from "./chatWindow.ts";
+import { desktopCapabilities } from "./desktopCapabilities.ts";
+import { createKeepAwakeHolder } from "./keepAwake.ts";
+import { keychainSecretBox } from "./keychainSecretBox.ts";
+import { createModelConnection } from "./modelConnection.ts";
+import { createPageHandlers, sendEvent } from "./pageHandlers.ts";
+import { createWriteLog, logFilePath, type WriteLog } from "./programLog.ts";
+import { createSessionEvents } from "./sessionEvents.ts";
+import { registerSessionHandlers } from "./sessionHandlers.ts";
+import { registerSettingsHandlers } from "./settingsHandlers.ts";
+import { buildSettingsView } from "./settingsView.ts";
+import { registerTurnHandlers } from "./turnHandlers.ts";
+import { registerWindowHandlers } from "./windowHandlers.ts";
 
 export function runProgram(shell: DesktopShell, env: NodeJS.ProcessEnv): void {
   applyUserDataOverride(shell, env);
-  const pages = createPageHandlers(shell.channels);
-  pages.handle("workingDirectory", () => ({ label: shell.app.folder("home") }));
+  const log = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
+  scheduleConfinementProbe();
+  shell.app.on("uncaughtError", (error) => {
+    log(`morvane-mivo: uncaught error: ${error instanceof Error ? (error.stack ?? error.message) : error}`);
+  });
   shell.app.on("ready", () => {
-    const t = shell.windows.create({ width: 980, height: 720, title: "Morvane Mivo", bridge: true });
-    void t.loadPage("chat");
+    if (shell.app.takeSingleInstanceLock()) startProgram(shell, env, log);
+    else shell.app.quit();
   });
 }
 
@@ -19,4 +55,238 @@ export function applyUserDataOverride(shell: DesktopShell, env: NodeJS.ProcessEn
   if (!folder) return;
   shell.app.setFolder("userData", resolve(folder));
   shell.app.setFolder("sessionData", resolve(folder));
+}
+
+/** Builds every long-lived object, in an order in which each finds what it needs, and opens the first window. */
+function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog): void {
+  const home = shell.app.folder("home");
+  const userDataDir = shell.app.folder("userData");
+  const { isPackaged, version, platform, arch } = shell.app;
+
+  void ensureLoginShellEnv().then((loginEnv) => log(`morvane-mivo: ${loginEnvSummary(loginEnv)}`));
+  const settings = new SettingsStore(userDataDir, {
+    secretBox: keychainSecretBox(shell.secureStorage, env),
+    cwd: process.cwd(),
+  });
+  rememberInstallation(settings, log);
+  const retention = new RetentionPolicy(settings.load().sessionRetentionDays);
+  const traceModel = () => settings.load().sessionModelTrace === true;
+  const sessionsDir = env.MORVANE_MIVO_STATE_DIR || join(userDataDir, "sessions");
+  const sessions = new SessionStore(sessionsDir, {
+    modelTraceEnabled: traceModel,
+    retentionPolicy: retention,
+    cleanupOnStart: settings.hasStored("sessionRetentionDays"),
+  });
+  const snapshots = new FileSnapshotStore(sessionsDir);
+  void snapshots.cleanup().catch(() => {});
+
+  const chat = createChatState();
+  const sessionApprovals = new Map<string, SessionApproval>();
+  const denials = new DenialMemory();
+  const helpers = new Set<BackgroundProcess>();
+  const broadcast = {
+    sessions: () => {
+      for (const window of shell.windows.all()) {
+        sendEvent(window, "sessionsChanged", { sessions: events.listRows() });
+      }
+    },
+    jobs: () => {
+      keepAwake.sync(jobs.running.size > 0);
+      for (const window of shell.windows.all()) sendEvent(window, "jobs", jobs.snapshot());
+    },
+  };
+  const keepAwake = createKeepAwakeHolder(shell.power);
+  const jobs = createBackgroundJobs({ onChange: () => broadcast.jobs() });
+  const chatWindow = createChatWindow({
+    shell,
+    savedBounds: () => settings.load().chatBounds,
+    saveBounds(chatBounds) {
+      try {
+        settings.save({ chatBounds });
+      } catch (error) {
+        log(`morvane-mivo: window place not kept: ${error instanceof Error ? error.message : error}`);
+      }
+    },
+    onPageLoaded: () => broadcast.jobs(),
+  });
+  const events = createSessionEvents({
+    store: sessions,
+    chat,
+    chatWindow,
+    backgroundTasks: jobs.running,
+    log,
+  });
+
+  const settingsView = () =>
+    buildSettingsView({ settings: settings.load(), client: model.client(), env, home, version, isPackaged });
+  const model = createModelConnection({
+    settings: () => settings.load(),
+    env,
+    home,
+    audience: () => "public",
+    allowsCustomModels: !isPackaged,
+    hasFocus: () => shell.windows.focusedWindow() !== null,
+    onModelsChanged: () => {
+      for (const window of shell.windows.all()) sendEvent(window, "settingsChanged", settingsView());
+    },
+  });
+  let registry = buildToolRegistry();
+
+  const services: TurnServices = {
+    settings: () => settings.load(),
+    client: model.client,
+    registry: () => registry,
+    sessions,
+    snapshots,
+    home,
+    userDataDir,
+    capabilities: desktopCapabilities(shell, helpers),
+    baseContext: (): DesktopContext => ({ platform, arch, home, frontApp: "", windowTitle: "" }),
+    createSession: events.createSession,
+    appendEvent: events.appendEvent,
+    traceModel,
+    log,
+    record: () => {},
+    recordException: (error, place) =>
+      log(`morvane-mivo: ${place}: ${error instanceof Error ? (error.stack ?? error.message) : error}`),
+  };
+
+  const waitNotifier = createApprovalWaitNotifier({
+    notify: (notice) => {
+      if (shell.notices.supported()) shell.notices.show(notice, () => chatWindow.show());
+    },
+    focused: () => shell.windows.focusedWindow() !== null,
+  });
+  const approvals = new PendingApprovals({
+    home,
+    notifier: waitNotifier,
+    send(message) {
+      const window = chatWindow.window();
+      if ("approval" in message) sendEvent(window, "approval", message.approval);
+      else sendEvent(window, "approvalResolved", message.approvalResolved);
+    },
+    ensureWindow: () => {
+      if (!chatWindow.window()) chatWindow.show();
+    },
+    isForeground: (id) => chat.current?.id === id && chat.current.busy,
+  });
+  const decider = createApprovalDecider({
+    registry: services.registry,
+    loadSettings: services.settings,
+    saveAllowlist: (rules) => void settings.addAllowlistRules(rules),
+    envAuto: () => env.MORVANE_MIVO_AUTO_APPROVE === "1",
+    record: services.record,
+    denials,
+    deniedApprovals: (id) => sessions.deniedApprovals(id),
+    rememberDeniedApproval(id, key) {
+      try {
+        sessions.rememberDeniedApproval(id, key);
+      } catch {
+        // It is remembered until the program ends.
+      }
+    },
+    showApprovalSurface: () => chatWindow.show(),
+    requestApproval: (fields, signal) => approvals.request(fields, signal),
+  });
+  const runner = createChatTurnRunner({
+    services,
+    state: chat,
+    decider,
+    denySessionApprovals: (id) => void approvals.denySession(id),
+    announceBusy: events.announceBusy,
+    onNewSession: ({ id, sessionApproval }) => void sessionApprovals.set(id, sessionApproval),
+  });
+
+  const pages = createPageHandlers(shell.channels);
+  registerWindowHandlers(pages, shell);
+  registerTurnHandlers(pages, {
+    services,
+    store: sessions,
+    events,
+    chat,
+    runner,
+    approvals,
+    sessionApprovals,
+    background: { services, decider, jobs, running: jobs.running },
+  });
+  registerSessionHandlers(pages, {
+    shell,
+    store: sessions,
+    snapshots,
+    events,
+    chat,
+    chatWindow,
+    runner,
+    denials,
+    sessionApprovals,
+    traceModel,
+    broadcastSessions: broadcast.sessions,
+  });
+  const settingsChanges = registerSettingsHandlers(pages, {
+    settings,
+    retention,
+    sessions,
+    view: settingsView,
+    rebuildModelClient: () => void model.rebuild(),
+    rebuildToolRegistry: () => {
+      registry = buildToolRegistry();
+    },
+    announce: (view) => sendEvent(chatWindow.window(), "settingsChanged", view),
+  });
+  registerChatChoiceHandlers(pages, {
+    shell,
+    services,
+    store: sessions,
+    chat,
+    chatWindow,
+    sessionApprovals,
+    allowsCustomModels: !isPackaged,
+    audience: () => "public",
+    saveSettings: (patch) => void settingsChanges.save(patch),
+    announceApproval(view) {
+      for (const window of shell.windows.all()) sendEvent(window, "sessionApprovalChanged", view);
+    },
+  });
+  pages.handle("listJobs", () => jobs.snapshot().jobs);
+  pages.handle("listTools", () => toolRows(registry));
+  pages.handle("warm", () => {
+    model.warm();
+    return true as const;
+  });
+
+  model.rebuild();
+  model.startWarming();
+  shell.app.on("activate", () => chatWindow.show());
+  shell.app.on("secondInstance", () => chatWindow.show());
+  shell.app.on("beforeQuit", () => {
+    chatWindow.retire();
+    runner.stopCurrentTurn();
+    approvals.denyAll();
+    waitNotifier.stop();
+    for (const { controller } of jobs.running.values()) controller.abort();
+    for (const helper of helpers) helper.kill();
+  });
+  shell.app.on("willQuit", () => shell.shortcuts.unregisterAll());
+  chatWindow.show();
+  log("morvane-mivo: ready");
+}
+
+/** The tools as pages offer them. */
+function toolRows(registry: ToolRegistry) {
+  return [...registry.names()].map((name) => ({
+    name,
+    description: registry.get(name)?.description ?? "",
+    enabled: registry.get(name)?.enabled !== false,
+  }));
+}
+
+/** Names this installation once. Where that can't be stored, the names hold until the program ends. */
+function rememberInstallation(settings: SettingsStore, log: WriteLog): void {
+  const { installId, deviceId } = settings.load();
+  if (installId && deviceId) return;
+  try {
+    settings.save({ installId: installId || randomUUID(), deviceId: deviceId || randomUUID() });
+  } catch (error) {
+    log(`morvane-mivo: settings not saved: ${error instanceof Error ? error.message : error}`);
+  }
 }

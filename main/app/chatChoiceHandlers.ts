@@ -1,0 +1,213 @@
+/** What a chat works with: its folder, its model and effort, and how much it asks. */
+import {
+  effortLevelFor,
+  effortLevelsFor,
+  hostedModels,
+  mergeModelLists,
+  usesReasoningLevels,
+} from "../../common/modelLevels.ts";
+import type { SessionApprovalChange, SessionApprovalView } from "../../common/pageRecords.ts";
+import { isRecord, textOf, type UnknownRecord } from "../../common/records.ts";
+import type { SessionModelView } from "../../common/sessionRecords.ts";
+import type { StoredSettings } from "../../common/settings.ts";
+import { type WorkingFolderView, workingFolderView } from "../../common/workingFolder.ts";
+import { normalizeCustomModels } from "../core/model/customModels.ts";
+import { type Audience, registryModels } from "../core/model/modelRegistry.ts";
+import { customModelRoutes } from "../core/model/modelRoutes.ts";
+import { clipModelName, type SessionStore } from "../core/sessions/sessionStore.ts";
+import type { DesktopShell } from "../platform/desktopShell.ts";
+import { firstMentionedPath, resolveWorkingFolder } from "../safety/workingFolder.ts";
+import type { ChatState } from "../turn/chatSession.ts";
+import {
+  defaultSessionApproval,
+  makeSessionApproval,
+  type SessionApproval,
+  sessionApprovalMode,
+} from "../turn/sessionApproval.ts";
+import { askSignature, isFolder, remembered } from "../turn/turnBackground.ts";
+import type { TurnServices } from "../turn/turnServices.ts";
+import type { ChatWindow } from "./chatWindow.ts";
+import { readGitContext } from "./gitContext.ts";
+import type { PageHandlers } from "./pageHandlers.ts";
+
+export interface ChatChoiceOptions {
+  shell: DesktopShell;
+  services: TurnServices;
+  store: SessionStore;
+  chat: ChatState;
+  chatWindow: ChatWindow;
+  sessionApprovals: Map<string, SessionApproval>;
+  allowsCustomModels: boolean;
+  audience(): Audience;
+  saveSettings(patch: UnknownRecord): void;
+  announceApproval(view: SessionApprovalView & { id: string }): void;
+}
+
+export function registerChatChoiceHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
+  registerFolderHandlers(pages, options);
+  registerModelHandlers(pages, options);
+  registerApprovalModeHandler(pages, options);
+}
+
+function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
+  const { shell, services, store, chat, chatWindow } = options;
+
+  pages.handle("workingDirectory", (_, request) =>
+    folderView(options, isRecord(request) ? textOf(request.draft) : ""),
+  );
+
+  pages.handle("setWorkingDirectory", async (_, path, choice) => {
+    const forNextChat = isRecord(choice) && choice.forNextChat === true;
+    const session = forNextChat ? null : chat.current;
+    if (path === null) {
+      chat.chosenFolder = "";
+      approvalFollowsFolder(options, "");
+      if (chat.current) chat.current.cwdOverride = null;
+      return folderView(options);
+    }
+    const title = "Choose the folder to work in";
+    const chosen =
+      textOf(path).trim() ||
+      ((await shell.dialogs.chooseFolder({ title }, chatWindow.window() ?? undefined)) ?? "");
+    if (!chosen || !isFolder(chosen)) return folderView(options);
+    chat.chosenFolder = chosen;
+    approvalFollowsFolder(options, chosen);
+    services.record("working_directory_picked", {});
+    if (session) session.cwdOverride = chosen;
+    const view = folderView(options);
+    if (session && view.usable && view.path) {
+      try {
+        store.rememberProject(session.id, { path: view.path, label: view.label });
+      } catch {
+        // The sidebar only misses the project's name.
+      }
+    }
+    return view;
+  });
+
+  pages.handle("gitContext", async (_, folder) => {
+    const given = textOf(folder).trim();
+    const view = folderView(options);
+    if (!given && (view.source !== "chosen" || !view.usable)) return null;
+    const path = given || (view.path ?? "");
+    return path && isFolder(path) ? readGitContext(path) : null;
+  });
+}
+
+export function folderView(
+  { services, chat }: Pick<ChatChoiceOptions, "services" | "chat">,
+  draft = "",
+): WorkingFolderView {
+  const { home } = services;
+  const context = services.baseContext();
+  const signature = askSignature(services, context, draft);
+  const folder = resolveWorkingFolder(
+    {
+      chosen: chat.current?.cwdOverride ?? chat.chosenFolder,
+      stated: draft.trim() ? firstMentionedPath(draft, isFolder, home) : null,
+      remembered: signature && remembered(services, (memory) => memory.resolveCwd(signature), null),
+      windowTitle: context.windowTitle,
+      home,
+    },
+    isFolder,
+  );
+  return workingFolderView(folder, home);
+}
+
+/** Accepted edits of the next chat are those in its folder. */
+function approvalFollowsFolder({ chat, announceApproval }: ChatChoiceOptions, folder: string): void {
+  if (chat.draftApproval.mode !== "accept-edits") return;
+  chat.draftApproval = folder ? makeSessionApproval("accept-edits", folder) : defaultSessionApproval;
+  announceApproval({ id: "", ...chat.draftApproval });
+}
+
+function registerModelHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
+  const { services, store, chat, saveSettings } = options;
+
+  pages.handle("sessionModel", (_, id) => modelView(options, textOf(id)));
+
+  pages.handle("setSessionModel", (_, request) => {
+    const id = textOf(request.id);
+    const model = clipModelName(request.model);
+    if (id === chat.current?.id) chat.current.modelOverride = model;
+    if (id) store.setModel(id, model);
+    else chat.nextModel = model;
+    services.record("session_model_chosen", { pinned: model ? 1 : 0 });
+    return modelView(options, id);
+  });
+
+  pages.handle("setSessionEffort", (_, request) => {
+    const id = textOf(request.id);
+    const { effective } = modelView(options, id);
+    const effort = effortLevelFor(effective, request.effort);
+    const isReasoning = usesReasoningLevels(effective);
+    saveSettings(isReasoning ? { morvaneReasoning: effort !== "standard" } : { morvaneEffort: effort });
+    return modelView(options, id);
+  });
+}
+
+function modelView(options: ChatChoiceOptions, id: string): SessionModelView {
+  const { services, store, chat, allowsCustomModels, audience } = options;
+  const settings: StoredSettings = services.settings();
+  const client = services.client();
+  const stored = id ? store.model(id) : chat.nextModel;
+  const pinned = id && id === chat.current?.id ? chat.current.modelOverride : stored;
+  const effective = pinned || client.defaultModel();
+  const custom = allowsCustomModels
+    ? customModelRoutes(normalizeCustomModels(settings.customModels)).map((route) => route.id)
+    : [];
+  const delivered = registryModels(audience(), hostedModels).map((model) => model.id);
+  const served = client.servedModels();
+  const effort = usesReasoningLevels(effective)
+    ? settings.morvaneReasoning === false
+      ? "standard"
+      : "thinking"
+    : effortLevelFor(effective, settings.morvaneEffort);
+  return {
+    pinned,
+    effective,
+    models: mergeModelLists([...hostedModels, ...custom, ...delivered], served),
+    served,
+    custom,
+    efforts: effortLevelsFor(effective),
+    effort,
+  };
+}
+
+function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOptions): void {
+  const { services, store, chat, sessionApprovals, announceApproval } = options;
+
+  const approvalOf = (id: string): SessionApproval => {
+    if (!id) return chat.draftApproval;
+    if (id === chat.current?.id) return chat.current.sessionApproval;
+    return sessionApprovals.get(id) ?? defaultSessionApproval;
+  };
+  const folderOf = (id: string): string => {
+    const { current } = chat;
+    let folder: unknown = chat.chosenFolder;
+    if (id === current?.id) folder = current.cwdOverride || current.workingDirectory?.path;
+    else if (id) folder = store.metadata(id).project?.path;
+    return typeof folder === "string" && folder && isFolder(folder) ? folder : "";
+  };
+
+  /** Serves both the question and the change: a request with a mode changes it. */
+  pages.handle("sessionApproval", (_, request): SessionApprovalView => {
+    const { id: given, mode: wanted } = isRecord(request) ? request : { id: "", mode: undefined };
+    const id = textOf(given);
+    if (wanted === undefined) return approvalOf(id);
+    const answer = (change: SessionApprovalChange) => change as unknown as SessionApprovalView;
+    const refuse = (error: string) => answer({ ok: false, error, view: approvalOf(id) });
+    const mode = sessionApprovalMode(wanted);
+    if (!mode) return refuse("Unknown session approval mode.");
+    const folder = mode === "accept-edits" ? folderOf(id) : "";
+    if (mode === "accept-edits" && !folder) return refuse("Accept edits needs a selected working folder.");
+    const approval = makeSessionApproval(mode, folder);
+    if (id) {
+      sessionApprovals.set(id, approval);
+      if (id === chat.current?.id) chat.current.sessionApproval = approval;
+    } else chat.draftApproval = approval;
+    services.record("session_approval_chosen", { mode });
+    announceApproval({ id, ...approval });
+    return answer({ ok: true, view: approval });
+  });
+}

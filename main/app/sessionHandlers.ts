@@ -1,0 +1,234 @@
+/** Lists, opens, searches and changes past sessions for the pages. */
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { isRecord, textOf } from "../../common/records.ts";
+import type { SessionEvent } from "../../common/sessionEvent.ts";
+import { withoutModelTrace } from "../../common/sessionEvent.ts";
+import type { FileRewindResult, HookProvenance } from "../../common/sessionRecords.ts";
+import type { FileSnapshotStore } from "../core/sessions/fileSnapshots.ts";
+import { searchSessions } from "../core/sessions/sessionSearch.ts";
+import { assertSessionId, isSessionId, type SessionStore } from "../core/sessions/sessionStore.ts";
+import { buildTrajectory } from "../core/sessions/trajectory.ts";
+import type { DesktopShell } from "../platform/desktopShell.ts";
+import type { ChatState } from "../turn/chatSession.ts";
+import type { ChatTurnRunner } from "../turn/chatTurnRunner.ts";
+import type { DenialMemory } from "../turn/denialMemory.ts";
+import type { SessionApproval } from "../turn/sessionApproval.ts";
+import { describeTurnError } from "../turn/turnErrorText.ts";
+import type { ChatWindow } from "./chatWindow.ts";
+import { type PageHandlers, sendEvent } from "./pageHandlers.ts";
+import type { SessionEvents } from "./sessionEvents.ts";
+import { chooseExportPath, writeTrajectoryExport } from "./trajectoryExport.ts";
+import { buildTurnDebug } from "./turnDebug.ts";
+
+export interface SessionHandlersOptions {
+  shell: DesktopShell;
+  store: SessionStore;
+  snapshots: FileSnapshotStore;
+  events: SessionEvents;
+  chat: ChatState;
+  chatWindow: ChatWindow;
+  runner: ChatTurnRunner;
+  denials: DenialMemory;
+  sessionApprovals: Map<string, SessionApproval>;
+  traceModel(): boolean;
+  /** The list changed for every window. */
+  broadcastSessions(): void;
+}
+
+export function registerSessionHandlers(pages: PageHandlers, options: SessionHandlersOptions): void {
+  const { shell, store, snapshots, events, chat, runner, traceModel, broadcastSessions } = options;
+  const searches = new Map<number, AbortController>();
+
+  pages.handle("listSessions", events.listRows);
+  pages.handle("listArchivedSessions", events.archivedRows);
+
+  pages.handle("searchSessions", async (sender, input) => {
+    const controller = new AbortController();
+    searches.get(sender.windowId)?.abort();
+    searches.set(sender.windowId, controller);
+    try {
+      return await searchSessions(isRecord(input) ? input : {}, {
+        sessions: events.listRows,
+        transcriptPath: (id) => store.transcriptPath(id),
+        signal: controller.signal,
+        onBatch(batch) {
+          const window = shell.windows.ofSender(sender);
+          if (!controller.signal.aborted) sendEvent(window, "sessionSearchResults", batch);
+        },
+      });
+    } finally {
+      if (searches.get(sender.windowId) === controller) searches.delete(sender.windowId);
+    }
+  });
+  pages.handle("cancelSessionSearch", (sender) => {
+    searches.get(sender.windowId)?.abort();
+    return { ok: true } as const;
+  });
+
+  pages.handle("loadSession", (_, id) => {
+    const live = chat.current?.id === id && chat.current.busy;
+    try {
+      const rows = store.read(id);
+      try {
+        store.markViewed(id);
+      } catch {
+        // It only stays marked as unread.
+      }
+      const shown = rows.flatMap((row) => withoutModelTrace(row) ?? []);
+      return { id, live, events: shown, hookProvenance: hookProvenance(rows) };
+    } catch (error) {
+      const text = `This session could not be opened: ${describeTurnError(error)}`;
+      return { id, live: false, events: [{ type: "error", text }], hookProvenance: null };
+    }
+  });
+
+  pages.handle("rewindFileChanges", async (_, { id, turnId }): Promise<FileRewindResult> => {
+    if (!isSessionId(id)) return { ok: false, sessionId: id, turnId, files: [], error: "not-found" };
+    const result = await snapshots.rewind(id, textOf(turnId));
+    if (result.error !== "not-found") {
+      const { ok, files, error, conflicts, restored } = result;
+      events.appendEvent(id, {
+        type: "file_rewind",
+        turnId,
+        ok,
+        files,
+        ...(error && { error }),
+        ...(conflicts && { conflicts }),
+        ...(restored && { restored }),
+      });
+    }
+    return { ...result, sessionId: id, turnId };
+  });
+
+  pages.handle("turnDebug", (_, { id, kind, key }) => {
+    let rows: SessionEvent[] = [];
+    try {
+      rows = store.read(id);
+    } catch {
+      // Nothing is found in a session that can't be read.
+    }
+    return buildTurnDebug(rows, { kind, key, isTraced: traceModel() });
+  });
+
+  pages.handle("sessionScreenshot", (_, id) => {
+    try {
+      return { dataUrl: store.screenshotDataUrl(id) };
+    } catch {
+      return { dataUrl: null };
+    }
+  });
+
+  pages.handle("inspectSession", (_, id) => {
+    try {
+      assertSessionId(id);
+      const { trusted, integrity } = store.readTrace(id);
+      return buildTrajectory(trusted, { integrity });
+    } catch {
+      return buildTrajectory([]);
+    }
+  });
+
+  pages.handle("exportSessionTrajectory", async (_, request) => {
+    const { id, includeArtifacts } = isRecord(request) ? request : { id: request, includeArtifacts: false };
+    const path = await askExportPath(options, id, includeArtifacts === true);
+    return path
+      ? { ...(await exportTrajectory(options, { id, filePath: path, includeArtifacts })) }
+      : { ok: false, canceled: true };
+  });
+
+  pages.handle("renameSession", (_, { id, title }) => {
+    store.rename(id, title);
+    return events.listRows();
+  });
+
+  pages.handle("archiveSession", (_, id) => {
+    if (chat.current?.id === id) runner.stopCurrentTurn();
+    store.archive(id);
+    broadcastSessions();
+    return events.listRows();
+  });
+  pages.handle("unarchiveSession", (_, id) => {
+    store.unarchive(id);
+    broadcastSessions();
+    return { sessions: events.listRows(), archived: events.archivedRows() };
+  });
+
+  pages.handle("deleteSession", (_, id) => {
+    const lists = () => ({ sessions: events.listRows(), archived: events.archivedRows() });
+    if (!isSessionId(id) || store.metadata(id).archived !== true) {
+      return { ok: false, error: "not-archived", ...lists() };
+    }
+    if (chat.current?.id === id) {
+      runner.stopCurrentTurn();
+      chat.current = null;
+    }
+    options.sessionApprovals.delete(id);
+    options.denials.forget(id);
+    const deletion = store.remove(id);
+    broadcastSessions();
+    return { ok: true, deletion, ...lists() };
+  });
+}
+
+/** The hook that began a session. Its present state is unknown until there are hooks. */
+function hookProvenance(rows: readonly SessionEvent[]): HookProvenance | null {
+  const row = rows.find(({ type, hookId }) => type === "session_started" && hookId);
+  if (!row) return null;
+  return {
+    hookId: textOf(row.hookId),
+    name: textOf(row.hookName) || "Hook",
+    ...(row.hookRevision !== undefined && { revision: String(row.hookRevision) }),
+    occurredAt: textOf(row.hookOccurredAt) || textOf(row.ts),
+    deleted: false,
+  };
+}
+
+async function askExportPath(
+  { shell, chatWindow }: SessionHandlersOptions,
+  id: unknown,
+  bundle: boolean,
+): Promise<string | null> {
+  assertSessionId(id);
+  const documents = shell.app.folder("documents");
+  const parent = chatWindow.window() ?? shell.windows.focusedWindow() ?? undefined;
+  return shell.dialogs.saveFile(
+    bundle
+      ? {
+          title: "Export trajectory bundle directory",
+          suggested: join(documents, `morvane-trajectory-${id}.bundle`),
+        }
+      : {
+          title: "Export trajectory incident report",
+          suggested: join(documents, `morvane-trajectory-${id}.json`),
+          filters: [{ name: "JSON incident report", extensions: ["json"] }],
+        },
+    parent,
+  );
+}
+
+/** Without a path it goes to a folder of its own in the user's documents. */
+export async function exportTrajectory(
+  { shell, store }: Pick<SessionHandlersOptions, "shell" | "store">,
+  request: { id: unknown; filePath?: string; includeArtifacts?: unknown },
+) {
+  const { id } = request;
+  assertSessionId(id);
+  const sessionId = id as string;
+  const includeArtifacts = request.includeArtifacts === true;
+  const documents = shell.app.folder("documents");
+  const filePath =
+    request.filePath ??
+    (await chooseExportPath(documents, sessionId, { bundle: includeArtifacts, uuid: randomUUID }));
+  const { trusted, integrity } = store.readTrace(sessionId);
+  const result = await writeTrajectoryExport({
+    events: trusted,
+    integrity,
+    sessionId,
+    filePath,
+    screenshotPath: store.screenshotPath(sessionId),
+    artifactRoot: store.sessionDirectory(sessionId),
+    includeArtifacts,
+  });
+  return { ...result, destination: filePath };
+}

@@ -1,0 +1,148 @@
+/** Prompts that pages send, and the user's word on tool calls. */
+import { homedir } from "node:os";
+import { validateImageAttachments } from "../../common/imageAttachments.ts";
+import { isRecord, textOf } from "../../common/records.ts";
+import { reportAspectId } from "../../common/reportAspects.ts";
+import { rebuildConversation } from "../core/sessions/conversation.ts";
+import type { SessionStore } from "../core/sessions/sessionStore.ts";
+import type { BackgroundTaskOptions } from "../turn/backgroundTaskRunner.ts";
+import { runBackgroundTask } from "../turn/backgroundTaskRunner.ts";
+import { type ChatSession, type ChatState, createChatSession } from "../turn/chatSession.ts";
+import type { ChatTurnRunner } from "../turn/chatTurnRunner.ts";
+import type { PendingApprovals } from "../turn/pendingApprovals.ts";
+import { defaultSessionApproval, type SessionApproval } from "../turn/sessionApproval.ts";
+import { buildSystemPrompt } from "../turn/systemPrompt.ts";
+import type { TurnServices } from "../turn/turnServices.ts";
+import type { PageHandlers } from "./pageHandlers.ts";
+import type { SessionEvents } from "./sessionEvents.ts";
+
+export interface TurnHandlersOptions {
+  services: TurnServices;
+  store: SessionStore;
+  events: SessionEvents;
+  chat: ChatState;
+  runner: ChatTurnRunner;
+  approvals: PendingApprovals;
+  sessionApprovals: Map<string, SessionApproval>;
+  background: BackgroundTaskOptions;
+}
+
+export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersOptions): void {
+  const { services, store, events, chat, runner, approvals, sessionApprovals, background } = options;
+
+  pages.handle("startChat", (_, prompt, destination, _prefillKey, attachments) => {
+    const images = validateImageAttachments(attachments);
+    if (!images.ok) return images;
+    const place = isRecord(destination) ? destination.locator : destination;
+    return started(
+      runner.startChatTurn({
+        prompt: textOf(prompt),
+        imageDataUrls: images.dataUrls,
+        forceNew: true,
+        destination: textOf(place),
+        speculationSurface: "chat",
+      }),
+    );
+  });
+
+  pages.handle("followUp", (_, prompt, sessionId, attachments) => {
+    const images = validateImageAttachments(attachments);
+    if (!images.ok) return false;
+    const forceNew = typeof sessionId !== "string" || sessionId !== chat.current?.id;
+    return started(
+      runner.startChatTurn({
+        prompt: textOf(prompt),
+        imageDataUrls: images.dataUrls,
+        forceNew,
+        speculationSurface: "chat",
+      }),
+    ).ok;
+  });
+
+  pages.handle("followUpSession", (_, request) => {
+    const { id, prompt: given, attachments } = isRecord(request) ? request : { id: "", prompt: "" };
+    const images = validateImageAttachments(attachments);
+    const prompt = textOf(given).trim();
+    if (
+      !images.ok ||
+      !prompt ||
+      typeof id !== "string" ||
+      chat.current?.busy ||
+      events.workingIds().has(id)
+    ) {
+      return false;
+    }
+    if (id !== chat.current?.id) {
+      const session = resumedSession(id);
+      if (!session) return false;
+      chat.current = session;
+    }
+    return started(runner.startChatTurn({ prompt, imageDataUrls: images.dataUrls })).ok;
+  });
+
+  /** A stored session as the current chat, with what was said in it. */
+  function resumedSession(id: string): ChatSession | null {
+    const { platform, arch } = process;
+    const context = { platform, arch, home: homedir(), frontApp: "", windowTitle: "" };
+    const settings = services.settings();
+    const systemPrompt = buildSystemPrompt(context, {
+      hasScreenshot: false,
+      installed: services.installed?.() ?? [],
+      customInstructions: settings.customInstructions,
+    });
+    try {
+      const rebuilt = rebuildConversation(store.read(id), systemPrompt);
+      if (!rebuilt) return null;
+      return createChatSession({
+        id,
+        context,
+        messages: rebuilt.messages,
+        origin: rebuilt.hook && { surface: "hook", attended: true, ...rebuilt.hook },
+        autoApproveReads: settings.autoApproveReads,
+        allowlist: [...settings.allowlist],
+        sessionApproval: sessionApprovals.get(id) ?? defaultSessionApproval,
+        modelOverride: store.model(id),
+      });
+    } catch {
+      return null;
+    }
+  }
+
+  pages.handle("startBackground", (_, prompt, _prefillKey, attachments) => {
+    const images = validateImageAttachments(attachments);
+    if (!images.ok) return images;
+    void runBackgroundTask(background, { prompt: textOf(prompt), imageDataUrls: images.dataUrls });
+    return { ok: true } as const;
+  });
+
+  pages.handle("stop", () => {
+    runner.stopCurrentTurn();
+    return true as const;
+  });
+  pages.handle("stopJob", (_, id) => {
+    if (id === chat.current?.id && chat.current?.busy) runner.stopCurrentTurn();
+    else {
+      background.running.get(id)?.controller.abort();
+      approvals.denySession(id);
+    }
+    return true as const;
+  });
+
+  pages.handle("approve", (_, { id, always }) =>
+    approvals.resolve(id, { verdict: "run", always: always === true }),
+  );
+  pages.handle("deny", (_, { id }) => approvals.resolve(id, { verdict: "deny", source: "human" }));
+  pages.handle("report", (_, { id, aspect }) =>
+    approvals.resolve(id, { verdict: "report", aspect: reportAspectId(aspect) }),
+  );
+  pages.handle("pendingApprovals", () => ({
+    sessionId: chat.current?.id ?? null,
+    busy: chat.current?.busy === true,
+    approvals: approvals.list(),
+  }));
+}
+
+/** The page only hears whether the turn began; the rest comes as events. */
+function started(start: ReturnType<ChatTurnRunner["startChatTurn"]>) {
+  return start.ok ? ({ ok: true } as const) : start;
+}
