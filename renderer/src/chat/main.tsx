@@ -1,4 +1,4 @@
 import { mountPage } from "../../pageShell.tsx";
-import { ChatPage } from "./ChatPage.tsx";
+import { ChatApp } from "./ChatApp.tsx";
 
-mountPage("chat", ChatPage);
+mountPage("chat", ChatApp);

@@ -1,0 +1,89 @@
+/** The built program as a user starts it, with a stand-in of the model service and a browser that a test looks into. */
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, Page } from "puppeteer-core";
+import {
+  browserForTests,
+  connectToBrowser,
+  pageNamed,
+  removeFolder,
+  until,
+} from "../testing/browserWindows.ts";
+import { type ModelService, type ModelServiceOptions, startModelService } from "../testing/modelService.ts";
+
+const root = join(import.meta.dirname, "..");
+
+export interface StartedProgram {
+  service: ModelService;
+  /** Holds the user's home and the program's data. */
+  folder: string;
+  home: string;
+  chat: Page;
+  /** Ends the program as the desktop does, and starts it again on what it stored. */
+  restart(): Promise<void>;
+  /** Ends the program at once. */
+  kill(): Promise<void>;
+  end(): Promise<void>;
+}
+
+export async function startedProgram(options: ModelServiceOptions = {}): Promise<StartedProgram> {
+  const folder = mkdtempSync(join(tmpdir(), "mivo-program-"));
+  const home = join(folder, "home");
+  const userData = join(folder, "data");
+  for (const path of [home, userData]) mkdirSync(path);
+  const service = await startModelService(options);
+  // Without a display the browser draws its windows in memory; a test never opens one on the developer's desktop.
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env;
+  let program: ChildProcess;
+  let browser: Browser | undefined;
+
+  async function start(): Promise<void> {
+    rmSync(join(userData, "browser/DevToolsActivePort"), { force: true });
+    program = spawn(process.execPath, ["--enable-source-maps", join(root, "out/main/main.js")], {
+      env: {
+        ...env,
+        HOME: home,
+        SHELL: "/bin/sh",
+        MORVANE_MIVO_USER_DATA: userData,
+        MORVANE_MIVO_BROWSER: browserForTests(folder),
+        MORVANE_BASE_URL: service.baseUrl,
+        MORVANE_API_KEY: "test-key",
+        MORVANE_MODEL: "morvane-1",
+      },
+      stdio: ["ignore", "ignore", process.env.E2E_LOG ? "inherit" : "ignore"],
+    });
+    browser = await connectToBrowser(userData);
+    started.chat = await pageNamed(browser, "chat");
+  }
+
+  async function stop(signal: NodeJS.Signals): Promise<void> {
+    await browser?.disconnect();
+    program.kill(signal);
+    await until(() => program.exitCode !== null || program.signalCode !== null, "the program to end");
+  }
+
+  const started = {
+    service,
+    folder,
+    home,
+    async restart() {
+      await stop("SIGTERM");
+      await start();
+    },
+    kill: () => stop("SIGKILL"),
+    async end() {
+      if (program.exitCode === null && program.signalCode === null) await stop("SIGTERM");
+      await service.close();
+      removeFolder(folder);
+    },
+  } as StartedProgram;
+  try {
+    await start();
+  } catch (error) {
+    await started.end();
+    throw error;
+  }
+  return started;
+}

@@ -1,0 +1,53 @@
+import type { ComponentProps } from "react";
+import ReactMarkdown, { type Components } from "react-markdown";
+import rehypeKatex from "rehype-katex";
+import remarkGfm from "remark-gfm";
+import remarkMath from "remark-math";
+import "katex/dist/katex.min.css";
+import styles from "./Markdown.module.css";
+import { moneyIsNoMath } from "./moneyIsNoMath.ts";
+
+const safeLinkPattern = /^(?:https?:|mailto:|#|\/)/i;
+
+const remarkPlugins: ComponentProps<typeof ReactMarkdown>["remarkPlugins"] = [
+  remarkGfm,
+  remarkMath,
+  moneyIsNoMath,
+];
+const rehypePlugins: ComponentProps<typeof ReactMarkdown>["rehypePlugins"] = [
+  [rehypeKatex, { trust: false, throwOnError: false, maxExpand: 200 }],
+];
+
+const components: Components = {
+  a({ href = "", children }) {
+    const target = href.trim();
+    if (!safeLinkPattern.test(target)) return <>{children}</>;
+    return (
+      <a href={target} target="_blank" rel="noopener noreferrer nofollow">
+        {children}
+      </a>
+    );
+  },
+  // Loading a picture would tell its host what was asked.
+  img: ({ alt }) => <span className={styles.image}>{alt || "image"}</span>,
+  table: ({ children }) => (
+    <div className={styles.tableBox}>
+      <table>{children}</table>
+    </div>
+  ),
+};
+
+export default function MarkdownView({ text }: { text: string }) {
+  return (
+    <div className={styles.markdown}>
+      <ReactMarkdown
+        remarkPlugins={remarkPlugins}
+        rehypePlugins={rehypePlugins}
+        components={components}
+        urlTransform={(url) => url}
+      >
+        {text}
+      </ReactMarkdown>
+    </div>
+  );
+}

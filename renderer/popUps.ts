@@ -1,0 +1,27 @@
+/** One rule for all pop-ups of a page: Escape closes the topmost thing, and nothing else happens for that key press. */
+import { useEffect } from "react";
+
+const consumed = new WeakSet<Event>();
+
+/** Whether something on the page has used this key press already. */
+export function escapeConsumed(event: Event): boolean {
+  return consumed.has(event) || event.defaultPrevented;
+}
+
+export function consumeEscape(event: Event): void {
+  consumed.add(event);
+}
+
+/** Closes an open pop-up on Escape, before the page's other keys are looked at. */
+export function useCloseOnEscape(isOpen: boolean, close: () => void): void {
+  useEffect(() => {
+    if (!isOpen) return;
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || event.isComposing) return;
+      consumeEscape(event);
+      close();
+    };
+    document.addEventListener("keydown", onKey, true);
+    return () => document.removeEventListener("keydown", onKey, true);
+  }, [isOpen, close]);
+}

@@ -1,0 +1,183 @@
+/** The conversation with the composer below it. */
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { Button, IconButton } from "../../controls.tsx";
+import { PanelLeftOpen, TriangleAlert } from "../../icons.ts";
+import { MorvaneMark } from "../../MorvaneMark.tsx";
+import { useStore } from "../../store.ts";
+import { Composer } from "./composer/Composer.tsx";
+import styles from "./MainPane.module.css";
+import type { ChatRoot } from "./state/chatRoot.ts";
+import { isShownSessionLive, shownApprovals } from "./state/chatState.ts";
+import { TranscriptList } from "./transcript/TranscriptList.tsx";
+import {
+  type FollowScrollState,
+  revealDecisionCard,
+  turnStatusLine,
+  updateFollowScroll,
+  waitingText,
+} from "./transcript/turnStatus.ts";
+import { useWaitedTime } from "./transcript/useWaitedTime.ts";
+
+export interface MainPaneProps {
+  root: ChatRoot;
+  textbox: RefObject<HTMLTextAreaElement | null>;
+}
+
+export function MainPane({ root, textbox }: MainPaneProps) {
+  const { isCollapsed, configured, view } = useStore(root.store, (state) => ({
+    isCollapsed: state.sidebarCollapsed,
+    configured: state.settings?.configured !== false,
+    view: state.view,
+  }));
+  return (
+    <main className={styles.pane}>
+      {isCollapsed && (
+        <span className={styles.show}>
+          <IconButton label="Show sidebar" onClick={() => root.setSidebarCollapsed(false)}>
+            <PanelLeftOpen size={16} />
+          </IconButton>
+        </span>
+      )}
+      {!configured && (
+        <p className={styles.banner} role="alert">
+          <TriangleAlert size={15} />
+          Connect your Morvane account to start running tasks. Mivo reads its key from MORVANE_API_KEY or from
+          ~/.morvane/credentials.
+        </p>
+      )}
+      {view === "home" ? <Welcome /> : <Conversation root={root} />}
+      <div className={styles.foot}>
+        <Composer root={root} textbox={textbox} />
+      </div>
+    </main>
+  );
+}
+
+function Welcome() {
+  return (
+    <div className={styles.welcome}>
+      <MorvaneMark className={styles.mark} />
+      <h1>What shall we do?</h1>
+      <p>Ask a question, or describe a task in a folder of yours. Nothing risky runs without your word.</p>
+    </div>
+  );
+}
+
+function Conversation({ root }: { root: ChatRoot }) {
+  const { events, sessionId, liveTurn, approvals, escalation, emptyText, isJob } = useStore(
+    root.store,
+    (state) => ({
+      events: state.events,
+      sessionId: state.shownSession,
+      liveTurn: isShownSessionLive(state),
+      approvals: state.approvals,
+      escalation: state.escalation,
+      emptyText: state.emptyText,
+      isJob: state.shownSession !== null && state.runningJobs.has(state.shownSession),
+    }),
+  );
+  const shown = shownApprovals({ ...root.store.get(), approvals, shownSession: sessionId });
+  const isBlocked = liveTurn && shown.length > 0;
+  const waitedMs = useWaitedTime(isBlocked);
+  const scroller = useRef<HTMLDivElement>(null);
+  const firstCard = useRef<HTMLElement>(null);
+  const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");
+  useFollowScroll(scroller, sessionId, [events, approvals]);
+  const onPick = useCallback((text: string) => root.pickReading(text), [root]);
+
+  if (events.length === 0 && shown.length === 0) {
+    return (
+      <div className={styles.welcome}>
+        <p>{emptyText}</p>
+      </div>
+    );
+  }
+  return (
+    <>
+      <div ref={scroller} className={styles.scroller}>
+        <div className={styles.column}>
+          {isJob && sessionId && (
+            <p className={styles.job}>
+              <i />
+              Running in the background — you can keep working.
+              <Button onClick={() => void root.api.stopJob(sessionId)}>Stop</Button>
+            </p>
+          )}
+          <TranscriptList
+            events={events}
+            sessionId={sessionId}
+            liveTurn={liveTurn}
+            approvals={shown}
+            status={turnStatusLine(liveTurn, shown.length, waitedMs, escalation)}
+            onPick={onPick}
+            onResolve={root.resolveApproval}
+            firstCard={firstCard}
+          />
+        </div>
+      </div>
+      {isBlocked && !isCardSeen && (
+        <p className={styles.pending} role="status">
+          <TriangleAlert size={15} />
+          {waitingText(waitedMs)}
+          {shown.length > 1 && <b>{shown.length} decisions waiting</b>}
+          <Button onClick={() => revealDecisionCard(firstCard.current)}>Show me</Button>
+        </p>
+      )}
+    </>
+  );
+}
+
+/** Keeps the newest row in view until the user scrolls away from it. */
+function useFollowScroll(
+  scroller: RefObject<HTMLDivElement | null>,
+  sessionId: string | null,
+  contents: readonly unknown[],
+): void {
+  const follow = useRef<FollowScrollState>({ following: true, top: 0 });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another session is followed from its start
+  useLayoutEffect(() => {
+    follow.current = { following: true, top: 0 };
+  }, [sessionId]);
+  useEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    const onScroll = () => {
+      follow.current = updateFollowScroll(follow.current, element);
+    };
+    // Rows that are drawn later, as formatted text is, change the height without a new row.
+    const observer = new ResizeObserver(() => {
+      if (follow.current.following) element.scrollTop = element.scrollHeight;
+    });
+    if (element.firstElementChild) observer.observe(element.firstElementChild);
+    element.addEventListener("scroll", onScroll, { passive: true });
+    return () => {
+      observer.disconnect();
+      element.removeEventListener("scroll", onScroll);
+    };
+  }, [scroller]);
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (!element || !follow.current.following) return;
+    element.scrollTop = element.scrollHeight;
+    follow.current = { following: true, top: element.scrollTop };
+  }, [scroller, ...contents]);
+}
+
+/** Whether the first card stands in the visible part of the conversation. */
+function useIsSeen(
+  card: RefObject<HTMLElement | null>,
+  scroller: RefObject<HTMLElement | null>,
+  id: string,
+): boolean {
+  const [isSeen, setSeen] = useState(false);
+  useEffect(() => {
+    setSeen(false);
+    if (!id || !card.current) return;
+    const observer = new IntersectionObserver((entries) => setSeen(entries.at(-1)?.isIntersecting === true), {
+      root: scroller.current,
+    });
+    observer.observe(card.current);
+    return () => observer.disconnect();
+  }, [card, scroller, id]);
+  return isSeen;
+}

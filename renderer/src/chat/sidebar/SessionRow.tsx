@@ -1,0 +1,148 @@
+import { type MouseEvent, memo, useState } from "react";
+import type { SessionListRow } from "../../../../common/sessionRecords.ts";
+import { IconButton } from "../../../controls.tsx";
+import { Archive, CircleStop, ImageIcon, Pencil, TriangleAlert } from "../../../icons.ts";
+import { useCloseOnEscape } from "../../../popUps.ts";
+import type { ChatRoot } from "../state/chatRoot.ts";
+import styles from "./Sidebar.module.css";
+import { type SessionStatus, sessionStatusWords } from "./sessionGroups.ts";
+
+export interface SessionRowProps {
+  root: ChatRoot;
+  row: SessionListRow;
+  status: SessionStatus;
+  isShown: boolean;
+  snippet: string;
+  /** The title while it is edited. */
+  editing: string | null;
+}
+
+export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
+  const { root, row, status, isShown, snippet, editing } = props;
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  useCloseOnEscape(menu !== null, () => setMenu(null));
+  const words = sessionStatusWords[status];
+
+  if (row.kind === "unreadable") {
+    return (
+      <li className={styles.unreadable} title={row.reason ? `${row.id}: ${row.reason}` : row.id}>
+        <TriangleAlert size={13} />
+        <span>
+          {row.title}
+          <small>Its files are still on disk — nothing was deleted.</small>
+        </span>
+      </li>
+    );
+  }
+  function openMenu(event: MouseEvent) {
+    event.preventDefault();
+    setMenu({ x: event.clientX, y: event.clientY });
+  }
+  return (
+    <li className={styles.session} data-shown={isShown} onContextMenu={openMenu}>
+      {editing === null ? (
+        <button type="button" className={styles.open} onClick={() => void root.showSession(row.id)}>
+          <i data-status={status} title={words.title} role="img" aria-label={words.spoken || undefined} />
+          <span className={styles.title}>{row.title}</span>
+          {row.hasImage && <ImageIcon size={12} aria-label="Image attached" />}
+          {snippet && (
+            <small className={styles.snippet} title={snippet}>
+              {snippet}
+            </small>
+          )}
+        </button>
+      ) : (
+        <RenameInput root={root} title={editing} />
+      )}
+      {editing === null && (
+        <IconButton
+          className={styles.archive}
+          label="Archive this chat"
+          title="Archive this chat — restore it later from Settings › Archive"
+          onClick={() => void root.archive(row)}
+        >
+          <Archive size={14} />
+        </IconButton>
+      )}
+      {menu && (
+        <SessionMenu
+          root={root}
+          row={row}
+          at={menu}
+          canStop={status === "working" || status === "blocked"}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </li>
+  );
+});
+
+function RenameInput({ root, title }: { root: ChatRoot; title: string }) {
+  return (
+    <input
+      className={styles.rename}
+      aria-label="Rename session"
+      spellCheck={false}
+      value={title}
+      ref={(input) => {
+        if (!input || input === document.activeElement) return;
+        input.focus();
+        input.select();
+      }}
+      onChange={({ target }) => root.editTitle(target.value)}
+      onBlur={() => void root.commitRename()}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === "Enter") event.currentTarget.blur();
+        if (event.key === "Escape") {
+          event.preventDefault();
+          root.cancelRename();
+        }
+      }}
+    />
+  );
+}
+
+function SessionMenu({
+  root,
+  row,
+  at,
+  canStop,
+  onClose,
+}: {
+  root: ChatRoot;
+  row: SessionListRow;
+  at: { x: number; y: number };
+  canStop: boolean;
+  onClose: () => void;
+}) {
+  const choose = (act: () => void) => () => {
+    onClose();
+    act();
+  };
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a click anywhere else closes the menu; Escape does it by key */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: see above */}
+      <div className={styles.shield} onClick={onClose} onContextMenu={onClose} />
+      <div
+        className={styles.menu}
+        role="menu"
+        aria-label="Session actions"
+        style={{ left: at.x, top: Math.min(at.y, innerHeight - 130) }}
+      >
+        {canStop && (
+          <button type="button" role="menuitem" onClick={choose(() => void root.api.stopJob(row.id))}>
+            <CircleStop size={14} /> Stop it
+          </button>
+        )}
+        <button type="button" role="menuitem" onClick={choose(() => root.startRename(row))}>
+          <Pencil size={14} /> Rename
+        </button>
+        <button type="button" role="menuitem" onClick={choose(() => void root.archive(row))}>
+          <Archive size={14} /> Archive
+        </button>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,177 @@
+/** Past chats by project, with their search. */
+import { useMemo, useRef, useState } from "react";
+import { Button, IconButton } from "../../../controls.tsx";
+import {
+  ChevronDown,
+  ChevronRight,
+  Folder,
+  PanelLeftClose,
+  Plus,
+  Search,
+  SquarePen,
+} from "../../../icons.ts";
+import { MorvaneMark } from "../../../MorvaneMark.tsx";
+import { useStore } from "../../../store.ts";
+import type { ChatRoot } from "../state/chatRoot.ts";
+import { filterSessions } from "../state/sessionSearch.ts";
+import { SessionRow } from "./SessionRow.tsx";
+import styles from "./Sidebar.module.css";
+import { groupSessions, type SessionGroup, sessionPageSize, sessionStatus } from "./sessionGroups.ts";
+
+export function Sidebar({ root }: { root: ChatRoot }) {
+  const { showSearch, query, scanning } = useStore(root.store, (state) => ({
+    showSearch: state.showSearch,
+    query: state.query,
+    scanning: state.search.scanning,
+  }));
+  return (
+    <nav className={styles.sidebar} aria-label="Chats">
+      <header className={styles.head}>
+        <button type="button" className={styles.home} title="Home" onClick={root.goHome}>
+          <MorvaneMark className={styles.mark} />
+          Mivo
+        </button>
+        <IconButton label="Search sessions" aria-pressed={showSearch} onClick={root.toggleSearch}>
+          <Search size={16} />
+        </IconButton>
+        <IconButton label="Hide sidebar" onClick={() => root.setSidebarCollapsed(true)}>
+          <PanelLeftClose size={16} />
+        </IconButton>
+      </header>
+      <Button className={styles.newChat} onClick={() => void root.startNewChat()}>
+        <SquarePen size={15} /> New chat
+      </Button>
+      {showSearch && (
+        <input
+          className={styles.search}
+          type="search"
+          placeholder="Search sessions…"
+          aria-label="Search sessions"
+          spellCheck={false}
+          // The user has just asked for it.
+          // biome-ignore lint/a11y/noAutofocus: it opens on request
+          autoFocus
+          value={query}
+          onChange={({ target }) => root.setQuery(target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            root.toggleSearch();
+          }}
+        />
+      )}
+      {showSearch && scanning && query.trim() && <p className={styles.scanning}>Searching transcripts…</p>}
+      <SessionList root={root} />
+    </nav>
+  );
+}
+
+function SessionList({ root }: { root: ChatRoot }) {
+  const state = useStore(root.store, (all) => ({
+    sessions: all.sessions,
+    query: all.showSearch ? all.query : "",
+    search: all.search,
+    collapsed: all.collapsedGroups,
+    shown: all.view === "session" ? all.shownSession : null,
+    running: all.runningJobs,
+    approvals: all.approvals,
+    editingId: all.editingId,
+    editingTitle: all.editingTitle,
+  }));
+  const { sessions, query, search, collapsed, shown, running, approvals, editingId, editingTitle } = state;
+  const [pages, setPages] = useState<Record<string, number>>({});
+  const list = useRef<HTMLDivElement>(null);
+  const groups = useMemo(
+    () => groupSessions(filterSessions(sessions, query, search)),
+    [sessions, query, search],
+  );
+  const pendingApprovals = useMemo(
+    () => new Set(approvals.flatMap(({ sessionId }) => sessionId ?? [])),
+    [approvals],
+  );
+  const isSearching = query.trim() !== "";
+  const isPlain = groups.length === 1 && groups[0]?.kind === "none";
+
+  /** The header stays where the pointer is, whatever folds above it. */
+  function toggle(key: string, header: HTMLElement) {
+    const before = header.getBoundingClientRect().top;
+    root.toggleGroup(key);
+    requestAnimationFrame(() => {
+      const moved = header.getBoundingClientRect().top - before;
+      if (list.current) list.current.scrollTop += moved;
+    });
+  }
+
+  return (
+    <div ref={list} className={styles.list}>
+      {groups.map((group) => {
+        const { key } = group;
+        const isFolded = !isPlain && collapsed.includes(key);
+        const most = isSearching ? group.sessions.length : (pages[key] ?? 1) * sessionPageSize;
+        const hidden = group.sessions.length - most;
+        return (
+          <section key={key}>
+            {!isPlain && <GroupHeader root={root} group={group} isFolded={isFolded} onToggle={toggle} />}
+            {!isFolded && (
+              <ul>
+                {group.sessions.slice(0, most).map((row) => (
+                  <SessionRow
+                    key={row.id}
+                    root={root}
+                    row={row}
+                    status={sessionStatus(row, { pendingApprovals, running })}
+                    isShown={row.id === shown}
+                    snippet={isSearching ? (search.snippets.get(row.id) ?? "") : ""}
+                    editing={row.id === editingId ? editingTitle : null}
+                  />
+                ))}
+              </ul>
+            )}
+            {!isFolded && hidden > 0 && (
+              <button
+                type="button"
+                className={styles.more}
+                onClick={() => setPages({ ...pages, [key]: (pages[key] ?? 1) + 1 })}
+              >
+                Show {Math.min(sessionPageSize, hidden)} more ({hidden} older)
+              </button>
+            )}
+          </section>
+        );
+      })}
+    </div>
+  );
+}
+
+function GroupHeader({
+  root,
+  group: { key, kind, name, detail, path, sessions },
+  isFolded,
+  onToggle,
+}: {
+  root: ChatRoot;
+  group: SessionGroup;
+  isFolded: boolean;
+  onToggle: (key: string, header: HTMLElement) => void;
+}) {
+  return (
+    <header className={styles.group}>
+      <button
+        type="button"
+        title={detail || name}
+        aria-expanded={!isFolded}
+        onClick={({ currentTarget }) => onToggle(key, currentTarget)}
+      >
+        {isFolded ? <ChevronRight size={13} /> : <ChevronDown size={13} />}
+        <Folder size={13} />
+        <span>{name}</span>
+        <small>{sessions.length}</small>
+      </button>
+      {kind === "project" && (
+        <IconButton label={`New chat in ${detail || name}`} onClick={() => void root.newChatInProject(path)}>
+          <Plus size={14} />
+        </IconButton>
+      )}
+    </header>
+  );
+}

@@ -1,0 +1,75 @@
+/** Puts past chats in groups by the project they worked in. */
+import type { SessionListRow } from "../../../../common/sessionRecords.ts";
+
+export interface SessionGroup {
+  key: string;
+  kind: "project" | "none" | "unreadable";
+  /** Of projects only. */
+  path: string;
+  name: string;
+  detail: string;
+  sessions: SessionListRow[];
+  latest: number;
+}
+
+/** They begin with a blank, which no path does. */
+const noProjectKey = " no-project";
+const unreadableKey = " unreadable";
+
+export const sessionPageSize = 10;
+
+export function groupSessions(rows: readonly SessionListRow[]): SessionGroup[] {
+  const groups = new Map<string, SessionGroup>();
+  for (const row of rows) {
+    const opened = groupOf(row);
+    const group = groups.get(opened.key) ?? opened;
+    groups.set(opened.key, group);
+    group.sessions.push(row);
+    group.latest = Math.max(group.latest, timeOf(row));
+  }
+  for (const { sessions } of groups.values()) sessions.sort((one, other) => compareTimes(other, one));
+  return [...groups.values()].sort((one, other) => {
+    const isLast = ({ kind }: SessionGroup) => Number(kind === "unreadable");
+    return isLast(one) - isLast(other) || compare(other.latest, one.latest);
+  });
+}
+
+function groupOf({ kind, projectPath, projectLabel }: SessionListRow): SessionGroup {
+  const empty = { path: "", detail: "", sessions: [], latest: Number.NEGATIVE_INFINITY };
+  if (kind === "unreadable") return { ...empty, key: unreadableKey, kind, name: "Could not be read" };
+  if (!projectPath) return { ...empty, key: noProjectKey, kind: "none", name: "No project" };
+  const detail = projectLabel || projectPath;
+  const name = detail.split(/[/\\]/).filter(Boolean).at(-1) ?? detail;
+  return { ...empty, key: projectPath, kind: "project", path: projectPath, name, detail };
+}
+
+function timeOf({ started }: SessionListRow): number {
+  const time = Date.parse(started);
+  return Number.isNaN(time) ? Number.NEGATIVE_INFINITY : time;
+}
+
+function compareTimes(one: SessionListRow, other: SessionListRow): number {
+  return compare(timeOf(one), timeOf(other));
+}
+
+function compare(one: number, other: number): number {
+  return one === other ? 0 : one - other;
+}
+
+export type SessionStatus = "blocked" | "working" | "unread" | "idle";
+
+export const sessionStatusWords: Record<SessionStatus, { title: string; spoken: string }> = {
+  blocked: { title: "Waiting for you — approval required", spoken: "Approval required" },
+  working: { title: "Working…", spoken: "Working…" },
+  unread: { title: "Unread responses", spoken: "Unread responses" },
+  idle: { title: "No unread responses", spoken: "" },
+};
+
+export function sessionStatus(
+  { id, working, unread }: SessionListRow,
+  { pendingApprovals, running }: { pendingApprovals: ReadonlySet<string>; running: ReadonlySet<string> },
+): SessionStatus {
+  if (pendingApprovals.has(id)) return "blocked";
+  if (running.has(id) || working) return "working";
+  return unread ? "unread" : "idle";
+}

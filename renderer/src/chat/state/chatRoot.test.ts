@@ -1,0 +1,169 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import type { PageApi } from "../../../../common/pageChannels.ts";
+import type { ApprovalRequest, BusyState, SessionEventMessage } from "../../../../common/pageRecords.ts";
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import { type ChatRoot, createChatRoot } from "./chatRoot.ts";
+
+type Answers = { -readonly [Name in keyof PageApi]?: (...args: never[]) => unknown };
+
+/** A main process that answers what a test tells it to, and null to all else. */
+function fakeMain(answers: Answers) {
+  const calls: unknown[][] = [];
+  const listeners = new Map<string, (payload: never) => void>();
+  const api = new Proxy({} as Record<string, unknown>, {
+    get(_, name: string) {
+      if (name === "platform") return "linux";
+      if (/^on[A-Z]/.test(name)) {
+        return (hear: (payload: never) => void) => {
+          listeners.set(name, hear);
+          return () => listeners.delete(name);
+        };
+      }
+      return async (...args: never[]) => {
+        calls.push([name, ...args]);
+        return answers[name as keyof PageApi]?.(...args) ?? null;
+      };
+    },
+  }) as unknown as PageApi;
+  const send = (name: string, payload: unknown) => listeners.get(name)?.(payload as never);
+  return {
+    api,
+    called: (name: string) => calls.filter(([known]) => known === name).map(([, ...args]) => args),
+    event: (message: SessionEventMessage) => send("onEvent", message),
+    busy: (sessionId: string, state: BusyState["state"]) =>
+      send("onBusy", { sessionId, busy: state !== "idle", state, voice: false }),
+    approval: (request: Partial<ApprovalRequest>) => send("onApproval", request),
+    approvalResolved: (id: string) => send("onApprovalResolved", { id }),
+  };
+}
+
+const settled = () => new Promise((done) => setTimeout(done, 0));
+const prompt = (text: string): SessionEvent => ({ type: "user_prompt", text });
+
+let stored: Record<string, SessionEvent[]>;
+let answers: Answers;
+let main: ReturnType<typeof fakeMain>;
+let root: ChatRoot;
+
+beforeEach(async () => {
+  stored = {};
+  answers = {
+    pendingApprovals: () => ({ sessionId: null, busy: false, approvals: [] }),
+    loadSession: (id: string) => ({ id, live: false, events: stored[id] ?? [], hookProvenance: null }),
+    startChat: () => ({ ok: true }),
+    followUp: () => true,
+    followUpSession: () => true,
+  };
+  main = fakeMain(answers);
+  root = createChatRoot({ api: main.api, schedule: () => () => {} });
+  root.start();
+  await settled();
+});
+
+const write = (text: string) => root.changeDraft(text);
+const state = () => root.store.get();
+
+describe("a message", () => {
+  it("starts a chat, follows it up, and resumes another one", async () => {
+    write("  first ");
+    expect(await root.submitPrompt()).toBe(true);
+    expect(main.called("startChat")[0]?.[0]).toBe("first");
+    expect(state().draftText).toBe("");
+
+    main.event({ sessionId: "a", event: prompt("first"), foreground: true });
+    expect(state()).toMatchObject({ shownSession: "a", view: "session", foregroundSession: "a" });
+    write("second");
+    await root.submitPrompt();
+    expect(main.called("followUp")).toEqual([["second", "a", []]]);
+
+    stored.b = [prompt("old")];
+    await root.showSession("b");
+    write("third");
+    await root.submitPrompt();
+    expect(main.called("followUpSession")).toEqual([["b", "third", []]]);
+  });
+
+  it("comes back into the composer when it is refused", async () => {
+    answers.startChat = () => ({ ok: false, error: "You can attach up to 4 images per message." });
+    write("with pictures");
+    expect(await root.submitPrompt()).toBe(false);
+    expect(state()).toMatchObject({
+      draftText: "with pictures",
+      composerError: "You can attach up to 4 images per message.",
+    });
+  });
+
+  it("waits for the running turn, and comes back when that is stopped", async () => {
+    main.event({ sessionId: "a", event: prompt("go"), foreground: true });
+    main.busy("a", "running");
+    for (const text of ["one", "two", "three"]) {
+      write(text);
+      expect(await root.submitPrompt()).toBe(true);
+    }
+    expect(main.called("followUp")).toEqual([]);
+    main.busy("a", "idle");
+    await settled();
+    expect(main.called("followUp")).toEqual([["one", "a", []]]);
+    write("typing");
+    main.busy("a", "running");
+    main.busy("a", "stopping");
+    expect(state()).toMatchObject({ queue: [], draftText: "typing\n\ntwo\n\nthree" });
+  });
+});
+
+describe("events", () => {
+  it("of the current chat bring it up, those of others only fill what is shown", async () => {
+    main.event({ sessionId: "task", event: prompt("quiet") });
+    main.event({ sessionId: "task", event: { type: "file_rewind" }, foreground: true });
+    expect(state().shownSession).toBeNull();
+    main.event({ sessionId: "a", event: prompt("loud"), foreground: true });
+    expect(state().events).toEqual([prompt("loud")]);
+  });
+
+  it("aren't lost while another chat is looked at, also when nothing is stored", async () => {
+    stored.b = [prompt("old")];
+    main.event({ sessionId: "a", event: prompt("1"), foreground: true });
+    await root.showSession("b");
+    expect(state().events).toEqual([prompt("old")]);
+    // Rows of the current chat bring it back; its stored log is empty.
+    main.event({ sessionId: "a", event: prompt("2"), foreground: true });
+    expect(state()).toMatchObject({ shownSession: "a", events: [prompt("1"), prompt("2")] });
+    await root.showSession("a");
+    expect(state().events).toEqual([prompt("1"), prompt("2")]);
+  });
+
+  it("for a session that was left meanwhile are void", async () => {
+    let answer = (_: unknown) => {};
+    answers.loadSession = (id: string) =>
+      id === "slow"
+        ? new Promise((resolve) => {
+            answer = resolve;
+          })
+        : { id, live: false, events: [prompt("fast")], hookProvenance: null };
+    const slow = root.showSession("slow");
+    await root.showSession("fast");
+    answer({ id: "slow", live: false, events: [prompt("slow")], hookProvenance: null });
+    await slow;
+    expect(state()).toMatchObject({ shownSession: "fast", events: [prompt("fast")] });
+  });
+});
+
+describe("an approval", () => {
+  it("opens its session and is asked about once", async () => {
+    main.approval({ id: "ap_1", sessionId: "a" });
+    main.approval({ id: "ap_1", sessionId: "a" });
+    await settled();
+    expect(state().shownSession).toBe("a");
+    expect(state().approvals).toHaveLength(1);
+    root.resolveApproval("ap_1", (api) => api.approve("ap_1", true));
+    expect(state().approvals).toEqual([]);
+    expect(main.called("approve")).toEqual([["ap_1", true]]);
+  });
+
+  it("that is answered while its session opens never shows", async () => {
+    main.approval({ id: "ap_2", sessionId: "a" });
+    main.approvalResolved("ap_2");
+    await settled();
+    expect(state().approvals).toEqual([]);
+  });
+});

@@ -1,0 +1,122 @@
+/** All that the chat window knows. It is lost when the window closes, but for what it keeps in the page's storage. */
+import type {
+  ApprovalRequest,
+  BusyState,
+  ImageAttachment,
+  SessionApprovalView,
+} from "../../../../common/pageRecords.ts";
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import type {
+  GitContext,
+  HookProvenance,
+  SessionListRow,
+  SessionModelView,
+} from "../../../../common/sessionRecords.ts";
+import type { SettingsSnapshot } from "../../../../common/settingsSnapshot.ts";
+import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
+import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
+
+/** A message that waits for the running turn to end. */
+export interface QueuedMessage {
+  text: string;
+  images: ImageAttachment[];
+}
+
+export interface ChatWindowState {
+  /** The session whose conversation is shown. */
+  shownSession: string | null;
+  /** The session that the main process runs as its current chat. */
+  foregroundSession: string | null;
+  busy: boolean;
+  escalation: BusyState["escalation"] | null;
+  /** Sessions of running background tasks. */
+  runningJobs: ReadonlySet<string>;
+  /** The next message starts a new chat. */
+  composeNew: boolean;
+  /** Of the shown session. */
+  events: readonly SessionEvent[];
+  approvals: readonly ApprovalRequest[];
+  hookProvenance: HookProvenance | null;
+  view: "home" | "session";
+
+  sidebarCollapsed: boolean;
+  collapsedGroups: readonly string[];
+  sessions: readonly SessionListRow[];
+  showSearch: boolean;
+  query: string;
+  search: SessionSearchState;
+  editingId: string | null;
+  editingTitle: string;
+
+  settings: SettingsSnapshot | null;
+  emptyText: string;
+  composerError: string;
+  draftText: string;
+  draftFolder: WorkingFolderView | null;
+  gitContext: GitContext | null;
+  sessionModel: SessionModelView | null;
+  sessionApproval: SessionApprovalView;
+  queue: readonly QueuedMessage[];
+}
+
+export const askMode: SessionApprovalView = { mode: "default", folder: null };
+
+export function initialChatState(stored: {
+  sidebarCollapsed: boolean;
+  collapsedGroups: readonly string[];
+}): ChatWindowState {
+  return {
+    shownSession: null,
+    foregroundSession: null,
+    busy: false,
+    escalation: null,
+    runningJobs: new Set(),
+    composeNew: false,
+    events: [],
+    approvals: [],
+    hookProvenance: null,
+    view: "home",
+    ...stored,
+    sessions: [],
+    showSearch: false,
+    query: "",
+    search: noSearch,
+    editingId: null,
+    editingTitle: "",
+    settings: null,
+    emptyText: "Describe a task below, or press the hotkey anywhere to act on your screen.",
+    composerError: "",
+    draftText: "",
+    draftFolder: null,
+    gitContext: null,
+    sessionModel: null,
+    sessionApproval: askMode,
+    queue: [],
+  };
+}
+
+/** A turn of the shown session runs here. */
+export function isShownTurnRunning({ busy, shownSession, foregroundSession }: ChatWindowState): boolean {
+  return busy && shownSession !== null && shownSession === foregroundSession;
+}
+
+/** A turn of the shown session runs anywhere. */
+export function isShownSessionLive(state: ChatWindowState): boolean {
+  const { shownSession, runningJobs } = state;
+  return isShownTurnRunning(state) || (shownSession !== null && runningJobs.has(shownSession));
+}
+
+export function shownApprovals({ approvals, shownSession }: ChatWindowState): ApprovalRequest[] {
+  return approvals.filter(({ sessionId }) => !sessionId || sessionId === shownSession);
+}
+
+/** Where the next message goes. */
+export function submitRoute({
+  view,
+  composeNew,
+  shownSession,
+  foregroundSession,
+}: ChatWindowState): "new" | "follow-up" | "resume" {
+  if (view !== "session" || composeNew || !shownSession) return "new";
+  return shownSession === foregroundSession ? "follow-up" : "resume";
+}

@@ -1,0 +1,110 @@
+/** Where and how the next message runs: folder, model, effort and how much is asked. */
+import { askMode } from "./chatState.ts";
+import type { RootContext } from "./rootContext.ts";
+
+const draftDelayMs = 200;
+
+export interface ComposerEnvironment {
+  changeDraft(text: string): void;
+  resolveDraftFolder(draft?: string): Promise<void>;
+  /** Without a path the user is asked; null clears the choice. */
+  chooseFolder(path?: string | null): Promise<void>;
+  chooseWorktree(path: string): void;
+  refreshModel(): Promise<void>;
+  chooseModel(model: string): Promise<void>;
+  chooseEffort(effort: string): Promise<void>;
+  refreshApproval(): Promise<void>;
+  chooseApproval(mode: string): Promise<void>;
+  choosePolicy(autoApproveReads: boolean): Promise<void>;
+  readGitContext(folder: string | null): Promise<void>;
+}
+
+export function createComposerEnvironment({ api, store, schedule }: RootContext): ComposerEnvironment {
+  let cancelDraft = () => {};
+  const sessionId = () => store.get().shownSession ?? "";
+  /** Answers about one chat are void once another one is shown. */
+  const forShown = async <Answer>(
+    request: (id: string) => Promise<Answer>,
+    apply: (answer: Answer) => void,
+    fail: () => void,
+  ) => {
+    const id = sessionId();
+    try {
+      const answer = await request(id);
+      if (id === sessionId()) apply(answer);
+    } catch {
+      if (id === sessionId()) fail();
+    }
+  };
+
+  const environment: ComposerEnvironment = {
+    changeDraft(draftText) {
+      store.set({ draftText });
+      cancelDraft();
+      cancelDraft = schedule(() => void environment.resolveDraftFolder(draftText), draftDelayMs);
+    },
+    async resolveDraftFolder(draft = "") {
+      const draftFolder = await api.workingDirectory({ draft }).catch(() => null);
+      if (draft === store.get().draftText) store.set({ draftFolder });
+    },
+    async chooseFolder(path) {
+      try {
+        const draftFolder = await api.setWorkingDirectory(path);
+        store.set({ draftFolder });
+        await environment.readGitContext(draftFolder.source === "chosen" ? draftFolder.path : null);
+      } catch {
+        await environment.resolveDraftFolder(store.get().draftText);
+      }
+    },
+    chooseWorktree(path) {
+      const isKnown = store.get().gitContext?.worktrees.some((worktree) => worktree.path === path);
+      if (isKnown) void environment.chooseFolder(path);
+    },
+    refreshModel: () =>
+      forShown(
+        (id) => api.sessionModel(id),
+        (sessionModel) => store.set({ sessionModel }),
+        () => store.set({ sessionModel: null }),
+      ),
+    chooseModel: (model) =>
+      forShown(
+        (id) => api.setSessionModel(id, model),
+        (sessionModel) => store.set({ sessionModel }),
+        () => void environment.refreshModel(),
+      ),
+    chooseEffort: (effort) =>
+      forShown(
+        (id) => api.setSessionEffort(id, effort),
+        (sessionModel) => store.set({ sessionModel }),
+        () => void environment.refreshModel(),
+      ),
+    refreshApproval: () =>
+      forShown(
+        (id) => api.sessionApproval(id),
+        (sessionApproval) => store.set({ sessionApproval }),
+        () => store.set({ sessionApproval: askMode }),
+      ),
+    chooseApproval: (mode) =>
+      forShown(
+        (id) => api.setSessionApproval(id, mode),
+        (answer) =>
+          store.set({
+            sessionApproval: answer.view,
+            ...(!answer.ok && answer.error && { composerError: answer.error }),
+          }),
+        () => void environment.refreshApproval(),
+      ),
+    async choosePolicy(autoApproveReads) {
+      const settings = await api
+        .saveSettings({ autoApproveReads })
+        .catch(() => api.getSettings())
+        .catch(() => store.get().settings);
+      store.set({ settings });
+    },
+    async readGitContext(folder) {
+      const gitContext = await api.gitContext(folder ?? undefined).catch(() => null);
+      store.set({ gitContext });
+    },
+  };
+  return environment;
+}

@@ -1,0 +1,20 @@
+/** What all parts of the chat window's root work with. */
+import type { PageApi } from "../../../../common/pageChannels.ts";
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import type { Store } from "../../../store.ts";
+import type { ChatWindowState } from "./chatState.ts";
+import type { PageStorage } from "./pageStorage.ts";
+
+export interface RootContext {
+  api: PageApi;
+  store: Store<ChatWindowState>;
+  storage?: PageStorage;
+  schedule: (action: () => void, ms: number) => () => void;
+  /** The rows of the current chat as they came, also while something else is shown. */
+  foreground: { id: string; rows: SessionEvent[] };
+  focusComposer: () => void;
+}
+
+export function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

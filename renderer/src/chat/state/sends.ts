@@ -1,0 +1,93 @@
+/** Hands messages to the main process. What isn't taken stays in the composer. */
+import type { ImageAttachment } from "../../../../common/pageRecords.ts";
+import { isShownTurnRunning, submitRoute } from "./chatState.ts";
+import type { RootContext } from "./rootContext.ts";
+
+export interface Sends {
+  /** Each answers whether the text was taken. */
+  submitPrompt(images?: ImageAttachment[]): Promise<boolean>;
+  runInBackground(images?: ImageAttachment[]): Promise<boolean>;
+  pickReading(text: string): void;
+  /** Sends the next waiting message, when there is one. */
+  sendQueued(): void;
+  /** Puts waiting messages back into the composer. */
+  dropQueue(): void;
+}
+
+const retryText = "Mivo could not send this message. The images are still attached so you can retry.";
+const busyText =
+  "Mivo is busy with another task, so this message was not sent. Wait for it to finish, or start a new chat.";
+
+export function createSends({ api, store }: RootContext, changeDraft: (text: string) => void): Sends {
+  /** Gives a refused text back, before whatever was typed meanwhile. */
+  function refuse(text: string, composerError: string): false {
+    changeDraft([text, store.get().draftText].filter((part) => part.trim()).join("\n\n"));
+    store.set({ composerError });
+    return false;
+  }
+
+  async function send(text: string, images: ImageAttachment[]): Promise<boolean> {
+    const state = store.get();
+    const id = state.shownSession ?? "";
+    try {
+      switch (submitRoute(state)) {
+        case "follow-up":
+          return (await api.followUp(text, id, images)) !== false || refuse(text, retryText);
+        case "resume":
+          return (await api.followUpSession(id, text, images)) === true || refuse(text, busyText);
+        case "new": {
+          const answer = await api.startChat(text, undefined, undefined, images);
+          if (!answer.ok) return refuse(text, answer.error);
+          store.set({ composeNew: false });
+          return true;
+        }
+      }
+    } catch {
+      return refuse(text, retryText);
+    }
+  }
+
+  return {
+    async submitPrompt(images = []) {
+      const text = store.get().draftText.trim();
+      if (!text) return false;
+      store.set({ composerError: "" });
+      if (isShownTurnRunning(store.get()) && submitRoute(store.get()) === "follow-up") {
+        store.set(({ queue }) => ({ queue: [...queue, { text, images }] }));
+        changeDraft("");
+        return true;
+      }
+      changeDraft("");
+      return send(text, images);
+    },
+    async runInBackground(images = []) {
+      const text = store.get().draftText.trim();
+      if (!text) return false;
+      store.set({ composerError: "" });
+      changeDraft("");
+      try {
+        const answer = await api.startBackground(text, undefined, images);
+        return answer.ok || refuse(text, answer.error);
+      } catch {
+        return refuse(text, retryText);
+      }
+    },
+    pickReading(text) {
+      const state = store.get();
+      const isHere = submitRoute(state) === "follow-up";
+      void (isHere ? api.followUp(text, state.shownSession) : api.startChat(text));
+    },
+    sendQueued() {
+      const [next, ...queue] = store.get().queue;
+      if (!next) return;
+      store.set({ queue });
+      void send(next.text, next.images);
+    },
+    dropQueue() {
+      const { queue, draftText } = store.get();
+      if (queue.length === 0) return;
+      store.set({ queue: [] });
+      changeDraft([draftText, ...queue.map(({ text }) => text)].filter(Boolean).join("\n\n"));
+    },
+  };
+}

@@ -1,0 +1,95 @@
+/** Asks the user about one tool call. Nothing runs until they choose. */
+import { type Ref, useEffect, useRef, useState } from "react";
+import { joinLabel } from "../../../../common/labels.ts";
+import type { PageApi } from "../../../../common/pageChannels.ts";
+import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
+import { reportAspects } from "../../../../common/reportAspects.ts";
+import { Button } from "../../../controls.tsx";
+import { ShieldCheck, TriangleAlert } from "../../../icons.ts";
+import styles from "./ApprovalCard.module.css";
+import { CallBlock } from "./CallBlock.tsx";
+import { callDisplay } from "./callDisplay.ts";
+
+export interface ApprovalCardProps {
+  request: ApprovalRequest;
+  /** Only the first card takes the keyboard, and never from somebody who writes. */
+  takesFocus: boolean;
+  onResolve: (id: string, send: (api: PageApi) => Promise<unknown>) => void;
+  cardRef?: Ref<HTMLElement>;
+}
+
+export function approvalNote({ hookId, hookName }: Pick<ApprovalRequest, "hookId" | "hookName">): string {
+  const note = "Nothing runs until you choose.";
+  if (!hookId) return note;
+  const name = joinLabel([{ theirs: hookName?.trim() || "Hook" }]);
+  return `${note} This is an unattended run from the hook ${name}.`;
+}
+
+export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: ApprovalCardProps) {
+  const { id, danger, reason, cost, curatable, curateScope, hookId } = request;
+  const [isReporting, setReporting] = useState(false);
+  const run = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (takesFocus && !isWriting(document.activeElement)) run.current?.focus({ preventScroll: true });
+  }, [takesFocus]);
+  const resolve = (send: (api: PageApi) => Promise<unknown>) => onResolve(id, send);
+  let always = curateScope === "folder" ? "Always allow in this folder" : "Always allow";
+  if (hookId) always = "Always approve for this hook";
+
+  return (
+    <article ref={cardRef} className={styles.card} data-danger={danger} aria-label="Approval needed">
+      <h3>
+        {danger ? <TriangleAlert size={16} /> : <ShieldCheck size={16} />}
+        {danger ? "Mivo wants to run something risky" : "Mivo wants to run this"}
+      </h3>
+      <p className={styles.note}>{approvalNote(request)}</p>
+      <CallBlock call={callDisplay({ ...request })} />
+      {reason && <p className={styles.reason}>{reason}</p>}
+      {cost === "heavy" && (
+        <p className={styles.reason}>
+          This one can take a while — it runs a build, a dev server, or a coding agent.
+        </p>
+      )}
+      <div className={styles.buttons}>
+        <Button
+          ref={run}
+          data-run
+          kind={danger ? "danger" : "primary"}
+          onClick={() => resolve((api) => api.approve(id, false))}
+        >
+          {hookId ? "Run once" : "Run"}
+        </Button>
+        {!danger && curatable && (
+          <Button onClick={() => resolve((api) => api.approve(id, true))}>{always}</Button>
+        )}
+        <Button
+          title="Don't run this — say what's wrong with it and ask the model to fix it"
+          aria-expanded={isReporting}
+          onClick={() => setReporting(!isReporting)}
+        >
+          Report & fix
+        </Button>
+        <Button onClick={() => resolve((api) => api.deny(id))}>Deny</Button>
+      </div>
+      {isReporting && (
+        <fieldset className={styles.aspects}>
+          <legend>What’s wrong with this call?</legend>
+          {reportAspects.map((aspect) => (
+            <Button
+              key={aspect.id}
+              title={aspect.hint}
+              onClick={() => resolve((api) => api.report(id, aspect.id))}
+            >
+              {aspect.label}
+            </Button>
+          ))}
+        </fieldset>
+      )}
+    </article>
+  );
+}
+
+function isWriting(element: Element | null): boolean {
+  const isField = element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
+  return isField && element.value !== "";
+}

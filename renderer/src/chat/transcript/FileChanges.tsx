@@ -1,0 +1,117 @@
+/** The files that a turn changed, and the way back. */
+import { useEffect, useState } from "react";
+import { isRecord } from "../../../../common/records.ts";
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import type { FileRewindResult } from "../../../../common/sessionRecords.ts";
+import { Button } from "../../../controls.tsx";
+import { Undo2 } from "../../../icons.ts";
+import { pageApi } from "../../../pageApi.ts";
+import styles from "./Transcript.module.css";
+
+export interface FileChangeEntry {
+  path: string;
+  insertions: number;
+  deletions: number;
+  rewindable: boolean;
+  approximate?: boolean;
+}
+
+export function fileChangeEntries({ files }: { files?: unknown }): FileChangeEntry[] {
+  return (Array.isArray(files) ? files : []).filter(
+    (entry): entry is FileChangeEntry =>
+      isRecord(entry) &&
+      typeof entry.path === "string" &&
+      typeof entry.insertions === "number" &&
+      typeof entry.deletions === "number" &&
+      typeof entry.rewindable === "boolean",
+  );
+}
+
+const count = (files: number) => `${files} file${files === 1 ? "" : "s"}`;
+
+/** What became of an attempt; some files may have been restored and others not. */
+export function rewindMessage({ ok, files, restored, error }: FileRewindResult): string {
+  if (ok) return `Reverted ${count(files.length)}.`;
+  if (restored && restored.length > 0) return `Reverted ${count(restored.length)}; the rest were not.`;
+  if (error === "conflict") return "No files were changed. A file changed after this turn.";
+  return error === "unavailable"
+    ? "No files were changed. A snapshot is unavailable."
+    : "No files were changed.";
+}
+
+export function FileChangesRow({
+  event,
+  sessionId,
+  rewound,
+}: {
+  event: SessionEvent;
+  sessionId: string | null;
+  /** The turn's changes were taken back already. */
+  rewound: boolean;
+}) {
+  const [state, setState] = useState<"idle" | "running" | "reverted">(rewound ? "reverted" : "idle");
+  const [message, setMessage] = useState("");
+  useEffect(() => {
+    if (rewound) setState("reverted");
+  }, [rewound]);
+  const entries = fileChangeEntries({ files: event.files });
+  if (entries.length === 0) return null;
+  const { turnId } = event;
+  const canRewind = entries.every(({ rewindable }) => rewindable);
+
+  async function rewind() {
+    if (!sessionId || typeof turnId !== "string") return;
+    setState("running");
+    setMessage("");
+    try {
+      const result = await pageApi().rewindFileChanges(sessionId, turnId);
+      setState(result.ok ? "reverted" : "idle");
+      setMessage(rewindMessage(result));
+    } catch {
+      setState("idle");
+      setMessage("The rewind could not be completed.");
+    }
+  }
+
+  const labels = { idle: "Undo these changes", running: "Rewinding…", reverted: "Reverted" };
+  return (
+    <div className={styles.changes} role="status">
+      <strong>{count(entries.length)} changed in this turn</strong>
+      <ul>
+        {entries.map(({ path, insertions, deletions, approximate }) => (
+          <li key={path}>
+            <code>{path}</code>
+            <span title={approximate ? "Approximate line counts" : undefined}>
+              <ins>+{insertions}</ins> / <del>-{deletions}</del>
+            </span>
+          </li>
+        ))}
+      </ul>
+      {!canRewind && <p>Some files have no available snapshot.</p>}
+      <p>
+        <Button
+          disabled={!sessionId || typeof turnId !== "string" || !canRewind || state !== "idle"}
+          onClick={() => void rewind()}
+        >
+          <Undo2 size={14} />
+          {labels[state]}
+        </Button>
+        {message}
+      </p>
+    </div>
+  );
+}
+
+export function FileRewindRow({ event }: { event: SessionEvent }) {
+  const entries = Array.isArray(event.files) ? event.files.length : 0;
+  const restored = Array.isArray(event.restored) ? event.restored.length : 0;
+  let text = "Nothing was reverted.";
+  if (event.ok === true) text = `Reverted ${count(entries)}.`;
+  else if (restored > 0) text = `Reverted ${count(restored)}; the rest were not.`;
+  else if (event.error === "conflict") text = "Nothing was reverted because a file changed after the turn.";
+  return (
+    <p className={styles.notice} data-tone={event.ok === true ? "ok" : "warn"}>
+      {text}
+    </p>
+  );
+}

@@ -1,0 +1,30 @@
+import { useSyncExternalStore } from "react";
+import { CopyButton } from "../../../controls.tsx";
+import { nowTicker, relativeTime } from "../../../relativeTime.ts";
+import { LatencyBar } from "./LatencyBar.tsx";
+import styles from "./Transcript.module.css";
+import type { TurnLatency } from "./turnLatency.ts";
+
+/** What stands under a message while its row is looked at. */
+export function MessageMeta({
+  text,
+  ts,
+  align = "start",
+  latency,
+}: {
+  text?: string;
+  ts?: string;
+  align?: "start" | "end";
+  latency?: TurnLatency;
+}) {
+  const now = useSyncExternalStore(nowTicker.subscribe, nowTicker.now);
+  const hasLatency = latency !== undefined && latency.slices.length > 0;
+  if (!text && !ts && !hasLatency) return null;
+  return (
+    <span className={styles.meta} data-align={align}>
+      {text && <CopyButton text={text} label="Copy message" copiedLabel="Copied to clipboard" size={14} />}
+      {ts && <time title={new Date(ts).toLocaleString()}>{relativeTime(ts, now)}</time>}
+      {hasLatency && <LatencyBar latency={latency} />}
+    </span>
+  );
+}

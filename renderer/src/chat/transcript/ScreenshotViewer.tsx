@@ -1,0 +1,58 @@
+import { useRef, useState } from "react";
+import { IconButton } from "../../../controls.tsx";
+import { X } from "../../../icons.ts";
+import { pageApi } from "../../../pageApi.ts";
+import styles from "./Transcript.module.css";
+
+/** The picture that a session began with; the whole of it is read when it is wanted. */
+export function ScreenshotViewer({
+  thumbnail,
+  label,
+  sessionId,
+}: {
+  thumbnail: string;
+  label: string;
+  sessionId: string | null;
+}) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const [full, setFull] = useState("");
+  const title = label ? `Captured screenshot of ${label}` : "Captured screenshot";
+
+  function open() {
+    dialog.current?.showModal();
+    if (full || !sessionId) return;
+    pageApi()
+      .sessionScreenshot(sessionId)
+      .then(
+        ({ dataUrl }) => setFull(dataUrl ?? ""),
+        () => {},
+      );
+  }
+
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.thumbnail}
+        aria-label={`Expand ${title.charAt(0).toLowerCase()}${title.slice(1)}`}
+        onClick={open}
+      >
+        <img src={thumbnail} alt="" />
+      </button>
+      <dialog
+        ref={dialog}
+        className={styles.viewer}
+        aria-label={title}
+        onClick={({ target }) => {
+          if (target === dialog.current) dialog.current?.close();
+        }}
+        onKeyDown={(event) => event.stopPropagation()}
+      >
+        <IconButton label="Close screenshot" onClick={() => dialog.current?.close()}>
+          <X size={18} />
+        </IconButton>
+        <img src={full || thumbnail} alt={title} />
+      </dialog>
+    </>
+  );
+}

@@ -1,0 +1,74 @@
+import { useState } from "react";
+import { textOf } from "../../../../common/records.ts";
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import { IconButton } from "../../../controls.tsx";
+import { Brain, Wrench } from "../../../icons.ts";
+import { CallBlock } from "./CallBlock.tsx";
+import { callDisplay } from "./callDisplay.ts";
+import { type DebuggedRow, DebugPanel } from "./DebugPanel.tsx";
+import { LatencyBar } from "./LatencyBar.tsx";
+import { LiveToolOutput, OutcomeBadge } from "./ToolOutput.tsx";
+import styles from "./Transcript.module.css";
+import { toolTitle } from "./toolTitle.ts";
+import { callLatency } from "./turnLatency.ts";
+
+export interface ToolCallRowProps {
+  event: SessionEvent;
+  result?: SessionEvent;
+  status?: SessionEvent;
+  output?: string;
+  sessionId: string | null;
+}
+
+export function ToolCallRow({ event, result, status, output, sessionId }: ToolCallRowProps) {
+  const callId = textOf(event.callId);
+  const debug = useDebugPanel(sessionId && callId ? { sessionId, kind: "tool", row: callId } : null);
+  const isLive = !result && (status !== undefined || output !== undefined);
+  return (
+    <div className={styles.row} data-call-id={callId} tabIndex={-1}>
+      <header className={styles.callHead}>
+        <Wrench size={13} />
+        <span>{toolTitle(event.tool)}</span>
+        <span className={styles.callEnd}>
+          <span className={styles.onHover}>
+            <LatencyBar latency={callLatency(event, result)} />
+          </span>
+          {result && <OutcomeBadge result={result} />}
+          {debug.button}
+        </span>
+      </header>
+      <CallBlock call={callDisplay(event)} />
+      {isLive && <LiveToolOutput status={status} output={output} />}
+      {debug.panel}
+    </div>
+  );
+}
+
+/** A button that shows what the model was sent for a row, and the panel that it opens. */
+export function useDebugPanel(target: DebuggedRow | null) {
+  const [open, setOpen] = useState(false);
+  const [wasOpen, setWasOpen] = useState(false);
+  if (!target) return { button: null, panel: null };
+  const label = open ? "Hide the debug panel" : "Show what the model was sent for this";
+  return {
+    button: (
+      <IconButton
+        label={label}
+        aria-expanded={open}
+        className={open ? "" : styles.onHover}
+        onClick={() => {
+          setOpen(!open);
+          setWasOpen(true);
+        }}
+      >
+        <Brain size={14} />
+      </IconButton>
+    ),
+    // Once read, it stays with the row.
+    panel: wasOpen && (
+      <div hidden={!open}>
+        <DebugPanel {...target} />
+      </div>
+    ),
+  };
+}

@@ -1,0 +1,73 @@
+import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
+import { ChevronDown, ChevronRight, Wrench } from "../../../icons.ts";
+import styles from "./Transcript.module.css";
+
+const KeepOpen = createContext<() => void>(() => {});
+
+/** Keeps the group open around something that the user has opened in it. */
+export function useKeepGroupOpen(): () => void {
+  return useContext(KeepOpen);
+}
+
+export interface ToolGroupProps {
+  summary: string;
+  showToggle: boolean;
+  defaultOpen: boolean;
+  children: ReactNode;
+}
+
+/** One run of tool calls. */
+export function ToolGroup({ summary, showToggle, defaultOpen, children }: ToolGroupProps) {
+  const [choice, setChoice] = useState<boolean | null>(null);
+  const open = choice ?? defaultOpen;
+  return (
+    <section className={styles.group}>
+      {showToggle && (
+        <button type="button" className={styles.toggle} aria-expanded={open} onClick={() => setChoice(!open)}>
+          {open ? <ChevronDown size={14} /> : <ChevronRight size={14} />}
+          <Wrench size={14} />
+          {summary}
+        </button>
+      )}
+      {open && <KeepOpen value={() => setChoice(true)}>{children}</KeepOpen>}
+    </section>
+  );
+}
+
+/** A button that shows and hides what follows it. */
+export function Disclosure({
+  closed,
+  opened,
+  defaultOpen = false,
+  onOpen,
+  children,
+}: {
+  closed: string;
+  opened?: string;
+  defaultOpen?: boolean;
+  onOpen?: () => void;
+  children: ReactNode;
+}) {
+  const [open, setOpen] = useState(defaultOpen);
+  const [wasOpen, setWasOpen] = useState(defaultOpen);
+  useEffect(() => {
+    if (open) setWasOpen(true);
+  }, [open]);
+  return (
+    <div>
+      <button
+        type="button"
+        className={styles.toggle}
+        aria-expanded={open}
+        onClick={() => {
+          if (!open) onOpen?.();
+          setOpen(!open);
+        }}
+      >
+        {open ? <ChevronDown size={14} /> : <ChevronRight size={14} />}
+        {open ? (opened ?? closed) : closed}
+      </button>
+      {(open || wasOpen) && <div hidden={!open}>{children}</div>}
+    </div>
+  );
+}

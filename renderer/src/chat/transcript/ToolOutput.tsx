@@ -1,0 +1,75 @@
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import { CopyButton } from "../../../controls.tsx";
+import { LoaderCircle, TriangleAlert } from "../../../icons.ts";
+import { Disclosure, useKeepGroupOpen } from "./ToolGroup.tsx";
+import styles from "./Transcript.module.css";
+import { toolOutcome, toolResultView } from "./toolResults.ts";
+
+/** What a finished call printed. */
+export function ToolResultBody({ result }: { result: SessionEvent }) {
+  const keepGroupOpen = useKeepGroupOpen();
+  const { body, failed } = toolResultView(result);
+  const { exitCode } = result;
+  const code = typeof exitCode === "number" && exitCode !== 0 && (
+    <p className={styles.exitCode}>exit code {exitCode}</p>
+  );
+  if (!body) {
+    return failed ? (
+      <div className={styles.indented}>
+        {code}
+        <p className={styles.muted}>no output or error text was captured</p>
+      </div>
+    ) : null;
+  }
+  const text = prettyJson(body);
+  return (
+    <div className={styles.indented}>
+      <Disclosure closed="Show output" opened="Hide output" defaultOpen={failed} onOpen={keepGroupOpen}>
+        {code}
+        <div className={styles.outputBox}>
+          <pre className={styles.output}>{text}</pre>
+          <span className={styles.corner}>
+            <CopyButton text={text} label="Copy output" copiedLabel="Output copied" />
+          </span>
+        </div>
+      </Disclosure>
+    </div>
+  );
+}
+
+function prettyJson(text: string): string {
+  if (!/^\s*[[{]/.test(text)) return text;
+  try {
+    return JSON.stringify(JSON.parse(text), null, 2);
+  } catch {
+    return text;
+  }
+}
+
+export function OutcomeBadge({ result }: { result: SessionEvent }) {
+  const { text, tone } = toolOutcome(result);
+  if (!text) return null;
+  return (
+    <span className={styles.outcome} data-tone={tone}>
+      <TriangleAlert size={13} />
+      {text}
+    </span>
+  );
+}
+
+/** A call that still runs. */
+export function LiveToolOutput({ status, output = "" }: { status?: SessionEvent; output?: string }) {
+  const { text, progress, total }: Partial<SessionEvent> = status ?? {};
+  const isMeasured = typeof progress === "number" && typeof total === "number" && total > 0;
+  const percent = isMeasured ? Math.min(100, Math.max(0, Math.round((progress / total) * 100))) : null;
+  return (
+    <div className={styles.indented} role="status" aria-live="polite">
+      <p className={styles.live}>
+        <LoaderCircle size={13} className={styles.turning} />
+        <span>{(typeof text === "string" && text.trim()) || "Live output"}</span>
+        {percent !== null && <span className={styles.percent}>{percent}%</span>}
+      </p>
+      {output && <pre className={styles.output}>{output}</pre>}
+    </div>
+  );
+}

@@ -1,0 +1,114 @@
+/** The conversation: its rows, what waits for the user's word, and how the turn is doing. */
+import { memo, type RefObject, useMemo } from "react";
+import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
+import { textOf } from "../../../../common/records.ts";
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import { LinkButton } from "../../../controls.tsx";
+import { ApprovalCard, type ApprovalCardProps } from "./ApprovalCard.tsx";
+import { ToolGroup } from "./ToolGroup.tsx";
+import styles from "./Transcript.module.css";
+import { TranscriptRow, type TranscriptRowProps } from "./TranscriptRow.tsx";
+import { pairToolResults, toolOutputByCall, toolStatusByCall } from "./toolResults.ts";
+import { groupTranscript, toolRunSummaryText } from "./transcriptModel.ts";
+import { answerLatency, type TurnLatency } from "./turnLatency.ts";
+import { revealDecisionCard, type TurnStatus } from "./turnStatus.ts";
+
+export interface TranscriptListProps {
+  events: readonly SessionEvent[];
+  sessionId: string | null;
+  /** A turn of this session runs. */
+  liveTurn: boolean;
+  approvals: readonly ApprovalRequest[];
+  status: TurnStatus | null;
+  onPick: (text: string) => void;
+  onResolve: ApprovalCardProps["onResolve"];
+  firstCard: RefObject<HTMLElement | null>;
+}
+
+export function TranscriptList(props: TranscriptListProps) {
+  const { events, sessionId, liveTurn, approvals, status, onPick, onResolve, firstCard } = props;
+  return (
+    <div className={styles.list}>
+      <TranscriptRows key={sessionId} {...{ events, sessionId, liveTurn, onPick }} />
+      {approvals.map((request, index) => (
+        <ApprovalCard
+          key={request.id}
+          request={request}
+          takesFocus={index === 0}
+          onResolve={onResolve}
+          cardRef={index === 0 ? firstCard : undefined}
+        />
+      ))}
+      {status && (
+        <p className={styles.working} data-blocked={status.blocked} role="status">
+          <i title={status.blocked ? "Waiting for you" : "Working…"} />
+          {status.text}
+          {status.blocked && (
+            <LinkButton onClick={() => revealDecisionCard(firstCard.current)}>Show me</LinkButton>
+          )}
+        </p>
+      )}
+    </div>
+  );
+}
+
+type RowsProps = Pick<TranscriptListProps, "events" | "sessionId" | "liveTurn" | "onPick">;
+
+/** The times of finished answers never change, so that each is worked out once. */
+const latencies = new WeakMap<SessionEvent, TurnLatency>();
+
+const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTurn, onPick }: RowsProps) {
+  const rows = useMemo(() => {
+    const { resultForCall, hoistedResults } = pairToolResults(events);
+    const outputs = toolOutputByCall(events);
+    const statuses = toolStatusByCall(events);
+    const lastPrompt = events.findLastIndex(({ type }) => type === "user_prompt");
+    const rewound = new Set(
+      events.filter(({ type, ok }) => type === "file_rewind" && ok === true).map(({ turnId }) => turnId),
+    );
+    return (index: number): TranscriptRowProps => {
+      const event = events[index] as SessionEvent;
+      const { type } = event;
+      const isCall = type === "tool_call";
+      const callId = isCall ? textOf(event.callId) : "";
+      const result = isCall ? resultForCall.get(index) : undefined;
+      return {
+        event,
+        sessionId,
+        onPick,
+        isPast: index < lastPrompt,
+        result,
+        hoisted: hoistedResults.has(index),
+        ...(isCall && !result && { output: outputs.get(callId), status: statuses.get(callId) }),
+        ...(type === "assistant_done" && { latency: latencyOf(events, index) }),
+        ...(type === "file_changes" && { rewound: rewound.has(event.turnId) }),
+      };
+    };
+  }, [events, sessionId, onPick]);
+  const items = useMemo(() => groupTranscript(events, liveTurn), [events, liveTurn]);
+
+  return items.map((item) => {
+    const [first] = item.indexes as [number];
+    if (item.kind === "event") return <TranscriptRow key={first} {...rows(first)} />;
+    const { run, indexes } = item;
+    return (
+      <ToolGroup
+        key={`row-${first}`}
+        summary={toolRunSummaryText(run)}
+        showToggle={run.ended}
+        defaultOpen={!run.ended || !run.clean}
+      >
+        {indexes.map((index) => (
+          <TranscriptRow key={index} {...rows(index)} />
+        ))}
+      </ToolGroup>
+    );
+  });
+});
+
+function latencyOf(events: readonly SessionEvent[], index: number): TurnLatency {
+  const answer = events[index] as SessionEvent;
+  const latency = latencies.get(answer) ?? answerLatency(events, index);
+  latencies.set(answer, latency);
+  return latency;
+}

@@ -1,0 +1,231 @@
+/** One event of the conversation, drawn by its kind. Kinds that nobody needs to see draw nothing. */
+import { memo, useState } from "react";
+import { joinLabel } from "../../../../common/labels.ts";
+import { isRecord, textOf } from "../../../../common/records.ts";
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import { Button, IconButton } from "../../../controls.tsx";
+import { Folder, ListChecks, RotateCcw, TriangleAlert, X } from "../../../icons.ts";
+import { Markdown } from "../../../markdown/Markdown.tsx";
+import { FileChangesRow, FileRewindRow } from "./FileChanges.tsx";
+import { MessageMeta } from "./MessageMeta.tsx";
+import { ScreenshotViewer } from "./ScreenshotViewer.tsx";
+import { frontAppLabel, sessionStartLabel } from "./sessionLabels.ts";
+import { ToolCallRow, useDebugPanel } from "./ToolCallRow.tsx";
+import { Disclosure } from "./ToolGroup.tsx";
+import { OutcomeBadge, ToolResultBody } from "./ToolOutput.tsx";
+import styles from "./Transcript.module.css";
+import type { TurnLatency } from "./turnLatency.ts";
+
+export interface TranscriptRowProps {
+  event: SessionEvent;
+  sessionId: string | null;
+  /** A later prompt has made suggestions pointless. */
+  isPast: boolean;
+  onPick: (text: string) => void;
+  result?: SessionEvent;
+  output?: string;
+  status?: SessionEvent;
+  /** The result is drawn with its call. */
+  hoisted?: boolean;
+  latency?: TurnLatency;
+  rewound?: boolean;
+}
+
+export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowProps) {
+  const { event, sessionId, isPast, onPick } = props;
+  switch (event.type) {
+    case "session_started":
+      return <SessionStartRow event={event} sessionId={sessionId} />;
+    case "user_prompt":
+      return <PromptRow event={event} />;
+    case "assistant_done":
+      return <AnswerRow event={event} sessionId={sessionId} latency={props.latency} />;
+    case "tool_call": {
+      const { result, status, output } = props;
+      return <ToolCallRow {...{ event, result, status, output, sessionId }} />;
+    }
+    case "tool_result":
+      if (props.hoisted) return <ToolResultBody result={event} />;
+      return (
+        <div className={styles.row}>
+          <OutcomeBadge result={event} />
+          <ToolResultBody result={event} />
+        </div>
+      );
+    case "working_directory":
+      return <Notice icon={<Folder size={14} />} text={event.text} isWarning={event.tone === "warn"} />;
+    case "context_status": {
+      const isWarning = event.action === "failed" || event.state === "blocking";
+      return <Notice text={event.text} isWarning={isWarning} />;
+    }
+    case "model_retry":
+      return <Notice icon={<RotateCcw size={14} />} text={event.text} />;
+    case "error":
+      return (
+        <div className={styles.error} role="alert">
+          <TriangleAlert size={16} />
+          <span>{textOf(event.text)}</span>
+        </div>
+      );
+    case "plan":
+      return <PlanRow steps={event.steps} />;
+    case "file_changes":
+      return <FileChangesRow event={event} sessionId={sessionId} rewound={props.rewound === true} />;
+    case "file_rewind":
+      return <FileRewindRow event={event} />;
+    case "next_actions":
+      return isPast ? null : <NextActions suggestions={event.suggestions} onPick={onPick} />;
+    case "did_you_mean":
+      return isPast ? null : <DidYouMean candidates={event.candidates} onPick={onPick} />;
+    default:
+      return null;
+  }
+});
+
+function Notice({
+  icon,
+  text,
+  isWarning = false,
+}: {
+  icon?: React.ReactNode;
+  text: unknown;
+  isWarning?: boolean;
+}) {
+  const shown = textOf(text);
+  if (!shown) return null;
+  return (
+    <p className={styles.notice} data-tone={isWarning ? "warn" : "plain"} role="status">
+      {icon}
+      {shown}
+    </p>
+  );
+}
+
+function SessionStartRow({ event, sessionId }: { event: SessionEvent; sessionId: string | null }) {
+  const label = sessionStartLabel(event);
+  const screenshot = textOf(event.screenshot);
+  if (!label && !screenshot) return null;
+  return (
+    <div className={styles.start}>
+      {label && <span>{label}</span>}
+      {screenshot && (
+        <ScreenshotViewer thumbnail={screenshot} label={frontAppLabel(event)} sessionId={sessionId} />
+      )}
+    </div>
+  );
+}
+
+function PromptRow({ event }: { event: SessionEvent }) {
+  const text = textOf(event.text);
+  return (
+    <div className={`${styles.row} ${styles.promptRow}`}>
+      <div className={styles.bubble}>
+        <Markdown text={text} />
+      </div>
+      <MessageMeta text={text} ts={event.ts} align="end" />
+    </div>
+  );
+}
+
+function AnswerRow({
+  event,
+  sessionId,
+  latency,
+}: {
+  event: SessionEvent;
+  sessionId: string | null;
+  latency?: TurnLatency;
+}) {
+  const { ts, incomplete } = event;
+  const said = textOf(event.text);
+  const text = said.trim() ? said : "Mivo ended this turn without a reply.";
+  const isNotice = !said.trim() || incomplete === true || isRecord(incomplete);
+  const reasoning = textOf(event.reasoning);
+  const debug = useDebugPanel(sessionId && ts ? { sessionId, kind: "response", row: ts } : null);
+  return (
+    <div className={styles.row}>
+      {reasoning.trim() && (
+        <Disclosure closed="How Mivo thought about this">
+          <div className={styles.reasoning}>
+            <Markdown text={reasoning} />
+          </div>
+        </Disclosure>
+      )}
+      <div className={isNotice ? styles.answerNotice : styles.answer}>
+        <Markdown text={text} />
+      </div>
+      <div className={styles.actions}>
+        <MessageMeta text={text} ts={ts} latency={latency} />
+        <span className={styles.callEnd}>{debug.button}</span>
+      </div>
+      {debug.panel}
+    </div>
+  );
+}
+
+const stepMarks: Record<string, string> = { done: "✓", active: "▸", dropped: "×" };
+
+function PlanRow({ steps }: { steps: unknown }) {
+  const shown = (Array.isArray(steps) ? steps : []).filter(isRecord);
+  if (shown.length === 0) return null;
+  return (
+    <div className={styles.plan}>
+      <strong>
+        <ListChecks size={14} /> Plan
+      </strong>
+      <ol>
+        {shown.map(({ step, status }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a step's number is its identity
+          <li key={index} data-status={textOf(status)}>
+            <span aria-hidden="true">{stepMarks[textOf(status)] ?? "○"}</span>
+            {textOf(step)}
+          </li>
+        ))}
+      </ol>
+    </div>
+  );
+}
+
+function NextActions({ suggestions, onPick }: { suggestions: unknown; onPick: (text: string) => void }) {
+  const [isDismissed, setDismissed] = useState(false);
+  const shown = (Array.isArray(suggestions) ? suggestions : []).filter(isRecord);
+  if (isDismissed || shown.length === 0) return null;
+  return (
+    <div className={styles.chips}>
+      <span className={styles.muted}>Next</span>
+      {shown.map(({ intent, reason }) => (
+        <Button
+          key={textOf(intent)}
+          title={typeof reason === "string" ? `${textOf(intent)} — ${reason}` : textOf(intent)}
+          onClick={() => onPick(textOf(intent))}
+        >
+          {textOf(intent)}
+        </Button>
+      ))}
+      <IconButton label="Dismiss suggestions" onClick={() => setDismissed(true)}>
+        <X size={14} />
+      </IconButton>
+    </div>
+  );
+}
+
+function DidYouMean({ candidates, onPick }: { candidates: unknown; onPick: (text: string) => void }) {
+  const shown = (Array.isArray(candidates) ? candidates : []).filter(isRecord);
+  if (shown.length === 0) return null;
+  return (
+    <Disclosure closed="Did you mean?" opened="Did you mean…">
+      <div className={styles.chips}>
+        {shown.map(({ reading, tools }) => {
+          const names = Array.isArray(tools) ? tools : [];
+          const parts = [reading, ...names].map((theirs) => ({ theirs }));
+          const label = names.length > 0 ? joinLabel(parts, "  ·  ") : textOf(reading);
+          return (
+            <Button key={textOf(reading)} onClick={() => onPick(textOf(reading))}>
+              {label}
+            </Button>
+          );
+        })}
+      </div>
+    </Disclosure>
+  );
+}

@@ -1,0 +1,47 @@
+/** A tool call as it will run, in lines that hide nothing. */
+import { neutraliseLabel } from "../../../../common/labels.ts";
+import type { ArgumentPreview } from "../../../../common/pageRecords.ts";
+import { isRecord, textOf } from "../../../../common/records.ts";
+import { isInvisibleControl } from "../../../../common/text.ts";
+
+export interface CallLines {
+  kind: "shell" | "operation";
+  /** The command line, or what the call does. */
+  text: string;
+  directory: string;
+  arguments: string[];
+}
+
+/** Takes a call's event or a request for approval. */
+export function callDisplay(call: Readonly<Record<string, unknown>>): CallLines {
+  const command = textOf(call.command).trim();
+  const directory = neutraliseLabel(textOf(call.cwdLabel) || textOf(call.cwd));
+  const lines = argumentLines(call.arguments);
+  if (call.shell !== false && command) {
+    return { kind: "shell", text: visibleCommand(command), directory, arguments: lines };
+  }
+  const text = [call.summary, command, call.tool].map((part) => neutraliseLabel(part)).find(Boolean) ?? "";
+  return { kind: "operation", text, directory, arguments: lines };
+}
+
+/** What can't be seen is written out, so that the command that is read is the one that runs. */
+export function visibleCommand(command: string): string {
+  return [...command]
+    .map((character) => {
+      const code = character.codePointAt(0) ?? 0;
+      if (code === 0x0a || code === 0x09 || !isInvisibleControl(code)) return character;
+      return `\\u${code.toString(16).padStart(4, "0")}`;
+    })
+    .join("");
+}
+
+export function argumentLines(preview: unknown): string[] {
+  if (!isRecord(preview)) return [];
+  const { shown, omitted } = preview as Partial<ArgumentPreview>;
+  const lines = (Array.isArray(shown) ? shown : []).map(
+    ({ name, value }) => `${neutraliseLabel(name)}: ${neutraliseLabel(value)}`,
+  );
+  const more = typeof omitted === "number" ? omitted : 0;
+  if (more > 0) lines.push(`(${more} further argument${more === 1 ? "" : "s"} not shown)`);
+  return lines;
+}

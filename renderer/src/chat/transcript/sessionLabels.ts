@@ -1,0 +1,53 @@
+/** Where a session began and where it works, in a few words. */
+import { joinLabel } from "../../../../common/labels.ts";
+import { isRecord, textOf } from "../../../../common/records.ts";
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import type { WorkingFolderSource, WorkingFolderView } from "../../../../common/workingFolder.ts";
+
+const sources: readonly WorkingFolderSource[] = ["chosen", "stated", "remembered", "window", "home", "unset"];
+const tones = ["neutral", "invite", "warn"] as const;
+
+export function sessionStartLabel(event: SessionEvent): string {
+  const { remote, screenshot } = event;
+  let provenance = "";
+  if (isRecord(remote)) provenance = remote.peer ? "" : "remote";
+  else if (screenshot) provenance = "capture";
+  return [provenance, frontAppLabel(event)].filter(Boolean).join(" · ");
+}
+
+export function frontAppLabel({ frontApp, windowTitle }: Record<string, unknown>): string {
+  const [app, title] = [textOf(frontApp), textOf(windowTitle)];
+  const unnamed = !app.trim() && title.trim() !== "";
+  return joinLabel([unnamed ? { mivo: "an unnamed app" } : { theirs: app }, { theirs: title }], " — ");
+}
+
+export function latestWorkingFolder(events: readonly SessionEvent[]): WorkingFolderView | null {
+  const event = events.findLast(({ type }) => type === "working_directory");
+  if (!event) return null;
+  const source = sources.find((known) => known === event.source) ?? "unset";
+  const usable = event.usable !== false;
+  const asked = source === "chosen" || source === "stated" ? "neutral" : "warn";
+  return {
+    path: typeof event.path === "string" ? event.path : null,
+    source,
+    usable,
+    label: textOf(event.label),
+    reason: textOf(event.reason),
+    tone: tones.find((tone) => tone === event.tone) ?? (usable ? asked : "invite"),
+    text: textOf(event.text),
+  };
+}
+
+export function workingFolderCaption({ label, reason }: WorkingFolderView): string {
+  return joinLabel([{ theirs: label }, { mivo: reason }]);
+}
+
+/** While something is typed, the folder that it would run in. */
+export function pickWorkingFolder(
+  composerFolder: WorkingFolderView | null,
+  sessionFolder: WorkingFolderView | null,
+  composerText: string,
+): WorkingFolderView | null {
+  if (composerText.trim() && composerFolder) return composerFolder;
+  return sessionFolder ?? composerFolder;
+}

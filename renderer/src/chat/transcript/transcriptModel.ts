@@ -1,0 +1,148 @@
+/** Folds a session's events into the rows of the conversation. An event's place in the list is its row's identity. */
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import { milliseconds, toolResultSucceeded } from "./toolResults.ts";
+
+export interface ToolRunSummary {
+  calls: number;
+  failures: number;
+  /** Reads outside the working folder. */
+  outsideRoot: number;
+  durationMs: number;
+  modelMs: number;
+  /** All went well, inside the folder. */
+  clean: boolean;
+  ended: boolean;
+}
+
+export type TranscriptItem =
+  { kind: "event"; indexes: [number] } | { kind: "tools"; indexes: number[]; run: ToolRunSummary };
+
+const knownKinds = new Set([
+  "did_you_mean",
+  "next_actions",
+  "session_started",
+  "working_directory",
+  "context_status",
+  "file_changes",
+  "file_rewind",
+  "user_prompt",
+  "plan",
+  "tool_call",
+  "tool_result",
+  "assistant_done",
+  "model_retry",
+  "error",
+]);
+const toolKinds = new Set(["tool_call", "tool_result", "tool_output", "tool_status"]);
+
+export function isToolEvent({ type }: SessionEvent): boolean {
+  return toolKinds.has(type);
+}
+
+export function groupTranscript(events: readonly SessionEvent[], liveTurn = false): TranscriptItem[] {
+  const items: TranscriptItem[] = [];
+  const lastEnd = events.findLastIndex(endsRun);
+  for (let start = 0; start < events.length; ) {
+    if (!isToolEvent(events[start] as SessionEvent)) {
+      items.push({ kind: "event", indexes: [start++] });
+      continue;
+    }
+    let last = start;
+    let unanswered = 0;
+    const plans: number[] = [];
+    for (let at = start; at < events.length; at++) {
+      const event = events[at] as SessionEvent;
+      if (event.type === "tool_call") unanswered++;
+      if (event.type === "tool_result") unanswered--;
+      if (isToolEvent(event)) last = at;
+      // A plan is stated while its call runs; the call's result still belongs to the same run.
+      else if (event.type === "plan" && unanswered > 0) plans.push(at);
+      else if (knownKinds.has(event.type)) break;
+    }
+    const stated = plans.filter((index) => index < last);
+    const indexes = Array.from({ length: last - start + 1 }, (_, offset) => start + offset).filter(
+      (index) => !stated.includes(index),
+    );
+    const ended = lastEnd > last || !liveTurn;
+    items.push({ kind: "tools", indexes, run: summarizeToolRun(events, indexes, ended) });
+    for (const index of stated) items.push({ kind: "event", indexes: [index] });
+    start = last + 1;
+  }
+  return items;
+}
+
+function endsRun({ type }: SessionEvent): boolean {
+  return type === "assistant_done" || type === "error" || type === "user_prompt";
+}
+
+export function runHasEnded(events: readonly SessionEvent[], from: number, liveTurn: boolean): boolean {
+  return events.slice(from).some(endsRun) || !liveTurn;
+}
+
+export function summarizeToolRun(
+  events: readonly SessionEvent[],
+  indexes: readonly number[],
+  ended: boolean,
+): ToolRunSummary {
+  const run = { calls: 0, failures: 0, outsideRoot: 0, durationMs: 0, modelMs: 0 };
+  const rounds = new Set<unknown>();
+  let results = 0;
+  for (const index of indexes) {
+    const event = events[index] as SessionEvent;
+    if (event.type === "tool_call") {
+      run.calls++;
+      if (event.outsideRoot === true) run.outsideRoot++;
+      const hasRound = typeof event.round === "number";
+      if (!hasRound || !rounds.has(event.round)) run.modelMs += milliseconds(event.modelMs) ?? 0;
+      if (hasRound) rounds.add(event.round);
+    } else if (event.type === "tool_result") {
+      results++;
+      if (!toolResultSucceeded(event)) run.failures++;
+      run.durationMs += milliseconds(event.durationMs) ?? 0;
+    }
+  }
+  const clean = run.calls > 0 && results >= run.calls && run.failures === 0 && run.outsideRoot === 0;
+  return { ...run, clean, ended };
+}
+
+export function toolRunSummaryText({
+  calls,
+  failures,
+  outsideRoot,
+  durationMs,
+  modelMs,
+}: ToolRunSummary): string {
+  const isSlow = modelMs > 0 && durationMs > 0 && modelMs + durationMs >= 3000;
+  const plain = durationMs > 0 ? ` (${durationMs} ms)` : "";
+  const timing = isSlow ? ` (${modelMs} ms thinking · ${durationMs} ms running)` : plain;
+  const outside = `${outsideRoot} read${outsideRoot === 1 ? "" : "s"} outside the working folder`;
+  return [
+    `Called ${calls} tool${calls === 1 ? "" : "s"}${timing}`,
+    failures > 0 && `${failures} didn't succeed`,
+    outsideRoot > 0 && outside,
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+export interface AnswerCredit {
+  responseId: string;
+  /** The tools that were called for the answer. */
+  tools: string[];
+}
+
+export function responsesByAnswer(events: readonly SessionEvent[]): Map<number, AnswerCredit> {
+  const answers = new Map<number, AnswerCredit>();
+  let tools: string[] = [];
+  events.forEach((event, index) => {
+    const { type, tool, ts } = event;
+    if (type === "user_prompt") tools = [];
+    else if (type === "tool_call" && typeof tool === "string" && tool && !tools.includes(tool)) {
+      tools.push(tool);
+    } else if (type === "assistant_done") {
+      answers.set(index, { responseId: ts?.trim() ? ts : `turn-${index}`, tools });
+      tools = [];
+    }
+  });
+  return answers;
+}
