@@ -23,6 +23,8 @@ export interface StartedProgram {
   chat: Page;
   /** Ends the program as the desktop does, and starts it again on what it stored. */
   restart(): Promise<void>;
+  /** Leaves a picture of the window for whoever looks into a failure. */
+  keepScreenshot(name: string): Promise<void>;
   /** Ends the program at once. */
   kill(): Promise<void>;
   end(): Promise<void>;
@@ -71,6 +73,12 @@ export async function startedProgram(options: ModelServiceOptions = {}): Promise
     async restart() {
       await stop("SIGTERM");
       await start();
+    },
+    async keepScreenshot(name) {
+      const pictures = join(root, "out/screenshots");
+      mkdirSync(pictures, { recursive: true });
+      const path = join(pictures, `${name.replaceAll(/[^\w]+/g, "-")}.png`) as `${string}.png`;
+      await started.chat.screenshot({ path }).catch(() => {});
     },
     kill: () => stop("SIGKILL"),
     async end() {

@@ -1,8 +1,9 @@
-import { mkdtempSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { KeyInput } from "puppeteer-core";
 import { expect, test } from "vitest";
 import { createBrowserShell } from "../main/platform/browser/browserShell.ts";
 import type { ShellWindow } from "../main/platform/desktopShell.ts";
@@ -11,9 +12,8 @@ import { runShellCases, type ShellUnderTest } from "./shellCases.ts";
 
 const built = join(import.meta.dirname, "../out");
 
-/** The host without a display, in this process, with the built pages. */
-async function startHost(): Promise<ShellUnderTest & { folder: string; opened: string[] }> {
-  const folder = mkdtempSync(join(tmpdir(), "mivo-shell-"));
+/** A host without a display, in this process, with the built pages. It is still to be started. */
+function createHost(folder: string, executable = browserForTests(folder)) {
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env;
   const opened: string[] = [];
   let exited = () => {};
@@ -21,7 +21,7 @@ async function startHost(): Promise<ShellUnderTest & { folder: string; opened: s
     exited = resolve;
   });
   const shell = createBrowserShell({
-    executable: browserForTests(folder),
+    executable,
     built,
     name: "Mivo",
     id: "mivo-test",
@@ -32,20 +32,27 @@ async function startHost(): Promise<ShellUnderTest & { folder: string; opened: s
     exit: exited,
   });
   shell.app.setFolder("userData", folder);
+  return { shell, opened, ended };
+}
+
+async function startHost(folder = mkdtempSync(join(tmpdir(), "mivo-shell-"))) {
+  const { shell, opened, ended } = createHost(folder);
   await shell.start();
   const browser = await connectToBrowser(folder);
   return {
     shell,
     folder,
     opened,
-    inPage: async (_: ShellWindow, expression) => (await pageNamed(browser, "chat")).evaluate(expression),
+    page: (name: string) => pageNamed(browser, name),
+    inPage: async (_: ShellWindow, expression: string) =>
+      (await pageNamed(browser, "chat")).evaluate(expression),
     async end() {
       await browser.disconnect();
       shell.app.quit();
       await ended;
       removeFolder(folder);
     },
-  };
+  } satisfies ShellUnderTest & Record<string, unknown>;
 }
 
 runShellCases("browser host", startHost);
@@ -120,6 +127,92 @@ test("a browser that crashes is told of, and the next window starts another", as
     const next = host.shell.windows.create({ width: 500, height: 400, bridge: true });
     await next.loadPage("chat");
     expect(next.destroyed).toBe(false);
+  } finally {
+    await host.end();
+  }
+});
+
+test("a browser for captures that fails or crashes is replaced", async () => {
+  const host = await startHost();
+  try {
+    const capture = async () => {
+      const window = host.shell.windows.create({ width: 320, height: 200, visible: false });
+      try {
+        await window.loadUrl("data:text/html,<script>alert(1)</script>");
+        return (await window.capturePage()).size;
+      } finally {
+        window.destroy();
+      }
+    };
+    writeFileSync(join(host.folder, "capture"), "in the way of the profile");
+    await expect(capture()).rejects.toThrow();
+    removeFolder(join(host.folder, "capture"));
+    expect(await capture()).toEqual({ width: 320, height: 200 });
+    expect(await capture()).toEqual({ width: 320, height: 200 });
+  } finally {
+    await host.end();
+  }
+});
+
+test("a second copy tells the first one and ends, and a lock left by another machine is no hindrance", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "mivo-shell-"));
+  mkdirSync(join(folder, "browser"));
+  symlinkSync("another-machine-1", join(folder, "browser/SingletonLock"));
+  const first = await startHost(folder);
+  try {
+    expect(first.shell.app.takeSingleInstanceLock()).toBe(true);
+    const told = new Promise((resolve) => first.shell.app.on("secondInstance", resolve));
+    const second = createHost(folder);
+    second.shell.app.on("ready", () => expect.unreachable());
+    await second.shell.start();
+    await second.ended;
+    expect(await told).toEqual(process.argv);
+  } finally {
+    await first.end();
+  }
+});
+
+test("quitting doesn't wait for a browser that never gets ready", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "mivo-shell-"));
+  const stuck = join(folder, "stuck");
+  writeFileSync(stuck, `#!/bin/sh\ntouch '${folder}/begun'\nexec sleep 60\n`);
+  chmodSync(stuck, 0o755);
+  const { shell, ended } = createHost(folder, stuck);
+  const starting = shell.start();
+  await until(() => existsSync(join(folder, "begun")), "the start");
+  shell.app.quit();
+  await Promise.all([starting, ended]);
+  removeFolder(folder);
+});
+
+test("dialogs open a window where there is none, and never replace a file unasked", async () => {
+  const host = await startHost();
+  try {
+    const { dialogs } = host.shell;
+    /** Each key goes to the dialog that stands then; one follows another after a moment. */
+    const press = async (name: string, ...keys: KeyInput[]) => {
+      const page = await host.page(name);
+      for (const key of keys) {
+        await page.waitForFunction(`document.documentElement.lastElementChild.tagName === "DIV"`);
+        await page.keyboard.press(key);
+      }
+    };
+    const answer = dialogs.message({ message: "Restart?", buttons: ["Later", "Restart"], defaultButton: 1 });
+    await press("dialog", "Enter");
+    expect(await answer).toBe(1);
+    await until(() => host.shell.windows.all().length === 0, "the dialog's window to close");
+
+    const window = host.shell.windows.create({ width: 700, height: 500, bridge: true });
+    await window.loadPage("chat");
+    const file = join(host.folder, "there.json");
+    writeFileSync(file, "precious");
+    const saving = dialogs.saveFile({ suggested: file }, window);
+    // Save; not replace; then another name.
+    await press("chat", "Enter", "Enter", "End", "2", "Enter");
+    expect(await saving).toBe(`${file}2`);
+    const choosing = dialogs.chooseFolder({ startIn: host.folder }, window);
+    await press("chat", "End", "/", "n", "Enter", "Tab", "Enter");
+    expect([await choosing, existsSync(join(host.folder, "n"))]).toEqual([join(host.folder, "n"), true]);
   } finally {
     await host.end();
   }

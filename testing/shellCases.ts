@@ -48,6 +48,17 @@ export function runShellCases(name: string, start: () => Promise<ShellUnderTest>
       expect(await inPage(window, failures)).toBe("No such session.|Nothing answers mivo:trending yet.");
     });
 
+    test("an answer that can't be carried fails alone", async () => {
+      const { shell, inPage } = host;
+      shell.channels.handle("mivo:trending", () => 1n);
+      shell.channels.handle("mivo:get-settings", () => "fine");
+      const window = await openChat();
+      const both = `Promise.all([mivo.trending().catch(() => "failed"), mivo.getSettings()]).then((all) => all.join())`;
+      expect(await inPage(window, both)).toBe("failed,fine");
+      expect(() => window.send("mivo:jobs", 1n)).toThrow();
+      expect(await inPage(window, `mivo.getSettings()`)).toBe("fine");
+    });
+
     test("events arrive in order until their registration is ended", async () => {
       const { inPage } = host;
       const window = await openChat();
@@ -86,13 +97,34 @@ export function runShellCases(name: string, start: () => Promise<ShellUnderTest>
     test("a hidden window reports that it can be shown, and takes no foreign page with the bridge", async () => {
       const { shell } = host;
       const window = shell.windows.create({ width: 460, height: 116, visible: false, bridge: true });
-      const ready = new Promise<void>((resolve) => window.on("readyToShow", resolve));
+      let timesReady = 0;
+      const ready = new Promise<void>((resolve) => {
+        window.on("readyToShow", () => {
+          timesReady++;
+          resolve();
+        });
+      });
+      const loaded = new Promise<void>((resolve) => window.on("pageLoaded", resolve));
       void window.loadPage("chat");
       await ready;
       expect(window.visible).toBe(false);
       window.show();
       expect(window.visible).toBe(true);
       await expect(window.loadUrl("https://example.org/")).rejects.toThrow("own pages");
+      await loaded;
+      expect(timesReady).toBe(1);
+    });
+
+    test("a maximised window becomes a normal one where it is put", async () => {
+      const window = await openChat();
+      const happened: string[] = [];
+      for (const event of ["maximized", "restored", "resized"] as const)
+        window.on(event, () => happened.push(event));
+      window.maximize();
+      expect(window.maximized).toBe(true);
+      window.setBounds({ width: 640, height: 480 });
+      expect(happened).toEqual(["maximized", "restored", "resized"]);
+      expect(window.maximized).toBe(false);
     });
 
     test("shortcuts that can't be had are answered, not thrown", () => {

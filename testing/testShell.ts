@@ -293,6 +293,7 @@ export class TestWindow implements ShellWindow {
   readonly #events = new Emitter<WindowEvents>();
   readonly #closed: () => void;
   readonly #heard = new Map<string, Set<(payload: unknown) => void>>();
+  #wasReadyToShow = false;
   /** The page it shows, or "". */
   page = "";
   url = "";
@@ -345,7 +346,8 @@ export class TestWindow implements ShellWindow {
     if (this.destroyed) return;
     this.pageLoading = false;
     this.#events.emit("pageLoaded");
-    this.#events.emit("readyToShow");
+    if (!this.#wasReadyToShow) this.#events.emit("readyToShow");
+    this.#wasReadyToShow = true;
   }
 
   capturePage = async () => noImage;

@@ -3,8 +3,13 @@ import type { ShellRunner } from "../../common/shellRun.ts";
 import type { ToolDefinition } from "../../common/toolDefinition.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { toolGuidance } from "../safety/safetyPack.ts";
+import { createEditFileTool } from "../tools/editFile.ts";
 import { createGitDescribeTool } from "../tools/gitDescribe.ts";
+import { createMultiEditTool } from "../tools/multiEdit.ts";
+import { createRunCommandTool } from "../tools/runCommand.ts";
+import { createRunJsTool } from "../tools/runJs.ts";
 import { createUpdatePlanTool } from "../tools/updatePlanTool.ts";
+import { createWriteFileTool } from "../tools/writeFile.ts";
 import { createToolRegistry } from "./toolRegistry.ts";
 
 /** What a turn has for its tools. A tool whose service is missing is left out. */
@@ -23,6 +28,11 @@ type ToolSource = (inputs: ToolRegistryInputs) => ToolDefinition | readonly Tool
 
 /** The program's own tools, in their order. A new one is one line here. */
 const builtInTools: readonly ToolSource[] = [
+  ({ exec }) => createRunCommandTool({ exec }),
+  ({ exec }) => createRunJsTool({ exec }),
+  () => createWriteFileTool(),
+  () => createEditFileTool(),
+  () => createMultiEditTool(),
   ({ includePlanTool = true }) => (includePlanTool ? createUpdatePlanTool() : null),
   createGitDescribeTool,
 ];

@@ -56,6 +56,8 @@ function drawMenu(
 ): HTMLElement {
   const menu = element("div", { className: "box menu", role: "menu" });
   menu.append(...entries.flatMap((entry) => menuRows(entry, finish)));
+  const first = menu.querySelector<HTMLButtonElement>("button:not(:disabled)");
+  if (first) first.autofocus = true;
   menu.addEventListener("keydown", (event) => {
     const buttons = [...menu.querySelectorAll<HTMLButtonElement>("button:not(:disabled)")];
     const at = buttons.indexOf(event.composedPath()[0] as HTMLButtonElement);

@@ -74,6 +74,7 @@ export function createBrowserShell({
   let screens: Display[] = [];
   let phase: "loaded" | "running" | "quitting" = "loaded";
   let releaseLock: (() => void) | null = null;
+  let stopHearing = () => {};
   let windowCount = 0;
 
   const browsers = {
@@ -161,8 +162,7 @@ export function createBrowserShell({
   }
 
   async function start(): Promise<void> {
-    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
-    process.on("uncaughtExceptionMonitor", (error) => appEvents.emit("uncaughtError", error));
+    stopHearing = hearProcess(quit, (error) => appEvents.emit("uncaughtError", error));
     if (phase === "quitting") return;
     releaseLock = await takeInstanceLock({
       userData: folder("userData"),
@@ -197,7 +197,10 @@ export function createBrowserShell({
     // From here on another copy may start; it waits for the browser to end.
     releaseLock?.();
     power.end();
-    void Promise.all([browsers.shown.close(), browsers.captured.close()]).finally(() => exit(0));
+    void Promise.all([browsers.shown.close(), browsers.captured.close()]).finally(() => {
+      stopHearing();
+      exit(0);
+    });
   }
 
   function isQuitting(): boolean {
@@ -302,6 +305,16 @@ const pagePermissions: Protocol.Browser.PermissionType[] = [
   "clipboardReadWrite",
   "clipboardSanitizedWrite",
 ];
+
+function hearProcess(onSignal: () => void, onError: (error: unknown) => void): () => void {
+  const signals = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
+  for (const signal of signals) process.on(signal, onSignal);
+  process.on("uncaughtExceptionMonitor", onError);
+  return () => {
+    for (const signal of signals) process.off(signal, onSignal);
+    process.off("uncaughtExceptionMonitor", onError);
+  };
+}
 
 function once<T>(make: () => T): () => T {
   let made: { value: T } | null = null;

@@ -1,0 +1,112 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { until } from "../testing/browserWindows.ts";
+import { callsTools, says } from "../testing/modelService.ts";
+import { type StartedProgram, startedProgram } from "./startedProgram.ts";
+
+let program: StartedProgram;
+
+beforeEach(async () => {
+  program = await startedProgram();
+});
+
+afterEach(async ({ task }) => {
+  if (task.result?.state === "fail") await program.keepScreenshot(task.name);
+  await program.end();
+});
+
+const press = (name: string) => program.chat.locator(`aria/${name}[role="button"]`).click();
+const shows = (text: string) =>
+  until(
+    async () => String(await program.chat.evaluate("document.body.innerText")).includes(text),
+    `the window to show "${text}"`,
+  );
+
+async function ask(text: string): Promise<void> {
+  await program.chat.locator("textarea").fill(text);
+  await program.chat.keyboard.press("Enter");
+}
+
+test("a chat is answered, kept, found again and continued after a restart", async () => {
+  const { service } = program;
+  service.answer(says("Cats **purr**."), says("Dogs bark."));
+  await ask("Tell me about cats");
+  await shows("Cats purr.");
+  await press("New chat");
+  await ask("Tell me about dogs");
+  await shows("Dogs bark.");
+
+  await program.restart();
+  await press("Search sessions");
+  await program.chat.keyboard.type("purr");
+  await until(
+    async () =>
+      !String(await program.chat.evaluate("document.querySelector('nav').innerText")).includes("dogs"),
+    "the search to leave one chat",
+  );
+  await program.chat.locator("nav ::-p-text(Tell me about cats)").click();
+  await shows("Cats purr.");
+  service.answer(says("They also sleep."));
+  await ask("And what else?");
+  await shows("They also sleep.");
+  expect(JSON.stringify(service.chats().at(-1)?.messages.slice(1))).toMatch(
+    /Tell me about cats.*Cats \*\*purr.*And what else/,
+  );
+});
+
+test("what changes something waits for the user's word, and can be undone", async () => {
+  const { service, home, chat } = program;
+  const project = join(home, "project");
+  const notes = join(project, "notes.txt");
+  mkdirSync(project);
+  writeFileSync(notes, "one\ntwo\n");
+  service.answer(
+    callsTools(["run_command", { command: "touch denied", cwd: project }]),
+    callsTools(["run_command", { command: "touch allowed", cwd: project }]),
+    callsTools(["edit_file", { path: notes, old_string: "two", new_string: "2" }]),
+    says("All done."),
+  );
+  await ask(`Tidy up in ${project}`);
+  await shows("touch denied");
+  await press("Deny");
+  await shows("touch allowed");
+  expect(existsSync(join(project, "allowed"))).toBe(false);
+  await press("Run");
+  await shows("new_string: 2");
+  expect(readFileSync(notes, "utf8")).toBe("one\ntwo\n");
+  await press("Run");
+  await shows("All done.");
+  expect(readdirSync(project)).toEqual(["allowed", "notes.txt"]);
+  expect(readFileSync(notes, "utf8")).toBe("one\n2\n");
+  await chat.locator("button ::-p-text(Undo these changes)").click();
+  await until(() => readFileSync(notes, "utf8") === "one\ntwo\n", "the file to be as before");
+});
+
+test("Escape stops the answer, and what waited comes back to the composer", async () => {
+  program.service.answer({ ...says("Too late."), delayMs: 60_000 });
+  await ask("Take your time");
+  await shows("Working…");
+  await ask("And then this");
+  await program.chat.keyboard.press("Escape");
+  await until(
+    async () =>
+      (await program.chat.$eval("textarea", (box) => (box as { value: string }).value)) === "And then this",
+    "the waiting message to come back",
+  );
+  await until(
+    async () => !String(await program.chat.evaluate("document.body.innerText")).includes("Working…"),
+    "the turn to end",
+  );
+});
+
+test("nothing of the browser is left when the program dies", async () => {
+  const running = () =>
+    execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })
+      .split("\n")
+      .filter((line) => line.includes(program.folder));
+  expect(running()).not.toEqual([]);
+  await program.kill();
+  await until(() => running().length === 0, "the browser to end");
+});
