@@ -189,12 +189,14 @@ test("dialogs open a window where there is none, and never replace a file unaske
   const host = await startHost();
   try {
     const { dialogs } = host.shell;
+    const overlayTag = `document.documentElement.lastElementChild.tagName`;
     /** Each key goes to the dialog that stands then; one follows another after a moment. */
     const press = async (name: string, ...keys: KeyInput[]) => {
       const page = await host.page(name);
       for (const key of keys) {
-        await page.waitForFunction(`document.documentElement.lastElementChild.tagName === "DIV"`);
-        await page.keyboard.press(key);
+        await until(async () => (await page.evaluate(overlayTag)) === "DIV", "the dialog");
+        // The window may close with the key.
+        await page.keyboard.press(key).catch(() => {});
       }
     };
     const answer = dialogs.message({ message: "Restart?", buttons: ["Later", "Restart"], defaultButton: 1 });

@@ -24,6 +24,7 @@ import { createBackgroundJobs } from "./backgroundJobs.ts";
 import { registerChatChoiceHandlers } from "./chatChoiceHandlers.ts";
 import { createChatWindow } from "./chatWindow.ts";
 import { desktopCapabilities } from "./desktopCapabilities.ts";
+import { handleInstallerEvent } from "./installerEvents.ts";
 import { createKeepAwakeHolder } from "./keepAwake.ts";
 import { keychainSecretBox } from "./keychainSecretBox.ts";
 import { createModelConnection } from "./modelConnection.ts";
@@ -36,14 +37,19 @@ import { buildSettingsView } from "./settingsView.ts";
 import { registerTurnHandlers } from "./turnHandlers.ts";
 import { registerWindowHandlers } from "./windowHandlers.ts";
 
+/** Under which Windows groups the program's windows and notices. */
+const windowsAppId = "ai.olvan.morvane-mivo";
+
 export function runProgram(shell: DesktopShell, env: NodeJS.ProcessEnv): void {
   applyUserDataOverride(shell, env);
+  if (handleInstallerEvent(shell.app)) return;
   const log = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
   scheduleConfinementProbe();
   shell.app.on("uncaughtError", (error) => {
     log(`morvane-mivo: uncaught error: ${error instanceof Error ? (error.stack ?? error.message) : error}`);
   });
   shell.app.on("ready", () => {
+    shell.app.setWindowsAppId(windowsAppId);
     if (shell.app.takeSingleInstanceLock()) startProgram(shell, env, log);
     else shell.app.quit();
   });
@@ -254,7 +260,11 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     return true as const;
   });
 
-  model.rebuild();
+  const { apiKey, managementToken } = model.rebuild();
+  if (apiKey && !managementToken && settings.load().account) {
+    // A key of its own doesn't belong to the account that once signed in.
+    tryToSave(settings, { account: null }, log);
+  }
   model.startWarming();
   shell.app.on("activate", () => chatWindow.show());
   shell.app.on("secondInstance", () => chatWindow.show());
@@ -284,8 +294,16 @@ function toolRows(registry: ToolRegistry) {
 function rememberInstallation(settings: SettingsStore, log: WriteLog): void {
   const { installId, deviceId } = settings.load();
   if (installId && deviceId) return;
+  tryToSave(settings, { installId: installId || randomUUID(), deviceId: deviceId || randomUUID() }, log);
+}
+
+function tryToSave(
+  settings: SettingsStore,
+  patch: Parameters<SettingsStore["save"]>[0],
+  log: WriteLog,
+): void {
   try {
-    settings.save({ installId: installId || randomUUID(), deviceId: deviceId || randomUUID() });
+    settings.save(patch);
   } catch (error) {
     log(`morvane-mivo: settings not saved: ${error instanceof Error ? error.message : error}`);
   }

@@ -160,9 +160,9 @@ export async function startBrowser({
 const blankPage = "<meta name=color-scheme content='light dark'><title>Morvane Mivo</title>";
 const blankToken = "mivo-new-window-";
 
-/** Whether a page is still the empty one that its window was opened with. */
-export function isBlankPage(url: string): boolean {
-  return url.startsWith("data:") && url.includes(`#${blankToken}`);
+/** Whether a frame still shows the empty page that its window was opened with. */
+export function showsBlankPage({ urlFragment }: Protocol.Page.Frame): boolean {
+  return urlFragment?.startsWith(`#${blankToken}`) === true;
 }
 
 /**

@@ -5,7 +5,7 @@ import { CDPSessionEvent } from "puppeteer-core/internal/api/CDPSession.js";
 import type { FromPage, ToPage } from "../../../common/hostMessages.ts";
 import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
-import { type BrowserPage, type BrowserProcess, ignoreFailure, isBlankPage } from "./browserProcess.ts";
+import { type BrowserPage, type BrowserProcess, ignoreFailure, showsBlankPage } from "./browserProcess.ts";
 import { connectPage, type PageConnection } from "./pageConnection.ts";
 import { pageAddress } from "./pageServer.ts";
 import { WindowPlace } from "./windowPlace.ts";
@@ -94,21 +94,17 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async capturePage(): Promise<ShellImage> {
+    const pictures: string[] = [];
     const session = this.#page?.session;
-    const asked: Promise<string | null>[] = [];
-    // A window that is covered or minimised may draw only when it is asked again.
-    for (const patienceMs of session ? [500, 1000, 2000] : []) {
-      const picture = session?.send("Page.captureScreenshot", { format: "png" });
-      asked.push(
-        picture!.then(
-          ({ data }) => data,
-          () => "",
-        ),
+    // A new page may have drawn nothing yet, and a minimised window draws only when it is asked once more.
+    for (let tries = 1; tries <= 4 && session && !this.destroyed && pictures.length === 0; tries++) {
+      const asked = session.send("Page.captureScreenshot", { format: "png" }).then(
+        ({ data }) => void pictures.push(data),
+        () => wait(250),
       );
-      const data = await Promise.race([...asked, wait(patienceMs, null)]);
-      if (data !== null) return this.#host.decodeImage(Buffer.from(data, "base64"));
+      await Promise.race([asked, wait(500 * tries)]);
     }
-    return this.#host.decodeImage(new Uint8Array());
+    return this.#host.decodeImage(Buffer.from(pictures[0] ?? "", "base64"));
   }
 
   show(): void {
@@ -248,16 +244,17 @@ export class BrowserWindow implements ShellWindow {
   async #watch(session: CDPSession): Promise<void> {
     session.on(CDPSessionEvent.Disconnected, () => this.#closedByUser());
     session.on("Inspector.targetCrashed", () => this.#host.onPageGone("crashed", 1));
-    let showsBlankPage = true;
-    session.on("Page.frameNavigated", ({ frame: { parentId, url, unreachableUrl } }) => {
-      if (parentId) return;
-      showsBlankPage = isBlankPage(url);
+    let isBlank = true;
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId) return;
+      isBlank = showsBlankPage(frame);
       this.#documentLoaded = false;
-      if (unreachableUrl) this.#endLoading(new Error(`The page ${unreachableUrl} could not be loaded.`));
-      else if (!showsBlankPage && !this.pageLoading) this.#startLoading();
+      if (frame.unreachableUrl)
+        this.#endLoading(new Error(`The page ${frame.unreachableUrl} could not be loaded.`));
+      else if (!isBlank && !this.pageLoading) this.#startLoading();
     });
     session.on("Page.loadEventFired", () => {
-      this.#documentLoaded = !showsBlankPage;
+      this.#documentLoaded = !isBlank;
       this.#checkLoaded();
     });
     await session.send("Page.enable");

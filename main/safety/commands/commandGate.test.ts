@@ -206,6 +206,8 @@ test.each([
   ["ls >'a' && ls", "redirects output into a file"],
   ["grep 'rm' f", "deletes files"],
   ["git commit -m 'rm it'", null],
+  ["git commit -m 'a\nb' \\\n -m 'rm it'", null],
+  ["git status\n./run -d 'rm it'", "deletes files"],
   ["git stash list", null],
   ["git stash pop", "writes the stash, which every worktree of this repository shares"],
   ["git push --force-with-lease", "changes git history or the working tree"],

@@ -134,7 +134,7 @@ export function maskQuotedText(command: unknown, mode: "program-name" | "shell-s
   for (let at = 0; at < text.length; at++) {
     const character = text[at] as string;
     if (character === "\\") at++;
-    else if (";&|(".includes(character)) segment = at + 1;
+    else if (";&|(\n".includes(character)) segment = at + 1;
     else if (character === "'" || character === '"') {
       const end = endOfQuote(text, at);
       const body = text.slice(at + 1, end);

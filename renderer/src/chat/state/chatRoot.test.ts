@@ -132,6 +132,20 @@ describe("events", () => {
     expect(state().events).toEqual([prompt("1"), prompt("2")]);
   });
 
+  it("that come while their session opens are neither lost nor doubled", async () => {
+    let answer = (_: unknown) => {};
+    answers.loadSession = () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      });
+    const opened = root.showSession("task");
+    main.event({ sessionId: "task", event: prompt("told"), foreground: false });
+    main.event({ sessionId: "task", event: prompt("late"), foreground: false });
+    answer({ id: "task", live: false, events: [prompt("old"), prompt("told")], hookProvenance: null });
+    await opened;
+    expect(state().events).toEqual([prompt("old"), prompt("told"), prompt("late")]);
+  });
+
   it("for a session that was left meanwhile are void", async () => {
     let answer = (_: unknown) => {};
     answers.loadSession = (id: string) =>

@@ -1,5 +1,6 @@
 /** Which chat the window shows. */
 
+import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { latestWorkingFolder } from "../transcript/sessionLabels.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import { errorText, type RootContext } from "./rootContext.ts";
@@ -26,12 +27,14 @@ export function createNavigation(
       const { foreground } = context;
       dropQueue();
       const isOther = store.get().shownSession !== id;
+      const atFirst = id === foreground.id ? foreground.rows.slice() : [];
       store.set({
         shownSession: id,
         view: "session",
         composeNew: false,
-        ...(isOther && { events: id === foreground.id ? foreground.rows.slice() : [] }),
+        ...(isOther && { events: atFirst }),
       });
+      const known = store.get().events.length;
       void environment.refreshModel();
       void environment.refreshApproval();
       try {
@@ -39,7 +42,8 @@ export function createNavigation(
         if (turn !== opening) return;
         // A private chat isn't stored: what the window saw of it is all there is.
         const seen = id === foreground.id ? foreground.rows : [];
-        const rows = events.length >= seen.length ? events : seen.slice();
+        const told = events.length >= seen.length ? events : seen;
+        const rows = withLateRows(told, store.get().events.slice(known));
         if (id === foreground.id) foreground.rows = rows.slice();
         store.set({ events: rows, hookProvenance, ...(live && { foregroundSession: id }) });
         const folder = latestWorkingFolder(rows);
@@ -80,4 +84,11 @@ export function createNavigation(
     },
   };
   return navigation;
+}
+
+/** Rows that came while the list was on its way are in it or not: none is lost, none shown twice. */
+function withLateRows(told: readonly SessionEvent[], late: readonly SessionEvent[]): SessionEvent[] {
+  if (late.length === 0) return [...told];
+  const known = new Set(told.map((row) => JSON.stringify(row)));
+  return [...told, ...late.filter((row) => !known.has(JSON.stringify(row)))];
 }
