@@ -64,34 +64,39 @@ function Welcome() {
 }
 
 function Conversation({ root }: { root: ChatRoot }) {
-  const { events, sessionId, liveTurn, approvals, escalation, emptyText, isJob } = useStore(
-    root.store,
-    (state) => ({
-      events: state.events,
-      sessionId: state.shownSession,
-      liveTurn: isShownSessionLive(state),
-      approvals: state.approvals,
-      escalation: state.escalation,
-      emptyText: state.emptyText,
-      isJob: state.shownSession !== null && state.runningJobs.has(state.shownSession),
-    }),
+  const { isEmpty, emptyText, sessionId } = useStore(root.store, (state) => ({
+    isEmpty: state.events.length === 0 && shownApprovals(state).length === 0,
+    emptyText: state.emptyText,
+    sessionId: state.shownSession,
+  }));
+  return isEmpty ? (
+    <div className={styles.welcome}>
+      <p>{emptyText}</p>
+    </div>
+  ) : (
+    // Each chat is followed from its own end.
+    <Transcript key={sessionId} root={root} />
   );
-  const shown = shownApprovals({ ...root.store.get(), approvals, shownSession: sessionId });
+}
+
+function Transcript({ root }: { root: ChatRoot }) {
+  const { events, sessionId, liveTurn, approvals, escalation, isJob } = useStore(root.store, (state) => ({
+    events: state.events,
+    sessionId: state.shownSession,
+    liveTurn: isShownSessionLive(state),
+    approvals: state.approvals,
+    escalation: state.escalation,
+    isJob: state.shownSession !== null && state.runningJobs.has(state.shownSession),
+  }));
+  const shown = shownApprovals({ approvals, shownSession: sessionId });
   const isBlocked = liveTurn && shown.length > 0;
   const waitedMs = useWaitedTime(isBlocked);
   const scroller = useRef<HTMLDivElement>(null);
   const firstCard = useRef<HTMLElement>(null);
   const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");
-  useFollowScroll(scroller, sessionId, [events, approvals]);
+  useFollowScroll(scroller, [events, approvals]);
   const onPick = useCallback((text: string) => root.pickReading(text), [root]);
 
-  if (events.length === 0 && shown.length === 0) {
-    return (
-      <div className={styles.welcome}>
-        <p>{emptyText}</p>
-      </div>
-    );
-  }
   return (
     <>
       <div ref={scroller} className={styles.scroller}>
@@ -128,16 +133,8 @@ function Conversation({ root }: { root: ChatRoot }) {
 }
 
 /** Keeps the newest row in view until the user scrolls away from it. */
-function useFollowScroll(
-  scroller: RefObject<HTMLDivElement | null>,
-  sessionId: string | null,
-  contents: readonly unknown[],
-): void {
+function useFollowScroll(scroller: RefObject<HTMLDivElement | null>, contents: readonly unknown[]): void {
   const follow = useRef<FollowScrollState>({ following: true, top: 0 });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another session is followed from its start
-  useLayoutEffect(() => {
-    follow.current = { following: true, top: 0 };
-  }, [sessionId]);
   useEffect(() => {
     const element = scroller.current;
     if (!element) return;

@@ -10,18 +10,20 @@ import {
 } from "react";
 import { isRecord, textOf } from "../../../../common/records.ts";
 import { toolMentions } from "../../../../common/toolMention.ts";
-import { enterAction, keyHintGlyphs } from "../../../composerKeys.ts";
-import { Button, IconButton } from "../../../controls.tsx";
-import { ArrowUp, CircleStop, X } from "../../../icons.ts";
+import { enterAction } from "../../../composerKeys.ts";
+import { IconButton } from "../../../controls.tsx";
+import { CircleStop, X } from "../../../icons.ts";
 import { consumeEscape } from "../../../popUps.ts";
 import { useStore } from "../../../store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { isShownTurnRunning } from "../state/chatState.ts";
 import styles from "./Composer.module.css";
-import { ComposerPickers } from "./ComposerPickers.tsx";
 import { autoGrowComposer } from "./composerHeight.ts";
+import { FolderPickers } from "./FolderPickers.tsx";
 import { filesFromTransfer, transferHasImages } from "./imageFiles.ts";
+import { SendButton } from "./SendButton.tsx";
 import { ToolMenu } from "./ToolMenu.tsx";
+import { TurnPickers } from "./TurnPickers.tsx";
 import { type ComposerTool, pickTool, type ToolMenuState, toolMenuAt, toolMenuEntries } from "./toolMenu.ts";
 import { useComposerImages } from "./useComposerImages.ts";
 
@@ -121,8 +123,6 @@ export function Composer({ root, textbox }: ComposerProps) {
     void images.attach(files);
   }
 
-  const [modifier] = keyHintGlyphs(platform);
-  const sendLabel = isRunning ? "Queue message (⏎)" : "Send message (⏎)";
   return (
     <section
       className={styles.composer}
@@ -143,6 +143,7 @@ export function Composer({ root, textbox }: ComposerProps) {
           {queue.length === 1 ? "1 message waits" : `${queue.length} messages wait`} for this turn to end.
         </p>
       )}
+      <FolderPickers root={root} />
       <ImageStrip images={images} />
       <ToolChips text={draftText} toolsEnabled={toolsEnabled} />
       <div className={styles.field}>
@@ -181,18 +182,9 @@ export function Composer({ root, textbox }: ComposerProps) {
             <CircleStop size={20} />
           </IconButton>
         )}
-        <Button
-          kind="primary"
-          className={styles.send}
-          aria-label={sendLabel}
-          title={`${sendLabel}\nNew line ⇧⏎\nRun in background ${modifier}⏎`}
-          disabled={!draftText.trim() || isSending}
-          onClick={() => void send(root.submitPrompt)}
-        >
-          <ArrowUp size={18} />
-        </Button>
+        <SendButton root={root} isRunning={isRunning} canSend={!isSending} onSend={send} />
       </div>
-      <ComposerPickers root={root} />
+      <TurnPickers root={root} />
     </section>
   );
 }

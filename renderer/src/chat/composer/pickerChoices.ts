@@ -24,17 +24,13 @@ export function modelServingState(
   return served.includes(id) ? "serving" : "unserved";
 }
 
-export function modelChoices(view: SessionModelView): Choice[] {
-  const { models, pinned, effective } = view;
-  const all = pinned && !models.includes(pinned) ? [...models, pinned] : models;
-  const standard = !pinned && effective ? `App default (${modelLabel(effective)})` : "App default";
-  return [
-    { value: "", label: standard },
-    ...all.map((id) => {
-      const isMissing = modelServingState(view, id) === "unserved";
-      return { value: id, label: isMissing ? `${modelLabel(id)} — Not available yet` : modelLabel(id) };
-    }),
-  ];
+export function appDefaultLabel(effective: string): string {
+  return effective ? `App default (${modelLabel(effective)})` : "App default";
+}
+
+/** The models on offer; the chosen one also when it is no longer among them. */
+export function modelChoices({ models, pinned }: SessionModelView): readonly string[] {
+  return pinned && !models.includes(pinned) ? [...models, pinned] : models;
 }
 
 export function unservedModelNotice(view: SessionModelView | null): string {

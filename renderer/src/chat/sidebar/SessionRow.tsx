@@ -2,7 +2,7 @@ import { type MouseEvent, memo, useState } from "react";
 import type { SessionListRow } from "../../../../common/sessionRecords.ts";
 import { IconButton } from "../../../controls.tsx";
 import { Archive, CircleStop, ImageIcon, Pencil, TriangleAlert } from "../../../icons.ts";
-import { useCloseOnEscape } from "../../../popUps.ts";
+import { MenuItem, type MenuPoint, PopUpMenu } from "../../../PopUpMenu.tsx";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import styles from "./Sidebar.module.css";
 import { type SessionStatus, sessionStatusWords } from "./sessionGroups.ts";
@@ -19,8 +19,7 @@ export interface SessionRowProps {
 
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { root, row, status, isShown, snippet, editing } = props;
-  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
-  useCloseOnEscape(menu !== null, () => setMenu(null));
+  const [menu, setMenu] = useState<MenuPoint | null>(null);
   const words = sessionStatusWords[status];
 
   if (row.kind === "unreadable") {
@@ -112,7 +111,7 @@ function SessionMenu({
 }: {
   root: ChatRoot;
   row: SessionListRow;
-  at: { x: number; y: number };
+  at: MenuPoint;
   canStop: boolean;
   onClose: () => void;
 }) {
@@ -121,28 +120,18 @@ function SessionMenu({
     act();
   };
   return (
-    <>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a click anywhere else closes the menu; Escape does it by key */}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: see above */}
-      <div className={styles.shield} onClick={onClose} onContextMenu={onClose} />
-      <div
-        className={styles.menu}
-        role="menu"
-        aria-label="Session actions"
-        style={{ left: at.x, top: Math.min(at.y, innerHeight - 130) }}
-      >
-        {canStop && (
-          <button type="button" role="menuitem" onClick={choose(() => void root.api.stopJob(row.id))}>
-            <CircleStop size={14} /> Stop it
-          </button>
-        )}
-        <button type="button" role="menuitem" onClick={choose(() => root.startRename(row))}>
-          <Pencil size={14} /> Rename
-        </button>
-        <button type="button" role="menuitem" onClick={choose(() => void root.archive(row))}>
-          <Archive size={14} /> Archive
-        </button>
-      </div>
-    </>
+    <PopUpMenu label="Session actions" at={at} onClose={onClose}>
+      {canStop && (
+        <MenuItem icon={<CircleStop size={14} />} onChoose={choose(() => void root.api.stopJob(row.id))}>
+          Stop it
+        </MenuItem>
+      )}
+      <MenuItem icon={<Pencil size={14} />} onChoose={choose(() => root.startRename(row))}>
+        Rename
+      </MenuItem>
+      <MenuItem icon={<Archive size={14} />} onChoose={choose(() => void root.archive(row))}>
+        Archive
+      </MenuItem>
+    </PopUpMenu>
   );
 }

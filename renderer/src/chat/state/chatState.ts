@@ -106,7 +106,10 @@ export function isShownSessionLive(state: ChatWindowState): boolean {
   return isShownTurnRunning(state) || (shownSession !== null && runningJobs.has(shownSession));
 }
 
-export function shownApprovals({ approvals, shownSession }: ChatWindowState): ApprovalRequest[] {
+export function shownApprovals({
+  approvals,
+  shownSession,
+}: Pick<ChatWindowState, "approvals" | "shownSession">): ApprovalRequest[] {
   return approvals.filter(({ sessionId }) => !sessionId || sessionId === shownSession);
 }
 

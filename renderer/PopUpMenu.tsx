@@ -1,0 +1,99 @@
+/** A menu over the page. A click elsewhere and Escape close it; the arrow keys walk through it. */
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
+import { Check } from "./icons.ts";
+import styles from "./PopUpMenu.module.css";
+import { useCloseOnEscape } from "./popUps.ts";
+
+export interface MenuPoint {
+  x: number;
+  y: number;
+}
+
+export interface PopUpMenuProps {
+  label: string;
+  /** The corner from which it opens, or a place of its own. */
+  at: MenuPoint | CSSProperties;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+export function PopUpMenu({ label, at, onClose, children }: PopUpMenuProps) {
+  const menu = useRef<HTMLDivElement>(null);
+  useCloseOnEscape(true, onClose);
+  useEffect(() => {
+    const before = document.activeElement;
+    items(menu.current)[0]?.focus();
+    return () => {
+      // What was chosen may have taken the focus already.
+      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus();
+    };
+  }, []);
+
+  function onKeyDown(event: KeyboardEvent) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const all = items(menu.current);
+    const here = all.indexOf(document.activeElement as HTMLElement);
+    all[(here + step + all.length) % all.length]?.focus();
+  }
+
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a click anywhere else closes the menu; Escape does it by key */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: see above */}
+      <div className={styles.shield} onClick={onClose} onContextMenu={onClose} />
+      <div
+        ref={menu}
+        className={styles.menu}
+        role="menu"
+        aria-label={label}
+        tabIndex={-1}
+        style={"x" in at ? cornerAt(at as MenuPoint) : at}
+        onKeyDown={onKeyDown}
+      >
+        {children}
+      </div>
+    </>
+  );
+}
+
+export interface MenuItemProps {
+  icon?: ReactNode;
+  keys?: string;
+  note?: string;
+  detail?: string;
+  disabled?: boolean;
+  /** Of several, the one that holds. */
+  checked?: boolean;
+  onChoose: () => void;
+  children: ReactNode;
+}
+
+export function MenuItem({ icon, keys, note, detail, disabled, checked, onChoose, children }: MenuItemProps) {
+  const role =
+    checked === undefined
+      ? ({ role: "menuitem" } as const)
+      : ({ role: "menuitemradio", "aria-checked": checked } as const);
+  return (
+    <button type="button" className={styles.item} disabled={disabled} onClick={onChoose} {...role}>
+      {icon ?? (checked !== undefined && <i className={styles.mark}>{checked && <Check size={13} />}</i>)}
+      <span className={styles.label}>{children}</span>
+      {keys && <kbd>{keys}</kbd>}
+      {note && <small className={styles.note}>{note}</small>}
+      {detail && <small className={styles.detail}>{detail}</small>}
+    </button>
+  );
+}
+
+const items = (menu: HTMLElement | null) => [
+  ...(menu?.querySelectorAll<HTMLElement>("button:not(:disabled)") ?? []),
+];
+
+/** Opens towards the side of the window that has room. */
+function cornerAt({ x, y }: MenuPoint): CSSProperties {
+  return {
+    ...(x > innerWidth - 320 ? { right: innerWidth - x } : { left: x }),
+    ...(y > innerHeight / 2 ? { bottom: innerHeight - y } : { top: y }),
+  };
+}

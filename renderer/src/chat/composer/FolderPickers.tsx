@@ -1,0 +1,61 @@
+/** Where the next turn works. */
+import { Folder, GitBranch } from "../../../icons.ts";
+import { useStore } from "../../../store.ts";
+import type { ChatRoot } from "../state/chatRoot.ts";
+import { latestWorkingFolder, pickWorkingFolder, workingFolderCaption } from "../transcript/sessionLabels.ts";
+import styles from "./Composer.module.css";
+import { Picker } from "./Picker.tsx";
+import { branchChoices, worktreeChoices } from "./pickerChoices.ts";
+
+export function FolderPickers({ root }: { root: ChatRoot }) {
+  const { folder, gitContext } = useStore(root.store, (state) => ({
+    folder: pickedFolder(state),
+    gitContext: state.gitContext,
+  }));
+  const git = folder?.source === "chosen" ? gitContext : null;
+  const worktree = git?.currentWorktreePath || git?.worktrees[0]?.path;
+  const branches = git && worktree ? branchChoices(git, worktree) : [];
+  return (
+    <div className={styles.pickers}>
+      <button
+        type="button"
+        className={styles.folder}
+        data-tone={folder?.tone}
+        title={folder?.text || "Choose the folder to work in"}
+        onClick={() => void root.chooseFolder()}
+      >
+        <Folder size={14} />
+        <span>{(folder && workingFolderCaption(folder)) || "Choose folder…"}</span>
+      </button>
+      {branches.length > 0 && worktree && (
+        <Picker
+          icon={<GitBranch size={14} />}
+          label="Branch"
+          title="Select a branch already checked out by a worktree"
+          value={worktree}
+          choices={branches}
+          onChoose={root.chooseWorktree}
+        />
+      )}
+      {git && worktree && (
+        <Picker
+          label="Worktree"
+          title="Select an existing worktree as the next working folder"
+          value={worktree}
+          choices={worktreeChoices(git)}
+          onChoose={root.chooseWorktree}
+        />
+      )}
+    </div>
+  );
+}
+
+/** The last folder of a long conversation is looked for once for each list of events. */
+const sessionFolders = new WeakMap<object, ReturnType<typeof latestWorkingFolder>>();
+
+export function pickedFolder({ events, draftFolder, draftText }: ReturnType<ChatRoot["store"]["get"]>) {
+  const known = sessionFolders.get(events);
+  const folder = known === undefined ? latestWorkingFolder(events) : known;
+  sessionFolders.set(events, folder);
+  return pickWorkingFolder(draftFolder, folder, draftText);
+}

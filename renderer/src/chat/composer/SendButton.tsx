@@ -1,0 +1,71 @@
+import { useState } from "react";
+import { keyHintGlyphs } from "../../../composerKeys.ts";
+import { Button } from "../../../controls.tsx";
+import { ArrowUp } from "../../../icons.ts";
+import { MenuItem, type MenuPoint, PopUpMenu } from "../../../PopUpMenu.tsx";
+import { useStore } from "../../../store.ts";
+import type { ChatRoot } from "../state/chatRoot.ts";
+import styles from "./Composer.module.css";
+
+export interface SendButtonProps {
+  root: ChatRoot;
+  /** A turn of this chat runs, so that a message waits for its end. */
+  isRunning: boolean;
+  canSend: boolean;
+  onSend: (submit: ChatRoot["submitPrompt"]) => Promise<void>;
+}
+
+/** Sends on a click; the other ways to send are in its context menu. */
+export function SendButton({ root, isRunning, canSend, onSend }: SendButtonProps) {
+  const isBlank = useStore(root.store, ({ draftText }) => !draftText.trim());
+  const [menu, setMenu] = useState<MenuPoint | null>(null);
+  const background = keyHintGlyphs(root.api.platform).join(" ");
+  const label = isRunning ? "Queue message (⏎)" : "Send message (⏎)";
+  const hints = [
+    ["Send", "⏎"],
+    ["Queue while running", "⏎"],
+    ["New line", "⇧⏎"],
+    ["Run in background", background],
+  ];
+  const choose = (act: () => void) => () => {
+    setMenu(null);
+    act();
+  };
+  return (
+    <>
+      <Button
+        kind="primary"
+        className={styles.send}
+        aria-label={label}
+        title={menu ? undefined : hints.map((hint) => hint.join("  ")).join("\n")}
+        aria-disabled={isBlank}
+        disabled={!canSend}
+        onClick={() => void onSend(root.submitPrompt)}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          setMenu({ x: event.clientX, y: event.clientY });
+        }}
+      >
+        <ArrowUp size={18} />
+      </Button>
+      {menu && (
+        <PopUpMenu label="Send options" at={menu} onClose={() => setMenu(null)}>
+          <MenuItem keys="⏎" onChoose={choose(() => void onSend(root.submitPrompt))}>
+            {isRunning ? "Queue message" : "Send"}
+          </MenuItem>
+          <MenuItem
+            keys={background}
+            detail="Unattended — dangerous steps are refused; file edits, PRs and other changes still run without asking"
+            onChoose={choose(() => void onSend(root.runInBackground))}
+          >
+            Run in background
+          </MenuItem>
+          <hr />
+          <MenuItem keys="Esc" disabled={!isRunning} onChoose={choose(root.stop)}>
+            Stop
+          </MenuItem>
+        </PopUpMenu>
+      )}
+    </>
+  );
+}
