@@ -13,7 +13,8 @@ import {
 } from "../testing/browserWindows.ts";
 import { type ModelService, type ModelServiceOptions, startModelService } from "../testing/modelService.ts";
 
-const root = join(import.meta.dirname, "..");
+/** npm runs tests and benchmarks in the project's folder. */
+const root = process.cwd();
 
 export interface StartedProgram {
   service: ModelService;
@@ -30,11 +31,20 @@ export interface StartedProgram {
   end(): Promise<void>;
 }
 
-export async function startedProgram(options: ModelServiceOptions = {}): Promise<StartedProgram> {
+export interface StartOptions extends ModelServiceOptions {
+  /** Fills the user-data folder before the program first sees it. */
+  prepare?: (userData: string) => void;
+}
+
+export async function startedProgram({
+  prepare = () => {},
+  ...options
+}: StartOptions = {}): Promise<StartedProgram> {
   const folder = mkdtempSync(join(tmpdir(), "mivo-program-"));
   const home = join(folder, "home");
   const userData = join(folder, "data");
   for (const path of [home, userData]) mkdirSync(path);
+  prepare(userData);
   const service = await startModelService(options);
   // Without a display the browser draws its windows in memory; a test never opens one on the developer's desktop.
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env;

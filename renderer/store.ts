@@ -1,5 +1,5 @@
 /** One record of a page's state that components read in parts. */
-import { useRef, useSyncExternalStore } from "react";
+import { useMemo, useRef, useSyncExternalStore } from "react";
 
 export interface Store<State extends object> {
   get(): State;
@@ -31,7 +31,7 @@ export function createStore<State extends object>(initial: State): Store<State> 
 
 /** A part of the state. What `select` makes anew must be equal by its entries to count as unchanged. */
 export function useStore<State extends object, Part>(
-  store: Store<State>,
+  store: Pick<Store<State>, "get" | "subscribe">,
   select: (state: State) => Part,
 ): Part {
   const last = useRef<Part | undefined>(undefined);
@@ -41,6 +41,43 @@ export function useStore<State extends object, Part>(
     last.current = next;
     return next;
   });
+}
+
+/** Like `useStore`, for what many events change in a row: it is drawn at most once a frame. */
+export function useStorePerFrame<State extends object, Part>(
+  store: Store<State>,
+  select: (state: State) => Part,
+): Part {
+  const framed = useMemo(() => ({ get: store.get, subscribe: perFrame(store.subscribe) }), [store]);
+  return useStore(framed, select);
+}
+
+/** A window that nobody sees has no frames. */
+const longestFrameMs = 100;
+
+function perFrame(subscribe: Store<object>["subscribe"]): Store<object>["subscribe"] {
+  return (listener) => {
+    let frame = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const cancel = () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+      timer = undefined;
+    };
+    const tell = () => {
+      cancel();
+      listener();
+    };
+    const end = subscribe(() => {
+      if (timer !== undefined) return;
+      frame = requestAnimationFrame(tell);
+      timer = setTimeout(tell, longestFrameMs);
+    });
+    return () => {
+      end();
+      cancel();
+    };
+  };
 }
 
 function isSameShape(one: unknown, other: unknown): boolean {

@@ -78,6 +78,7 @@ test("what isn't the program's own page gets no answer and stays out", async () 
         `Object.getOwnPropertyNames(globalThis).filter((n) => /mivo/i.test(n)).join()`,
       ),
     ).toBe("mivo");
+    await host.inPage(window, `(location.href = "/nowhere", 0)`);
     await host.inPage(window, `(location.href = ${JSON.stringify(`${address}/away`)}, 0)`);
     await host.inPage(window, `(window.open(${JSON.stringify(`${address}/popup`)}), 0)`);
     // A frame of another origin has the same script injected, but nobody listens to it.
@@ -213,8 +214,31 @@ test("dialogs open a window where there is none, and never replace a file unaske
     await press("chat", "Enter", "Enter", "End", "2", "Enter");
     expect(await saving).toBe(`${file}2`);
     const choosing = dialogs.chooseFolder({ startIn: host.folder }, window);
-    await press("chat", "End", "/", "n", "Enter", "Tab", "Enter");
+    await press("chat", "End", "/", "n", "Enter", "Enter");
     expect([await choosing, existsSync(join(host.folder, "n"))]).toEqual([join(host.folder, "n"), true]);
+  } finally {
+    await host.end();
+  }
+});
+
+test("a menu's keys are heard, also where Shift makes another character of them", async () => {
+  const host = await startHost();
+  try {
+    const chosen: string[] = [];
+    const item = (accelerator: string) => ({ accelerator, run: () => chosen.push(accelerator) });
+    host.shell.menus.setApplicationMenu([
+      { type: "submenu", label: "File", items: ["CmdOrCtrl+N", "Shift+CmdOrCtrl+."].map(item) },
+    ]);
+    const window = host.shell.windows.create({ width: 700, height: 500, bridge: true });
+    await window.loadPage("chat");
+    const { keyboard } = await host.page("chat");
+    await keyboard.down(process.platform === "darwin" ? "Meta" : "Control");
+    await keyboard.press("KeyN");
+    await keyboard.press("Period");
+    await keyboard.down("Shift");
+    await keyboard.press("Period");
+    await until(() => chosen.length === 2, "both items");
+    expect(chosen).toEqual(["CmdOrCtrl+N", "Shift+CmdOrCtrl+."]);
   } finally {
     await host.end();
   }

@@ -1,10 +1,11 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, memo, useEffect, useMemo, useState } from "react";
 import ReactMarkdown, { type Components } from "react-markdown";
 import rehypeKatex from "rehype-katex";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
 import "katex/dist/katex.min.css";
 import styles from "./Markdown.module.css";
+import { markdownPieces } from "./markdownPieces.ts";
 import { moneyIsNoMath } from "./moneyIsNoMath.ts";
 
 const safeLinkPattern = /^(?:https?:|mailto:|#|\/)/i;
@@ -38,16 +39,33 @@ const components: Components = {
 };
 
 export default function MarkdownView({ text }: { text: string }) {
+  const pieces = useMemo(() => markdownPieces(text), [text]);
+  const [drawn, setDrawn] = useState(1);
+  // A long text is drawn over several frames, so that typing and scrolling go on meanwhile.
+  useEffect(() => {
+    if (drawn >= pieces.length) return;
+    const frame = requestAnimationFrame(() => setDrawn(drawn + 1));
+    return () => cancelAnimationFrame(frame);
+  }, [drawn, pieces.length]);
   return (
     <div className={styles.markdown}>
-      <ReactMarkdown
-        remarkPlugins={remarkPlugins}
-        rehypePlugins={rehypePlugins}
-        components={components}
-        urlTransform={(url) => url}
-      >
-        {text}
-      </ReactMarkdown>
+      {pieces.slice(0, drawn).map((piece, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
+        <MarkdownPiece key={index} text={piece} />
+      ))}
     </div>
   );
 }
+
+const MarkdownPiece = memo(function MarkdownPiece({ text }: { text: string }) {
+  return (
+    <ReactMarkdown
+      remarkPlugins={remarkPlugins}
+      rehypePlugins={rehypePlugins}
+      components={components}
+      urlTransform={(url) => url}
+    >
+      {text}
+    </ReactMarkdown>
+  );
+});

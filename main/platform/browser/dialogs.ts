@@ -2,7 +2,7 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import type { Overlay } from "../../../common/hostMessages.ts";
-import type { ShellDialogs, ShellWindow } from "../desktopShell.ts";
+import type { MessageOptions, ShellDialogs, ShellWindow } from "../desktopShell.ts";
 import type { BrowserWindow } from "./browserWindow.ts";
 import type { Overlays } from "./overlays.ts";
 
@@ -26,74 +26,75 @@ export function createDialogs({ overlays, home, windows, openWindow }: DialogsOp
   /** Asks over the given window or the one used last; null when the user closes it. */
   async function withWindow<T>(
     parent: ShellWindow | undefined,
-    ask: (window: BrowserWindow) => Promise<T>,
+    show: (window: BrowserWindow) => Promise<T>,
   ): Promise<T | null> {
     const rank = (window: BrowserWindow) => (window === parent ? 2 : window.focused ? 1 : 0);
     const seen = windows().filter((window) => window.visible && !window.minimized);
     for (const window of seen.sort((a, b) => rank(b) - rank(a))) {
-      if (await window.connects()) return ask(window);
+      if (await window.connects()) return show(window);
     }
     const own = openWindow();
     if (!(await own.connects())) return null;
-    return ask(own).finally(() => own.destroy());
+    return show(own).finally(() => own.destroy());
   }
 
+  const ask = (window: BrowserWindow, options: MessageOptions) => overlays.show(window, messageOf(options));
+
   /** Lets the user walk through folders until there is a path that may be used, or null. */
-  function choosePath(parent: ShellWindow | undefined, question: PathQuestion): Promise<string | null> {
-    return withWindow(parent, async (window) => {
-      let { folder, fileName } = question;
-      const isAgreed = async (message: string, button: string) =>
-        (await overlays.show(window, plainMessage(message, [button, "Cancel"]))) === 0;
-      const tell = (message: string) => overlays.show(window, plainMessage(message, ["OK"]));
-      for (;;) {
-        const overlay = await pathOverlay({ ...question, folder, fileName });
-        const answer = (await overlays.show(window, overlay)) as PathAnswer | null;
-        if (!answer) return null;
-        folder = absolute(answer.folder, home);
-        fileName = answer.fileName;
-        if (answer.isLook) continue;
-        if ((await kindOf(folder)) !== "folder") {
-          if (!(await isAgreed(`There is no folder “${folder}”. Create it?`, "Create"))) continue;
-          const failure = await mkdir(folder, { recursive: true }).then(() => "", String);
-          if (failure) await tell(`The folder could not be created.\n${failure}`);
-          if (failure) continue;
-        }
-        if (fileName === undefined) return folder;
-        // Only a name: the folder was chosen above it.
-        const name = basename(fileName.trim());
-        if (!name || name === "." || name === "..") continue;
-        const path = join(folder, name);
-        const there = await kindOf(path);
-        if (there === "folder") await tell(`There is a folder named “${name}” already.`);
-        else if (!there || (await isAgreed(`“${name}” exists already. Replace it?`, "Replace"))) return path;
-      }
-    });
+  async function choosePath(window: BrowserWindow, question: PathQuestion): Promise<string | null> {
+    let { folder, fileName } = question;
+    for (;;) {
+      const overlay = await pathOverlay({ ...question, folder, fileName });
+      const answer = (await overlays.show(window, overlay)) as PathAnswer | null;
+      if (!answer) return null;
+      folder = absolute(answer.folder, home);
+      fileName = answer.fileName;
+      if (answer.isLook || !(await canUseFolder(window, folder))) continue;
+      if (fileName === undefined) return folder;
+      // Only a name: the folder was chosen above it.
+      const name = basename(fileName.trim());
+      if (name && name !== "." && name !== ".." && (await canUseFile(window, join(folder, name))))
+        return join(folder, name);
+    }
+  }
+
+  /** Whether the folder is there; the user may have it created. */
+  async function canUseFolder(window: BrowserWindow, folder: string): Promise<boolean> {
+    if ((await kindOf(folder)) === "folder") return true;
+    const message = `There is no folder “${folder}”. Create it?`;
+    if ((await ask(window, { message, buttons: ["Create", "Cancel"] })) !== 0) return false;
+    const failure = await mkdir(folder, { recursive: true }).then(() => "", String);
+    if (failure) await ask(window, { message: "The folder could not be created.", detail: failure });
+    return !failure;
+  }
+
+  /** Whether nothing is there, or a file that the user wants to replace. */
+  async function canUseFile(window: BrowserWindow, path: string): Promise<boolean> {
+    const there = await kindOf(path);
+    if (!there) return true;
+    const message = `“${basename(path)}” exists already.`;
+    if (there === "folder") {
+      await ask(window, { message });
+      return false;
+    }
+    const buttons = ["Replace", "Cancel"];
+    return (await ask(window, { message: `${message} Replace it?`, buttons, defaultButton: 1 })) === 0;
   }
 
   return {
-    async message(
-      { title = "", message, detail = "", buttons = ["OK"], defaultButton = 0, cancelButton },
-      parent,
-    ) {
-      const cancel = cancelButton ?? buttons.length - 1;
-      const overlay: Overlay = {
-        type: "message",
-        title,
-        message,
-        detail,
-        buttons,
-        defaultButton,
-        cancelButton: cancel,
-      };
+    async message(options, parent) {
+      const overlay = messageOf(options);
       const answer = await withWindow(parent, (window) => overlays.show(window, overlay));
-      return typeof answer === "number" ? answer : cancel;
+      return typeof answer === "number" ? answer : overlay.cancelButton;
     },
     saveFile({ title = "Save", suggested = "" }, parent) {
       const folder = isAbsolute(suggested) ? dirname(suggested) : home;
-      return choosePath(parent, { title, confirm: "Save", folder, fileName: basename(suggested) });
+      const question = { title, confirm: "Save", folder, fileName: basename(suggested) };
+      return withWindow(parent, (window) => choosePath(window, question));
     },
     chooseFolder({ title = "Choose a folder", startIn = home }, parent) {
-      return choosePath(parent, { title, confirm: "Choose", folder: startIn });
+      const question = { title, confirm: "Choose", folder: startIn };
+      return withWindow(parent, (window) => choosePath(window, question));
     },
   };
 }
@@ -118,17 +119,15 @@ async function pathOverlay({ fileName, ...question }: PathQuestion): Promise<Ove
   return { ...question, type: "path", folder, folders, parent, ...(fileName !== undefined && { fileName }) };
 }
 
-function plainMessage(message: string, buttons: string[]): Overlay {
-  const last = buttons.length - 1;
-  return {
-    type: "message",
-    title: "",
-    message,
-    detail: "",
-    buttons,
-    defaultButton: last,
-    cancelButton: last,
-  };
+function messageOf({
+  title = "",
+  message,
+  detail = "",
+  buttons = ["OK"],
+  defaultButton = 0,
+  cancelButton = buttons.length - 1,
+}: MessageOptions): Extract<Overlay, { type: "message" }> {
+  return { type: "message", title, message, detail, buttons, defaultButton, cancelButton };
 }
 
 function absolute(path: string, home: string): string {

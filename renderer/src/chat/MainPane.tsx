@@ -1,9 +1,9 @@
 /** The conversation with the composer below it. */
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
 import { Button, IconButton } from "../../controls.tsx";
 import { PanelLeftOpen, TriangleAlert } from "../../icons.ts";
 import { MorvaneMark } from "../../MorvaneMark.tsx";
-import { useStore } from "../../store.ts";
+import { useStore, useStorePerFrame } from "../../store.ts";
 import { Composer } from "./composer/Composer.tsx";
 import styles from "./MainPane.module.css";
 import type { ChatRoot } from "./state/chatRoot.ts";
@@ -80,21 +80,24 @@ function Conversation({ root }: { root: ChatRoot }) {
 }
 
 function Transcript({ root }: { root: ChatRoot }) {
-  const { events, sessionId, liveTurn, approvals, escalation, isJob } = useStore(root.store, (state) => ({
-    events: state.events,
-    sessionId: state.shownSession,
-    liveTurn: isShownSessionLive(state),
-    approvals: state.approvals,
-    escalation: state.escalation,
-    isJob: state.shownSession !== null && state.runningJobs.has(state.shownSession),
-  }));
+  const { events, sessionId, liveTurn, approvals, escalation, isJob } = useStorePerFrame(
+    root.store,
+    (state) => ({
+      events: state.events,
+      sessionId: state.shownSession,
+      liveTurn: isShownSessionLive(state),
+      approvals: state.approvals,
+      escalation: state.escalation,
+      isJob: state.shownSession !== null && state.runningJobs.has(state.shownSession),
+    }),
+  );
   const shown = shownApprovals({ approvals, shownSession: sessionId });
   const isBlocked = liveTurn && shown.length > 0;
   const waitedMs = useWaitedTime(isBlocked);
   const scroller = useRef<HTMLDivElement>(null);
   const firstCard = useRef<HTMLElement>(null);
   const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");
-  useFollowScroll(scroller, [events, approvals]);
+  useFollowScroll(scroller);
   const onPick = useCallback((text: string) => root.pickReading(text), [root]);
 
   return (
@@ -133,7 +136,7 @@ function Transcript({ root }: { root: ChatRoot }) {
 }
 
 /** Keeps the newest row in view until the user scrolls away from it. */
-function useFollowScroll(scroller: RefObject<HTMLDivElement | null>, contents: readonly unknown[]): void {
+function useFollowScroll(scroller: RefObject<HTMLDivElement | null>): void {
   const follow = useRef<FollowScrollState>({ following: true, top: 0 });
   useEffect(() => {
     const element = scroller.current;
@@ -141,9 +144,11 @@ function useFollowScroll(scroller: RefObject<HTMLDivElement | null>, contents: r
     const onScroll = () => {
       follow.current = updateFollowScroll(follow.current, element);
     };
-    // Rows that are drawn later, as formatted text is, change the height without a new row.
+    // Hears of every change of the height, once for each frame and when it is known anyway.
     const observer = new ResizeObserver(() => {
-      if (follow.current.following) element.scrollTop = element.scrollHeight;
+      if (!follow.current.following) return;
+      element.scrollTop = element.scrollHeight;
+      follow.current = { following: true, top: element.scrollTop };
     });
     if (element.firstElementChild) observer.observe(element.firstElementChild);
     element.addEventListener("scroll", onScroll, { passive: true });
@@ -152,12 +157,6 @@ function useFollowScroll(scroller: RefObject<HTMLDivElement | null>, contents: r
       element.removeEventListener("scroll", onScroll);
     };
   }, [scroller]);
-  useLayoutEffect(() => {
-    const element = scroller.current;
-    if (!element || !follow.current.following) return;
-    element.scrollTop = element.scrollHeight;
-    follow.current = { following: true, top: element.scrollTop };
-  }, [scroller, ...contents]);
 }
 
 /** Whether the first card stands in the visible part of the conversation. */

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
+import { createContext, memo, type ReactNode, useContext, useEffect, useState } from "react";
 import { ChevronDown, ChevronRight, Wrench } from "../../../icons.ts";
 import styles from "./Transcript.module.css";
 
@@ -22,17 +22,30 @@ export function ToolGroup({ summary, showToggle, defaultOpen, children }: ToolGr
   const open = choice ?? defaultOpen;
   return (
     <section className={styles.group}>
-      {showToggle && (
-        <button type="button" className={styles.toggle} aria-expanded={open} onClick={() => setChoice(!open)}>
-          {open ? <ChevronDown size={14} /> : <ChevronRight size={14} />}
-          <Wrench size={14} />
-          {summary}
-        </button>
-      )}
+      {showToggle && <GroupToggle summary={summary} open={open} onToggle={setChoice} />}
       {open && <KeepOpen value={() => setChoice(true)}>{children}</KeepOpen>}
     </section>
   );
 }
+
+/** Every event draws all groups again; this spares them their icons. */
+const GroupToggle = memo(function GroupToggle({
+  summary,
+  open,
+  onToggle,
+}: {
+  summary: string;
+  open: boolean;
+  onToggle: (open: boolean) => void;
+}) {
+  return (
+    <button type="button" className={styles.toggle} aria-expanded={open} onClick={() => onToggle(!open)}>
+      {open ? <ChevronDown size={14} /> : <ChevronRight size={14} />}
+      <Wrench size={14} />
+      {summary}
+    </button>
+  );
+});
 
 /** A button that shows and hides what follows it. */
 export function Disclosure({

@@ -1,0 +1,84 @@
+/** What the user waits for: the window after a start, and smooth frames while much is written into a long chat. */
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import { SessionStore } from "../main/core/sessions/sessionStore.ts";
+import { report } from "../testing/bench.ts";
+import { until } from "../testing/browserWindows.ts";
+import { callsTools, says } from "../testing/modelService.ts";
+import { startedProgram } from "./startedProgram.ts";
+
+const longChat = "The long chat";
+const letters = 50_000;
+
+const began = performance.now();
+let seededMs = 0;
+const program = await startedProgram({
+  prepare(userData) {
+    const store = new SessionStore(join(userData, "sessions"));
+    for (let n = 0; n < 999; n++) {
+      store.append(store.create(), { type: "user_prompt", text: `Question ${n}` });
+    }
+    const id = store.create();
+    for (let n = 0; n < 500; n++) {
+      const callId = `call${n}`;
+      store.append(id, { type: "user_prompt", text: n === 0 ? longChat : `Then ${n}` });
+      store.append(id, { type: "tool_call", callId, tool: "run_command", summary: `ls ${n}`, args: {} });
+      store.append(id, { type: "tool_result", callId, tool: "run_command", exitCode: 0, output: "a\nb\n" });
+      store.append(id, {
+        type: "assistant_done",
+        text: `Answer **${n}** with \`code\` and a list:\n\n- one\n- two`,
+      });
+    }
+    seededMs = performance.now() - began;
+  },
+});
+try {
+  const { chat, service, home } = program;
+  await chat.waitForSelector("textarea");
+  report("start to a usable composer, 1,000 sessions", performance.now() - began - seededMs, "ms");
+
+  await chat.locator(`nav ::-p-text(${longChat})`).click();
+  await until(() => shows(chat, "Answer 499"), "the long chat");
+  const paragraph = "Some **bold** words, `code` and a [link](https://example.com) to read.\n\n";
+  service.answer(
+    callsTools([
+      "run_command",
+      {
+        command: `for i in $(seq 100); do head -c ${letters / 100} /dev/zero | tr '\\0' x; echo; sleep 0.02; done`,
+        cwd: home,
+      },
+    ]),
+    says(`${paragraph.repeat(letters / paragraph.length)}The end.`),
+  );
+  await chat.locator("textarea").fill("Write a lot");
+  await chat.keyboard.press("Enter");
+  await chat.waitForSelector(`aria/Run[role="button"]`);
+  const drawn = framesUntil(chat, "The end.");
+  await chat.locator(`aria/Run[role="button"]`).click();
+  const frames = await drawn;
+  report("longest frame, output and answer of 50,000 letters", Math.max(...frames), "ms");
+  report("frames over 50 ms", frames.filter((ms) => ms > 50).length, `of ${frames.length}`);
+} finally {
+  await program.end();
+}
+
+async function shows(page: Page, text: string): Promise<boolean> {
+  return (await page.evaluate(`document.body.textContent.includes(${JSON.stringify(text)})`)) === true;
+}
+
+/** The times between drawn frames until the conversation ends with a text. */
+function framesUntil(page: Page, text: string): Promise<number[]> {
+  return page.evaluate(`new Promise((resolve) => {
+    const frames = [];
+    let last = performance.now();
+    let after = 0;
+    (function frame(now) {
+      frames.push(now - last);
+      last = now;
+      const end = document.querySelector("main")?.querySelector("[class*=list]")?.lastElementChild;
+      if (end?.textContent.includes(${JSON.stringify(text)})) after++;
+      if (after > 30) resolve(frames);
+      else requestAnimationFrame(frame);
+    })(last);
+  })`) as Promise<number[]>;
+}
