@@ -1,5 +1,5 @@
 /** One pool of connections to the model service, kept open between the rounds of a turn. */
-import { Agent, fetch as fetchWithPool } from "undici";
+import type { Agent } from "undici";
 
 /** As the platform's `fetch`, for callers that bring their own. */
 export type HttpFetch = (url: string, init?: RequestInit) => Promise<Response>;
@@ -16,6 +16,8 @@ export const pooledFetch: HttpFetch = async (url, init) => {
   if (username || password) {
     throw new Error("morvane: the service's address must not hold a user name or password");
   }
+  // The first window needn't wait for a client of this size to load.
+  const { Agent, fetch: fetchWithPool } = await import("undici");
   pool ??= new Agent({
     keepAliveTimeout: keepAliveMs,
     keepAliveMaxTimeout: keepAliveMs,
