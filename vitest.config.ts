@@ -4,5 +4,6 @@ export default defineConfig({
   test: {
     include: ["{common,main,renderer,testing,scripts,e2e}/**/*.test.{ts,tsx}"],
     testTimeout: 20_000,
+    hookTimeout: 30_000,
   },
 });

@@ -26,10 +26,8 @@ export interface ToolOutputFence {
 }
 
 /** The head, then a note whose text follows, then that text unaltered. A blank text adds nothing to the head. */
-export function fenceThirdPartyText(
-  head: unknown,
-  { author, fallbackAuthor = "a third party", text, separator = " " }: ThirdPartyFence = {},
-): string {
+export function fenceThirdPartyText(head: unknown, options?: ThirdPartyFence | null): string {
+  const { author, fallbackAuthor = "a third party", text, separator = " " } = options ?? {};
   const lead = textOf(head);
   const theirs = textOf(text);
   if (theirs.trim() === "") return lead;
@@ -39,10 +37,8 @@ export function fenceThirdPartyText(
 }
 
 /** The form in which the model reads what a tool printed. */
-export function fenceToolOutput(
-  head: unknown,
-  { author, fallbackAuthor, text, empty = "(no output)" }: ToolOutputFence = {},
-): string {
+export function fenceToolOutput(head: unknown, options?: ToolOutputFence | null): string {
+  const { author, fallbackAuthor, text, empty = "(no output)" } = options ?? {};
   const output = textOf(text);
   const trimmedHead = textOf(head).trim();
   const content = output.trim();

@@ -21,7 +21,9 @@ export type LabelPart = { mivo: string } | { theirs: unknown };
 /** One text of the parts that hold anything. */
 export function joinLabel(parts: readonly LabelPart[], separator = labelSeparator): string {
   return parts
-    .map((part) => ("mivo" in part ? part.mivo.trim() : quoteLabel(part.theirs)))
-    .filter((text) => text !== "" && text !== '""')
+    .map((part) =>
+      "mivo" in part ? part.mivo.trim() : neutraliseLabel(part.theirs) && quoteLabel(part.theirs),
+    )
+    .filter((text) => text !== "")
     .join(separator);
 }

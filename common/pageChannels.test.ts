@@ -1,20 +1,32 @@
 import { expect, test } from "vitest";
-import { channelOf, pageEvents, pageMessages, pageRequests, type RequestName } from "./pageChannels.ts";
+import {
+  channelOf,
+  type HandledName,
+  type HeardName,
+  hiddenRequests,
+  pageEvents,
+  pageMessages,
+  pageRequests,
+  testMessages,
+} from "./pageChannels.ts";
 
-const requests = Object.keys(pageRequests) as RequestName[];
+const handled = Object.keys({ ...pageRequests, ...hiddenRequests }) as HandledName[];
+const heard = Object.keys({ ...pageMessages, ...testMessages }) as HeardName[];
 
 test("every operation has a channel of its own, but for the one that both reads and sets the approval mode", () => {
-  const channels = [...requests, ...(Object.keys(pageMessages) as (keyof typeof pageMessages)[])].map(
-    channelOf,
-  );
-  const shared = channels.filter((channel, at) => channels.indexOf(channel) !== at);
-  expect(shared).toEqual(["mivo:session-approval"]);
-  expect([requests.length, Object.keys(pageMessages).length, pageEvents.length]).toEqual([159, 5, 36]);
+  const channels = [...handled, ...heard].map(channelOf);
+  expect(channels.filter((channel, at) => channels.indexOf(channel) !== at)).toEqual([
+    "mivo:session-approval",
+  ]);
+  expect([handled.length, heard.length, pageEvents.length]).toEqual([160, 7, 36]);
+  const named = Object.values(pageRequests).filter(({ channel }) => channel);
+  expect(named).toHaveLength(42);
 });
 
 test.each([
   ["followUpSession", "mivo:follow-up-session"],
   ["login", "mivo:login-start"],
+  ["hookApprovals", "mivo:hook-approvals"],
   ["sessionSearchResults", "mivo:session-search-results"],
   ["liveState", "mivo:live-state"],
 ] as const)("%s uses %s", (name, channel) => {

@@ -300,6 +300,17 @@ export const pageMessages = {
   dictationAudio: request<[chunk: Uint8Array], void>(),
 };
 
+/** What the main process answers although the `mivo` object has no operation for it. */
+export const hiddenRequests = {
+  hookApprovals: request<[id: string]>(),
+};
+
+/** What the main process hears only from tests. */
+export const testMessages = {
+  liveUtterance: request<[text: string], void>(),
+  testWindowRect: request<[area: PagePoint & { width: number; height: number }], void>(),
+};
+
 /** What the main process tells the windows; a page hears `busy` with `onBusy`. */
 export interface PageEvents {
   event: SessionEventMessage;
@@ -382,11 +393,13 @@ export const pageEvents = [
 export type RequestName = Names<typeof pageRequests>;
 export type MessageName = Names<typeof pageMessages>;
 export type EventName = keyof PageEvents;
-type OperationOf<Name> = Name extends RequestName
-  ? (typeof pageRequests)[Name]
-  : Name extends MessageName
-    ? (typeof pageMessages)[Name]
-    : never;
+/** What can have a handler in the main process. */
+export type HandledName = RequestName | Names<typeof hiddenRequests>;
+/** What can have a listener there. */
+export type HeardName = MessageName | Names<typeof testMessages>;
+
+type Operations = typeof pageRequests & typeof pageMessages & typeof hiddenRequests & typeof testMessages;
+type OperationOf<Name> = Name extends keyof Operations ? Operations[Name] : never;
 
 /** What a page passes to an operation. */
 export type PageArgs<Name> =
@@ -413,7 +426,7 @@ export type PageApi = {
 const operations: Record<string, { channel?: string }> = { ...pageRequests, ...pageMessages };
 
 /** The channel of a request, a message or an event. */
-export function channelOf(name: RequestName | MessageName | EventName): string {
+export function channelOf(name: HandledName | HeardName | EventName): string {
   const given = Object.hasOwn(operations, name) ? operations[name]?.channel : undefined;
   return given ?? `mivo:${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`;
 }

@@ -7,6 +7,9 @@ const samples = {
   "text with secrets": "login ann@mail.example.org with password=hunter2 and Bearer abcdefghijklmnop\n",
   "hostile: keywords without a value": "token",
   "hostile: addresses without a domain": "a@",
+  "hostile: keys without an end": "token=-----BEGIN PRIVATE KEY-----",
+  "hostile: other armour without an end": "token=-----BEGIN ",
+  "hostile: values that end in a backslash": 'token="\\" ',
 };
 for (const [name, piece] of Object.entries(samples)) {
   const text = piece.repeat((megabytes * 1_000_000) / piece.length);

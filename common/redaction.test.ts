@@ -20,6 +20,32 @@ test.each([
   ["an armoured key as a value", `PRIVATE_KEY=${armour}\nx`, "PRIVATE_KEY=[redacted:secret]\nx", "secret"],
   ["a bearer token as a value", "token: Bearer abc x", "token: [redacted:secret] x", "secret"],
   ["an armoured key alone", `a\n${armour}\nb`, "a\n[redacted:privatekey]\nb", "privatekey"],
+  [
+    "a name behind another keyword",
+    "aws_secret_access-key=abc x",
+    "aws_secret_access-key=[redacted:secret] x",
+    "secret",
+  ],
+  [
+    "no key, only its marker's beginning",
+    "token=-----BEGIN x -----END PRIVATE KEY-----",
+    "token=[redacted:secret] x -----END PRIVATE KEY-----",
+    "secret",
+  ],
+  ["a field of JSON", '{"password":"two words","n":1}', '{"password":[redacted:secret],"n":1}', "secret"],
+  [
+    "a field of JSON in a text",
+    String.raw`"{\"api-key\": \"a\\\"b c\",\"n\":1}"`,
+    String.raw`"{\"api-key\": [redacted:secret],\"n\":1}"`,
+    "secret",
+  ],
+  [
+    "a backslash at the end of a quoted value",
+    String.raw`password="C:\my dir\" user="ann"`,
+    'password=[redacted:secret] user="ann"',
+    "secret",
+  ],
+  ["an escaped quote before a gap", String.raw`password="a\" b" x`, "password=[redacted:secret] x", "secret"],
   ["a web token", `x ${jwt} y`, "x [redacted:jwt] y", "jwt"],
   ["a provider key", `sk-${"a1".repeat(9)}`, "[redacted:apikey]", "apikey"],
   ["a bearer header", "Authorization: Bearer abcdef.ghi-jkl", "Authorization: [redacted:bearer]", "bearer"],
@@ -31,6 +57,7 @@ test.each([
 test.each([
   "a token of thanks",
   "tokens: ",
+  '{"total_tokens":12,"token":null,"tokens":["a"]}',
   "me@home",
   "@example.org",
   "eyJshort.a.b",
@@ -48,13 +75,23 @@ test("each kind is counted once for each secret, in the order of the rules", () 
 });
 
 /** Each would take minutes if a rule read the rest of the text again from every possible beginning. */
-test.each(["token", "token ", "eyJ-", "a@", "a.", "password='", "-----BEGIN PRIVATE KEY-----", "ghp_a"])(
-  "a long text of %j repeated is no trap",
-  (piece) => {
-    const text = piece.repeat(Math.ceil(2_000_000 / piece.length));
-    expect(redactSecrets(text).clean.length).toBeGreaterThan(0);
-  },
-);
+test.each([
+  "token",
+  "token ",
+  "eyJ-",
+  "a@",
+  "a.",
+  "password='",
+  'token="\\" ',
+  'token":\\"\\\\\\"',
+  "-----BEGIN PRIVATE KEY-----",
+  "token=-----BEGIN ",
+  "token=-----BEGIN PRIVATE KEY-----",
+  "ghp_a",
+])("a long text of %j repeated is no trap", (piece) => {
+  const text = piece.repeat(Math.ceil(2_000_000 / piece.length));
+  expect(redactSecrets(text).clean.length).toBeGreaterThan(0);
+});
 
 test("redactValue judges texts by their key, and members of a record by their own", () => {
   const shared = { note: "mail a@b.cd" };

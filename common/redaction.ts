@@ -22,8 +22,17 @@ interface Rule {
   label: string;
   /** Finds where a secret may begin. */
   begins: RegExp;
-  /** Reads on from there. `floor` is the end of the last secret, before which nothing may be taken. */
-  read(text: string, found: RegExpExecArray, floor: number): Match;
+  /** Reads on from there. */
+  read(pass: Pass, found: RegExpExecArray): Match;
+}
+
+/** One rule's way through a text. */
+interface Pass {
+  readonly text: string;
+  /** The end of the last secret, before which nothing may be taken. */
+  floor: number;
+  /** No private key ends any more, so that nobody reads the rest again for it. */
+  noKeyEnds: boolean;
 }
 
 /** Rules whose one pattern is bounded before it can fail, so that it needs no reader. */
@@ -31,13 +40,15 @@ function pattern(label: string, begins: RegExp): Rule {
   return { label, begins, read: (_, found) => ({ start: found.index, end: found.index + found[0].length }) };
 }
 
+const keyBegin = /-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----/g;
+
 const rules: readonly Rule[] = [
   {
     label: "secret",
     begins: /secret|token|password|passwd|(?:api|private|access)[_-]?key/gi,
     read: readNamedValue,
   },
-  { label: "privatekey", begins: /-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----/g, read: readArmour },
+  { label: "privatekey", begins: keyBegin, read: readArmour },
   { label: "jwt", begins: /\beyJ/g, read: readWebToken },
   pattern("apikey", /\b[scp]k-[A-Za-z0-9_-]{16,}/g),
   pattern("github", /\bgh[pousr]_[A-Za-z0-9]{20,}\b/g),
@@ -101,75 +112,101 @@ export function redactValue(value: unknown, maxLen?: unknown): unknown {
 
 function applyRule(text: string, { label, begins, read }: Rule): { text: string; count: number } {
   const kept: string[] = [];
-  let floor = 0;
+  const pass: Pass = { text, floor: 0, noKeyEnds: false };
   begins.lastIndex = 0;
   for (let found = begins.exec(text); found; found = begins.exec(text)) {
-    const match = read(text, found, floor);
+    const match = read(pass, found);
     if ("retryAt" in match) {
       begins.lastIndex = Math.max(match.retryAt, found.index + 1);
       continue;
     }
-    kept.push(text.slice(floor, match.start), `[redacted:${label}]`);
-    floor = match.end;
-    begins.lastIndex = floor;
+    kept.push(text.slice(pass.floor, match.start), `[redacted:${label}]`);
+    pass.floor = match.end;
+    begins.lastIndex = match.end;
   }
   begins.lastIndex = 0;
-  return { text: floor === 0 ? text : kept.join("") + text.slice(floor), count: kept.length / 2 };
+  if (kept.length === 0) return { text, count: 0 };
+  return { text: kept.join("") + text.slice(pass.floor), count: kept.length / 2 };
 }
 
 const restOfName = /\w*/y;
-const separator = /\s*[=:]\s*/y;
+/** A name in quotes is a field of a record, whose numbers and lists are no secrets. */
+const separator = /\s*[=:]\s*|\\?["']\s*[=:]\s*(?=\\?["'])/y;
+/** A keyword of two words may begin inside a name and go on behind it, as in `my_secret_access-key`. */
+const longestFirstWord = "private".length;
+const keyBeginHere = new RegExp(keyBegin, "y");
 const bareValue = /\S+/y;
 const bearerValue = /bearer\s+\S+/iy;
 
 /** The value behind a name such as `API_KEY=`. A whole quoted text, armoured key or bearer token is one value. */
-function readNamedValue(text: string, found: RegExpExecArray): Match {
-  const nameEnd = endOf(restOfName, text, found.index + found[0].length);
+function readNamedValue(pass: Pass, found: RegExpExecArray): Match {
+  const { text } = pass;
+  const keywordEnd = found.index + found[0].length;
+  const nameEnd = endOf(restOfName, text, keywordEnd);
   const start = endOf(separator, text, nameEnd);
   // Other keywords inside the same name would fail the same way.
-  if (start < 0) return { retryAt: nameEnd };
-  const end = endOfValue(text, start);
+  if (start < 0) return { retryAt: Math.max(keywordEnd, nameEnd - longestFirstWord) };
+  const end = endOfValue(pass, start);
   return end < 0 ? { retryAt: start } : { start, end };
 }
 
-function endOfValue(text: string, start: number): number {
-  const quote = text[start];
-  if (quote === '"' || quote === "'") {
-    const end = endOfQuoted(text, start, quote);
-    if (end > 0) return end;
-  }
-  if (text.startsWith("-----BEGIN ", start)) {
-    const end = endOfArmour(text, start);
-    if (end > 0) return end;
-  }
+function endOfValue(pass: Pass, start: number): number {
+  const { text } = pass;
+  const quotedEnd = endOfQuoted(text, start);
+  if (quotedEnd > 0) return quotedEnd;
+  const keyStart = endOf(keyBeginHere, text, start);
+  const keyEnd = keyStart > 0 ? endOfArmour(pass, keyStart) : -1;
+  if (keyEnd > 0) return keyEnd;
   const end = endOf(bearerValue, text, start);
   return end > 0 ? end : endOf(bareValue, text, start);
 }
 
-/** Behind the closing quote, over escaped characters; -1 when there is none. */
-function endOfQuoted(text: string, start: number, quote: string): number {
-  for (let at = start + 1; at < text.length; at++) {
-    if (text[at] === "\\") at++;
-    else if (text[at] === quote) return at + 1;
+/** What stands behind a quote that closes a value, and hardly behind one that opens the next. */
+const behindValue = /[\s,;:.)}\]<>&|]|$/y;
+
+/** Behind the closing quote; -1 when there is none, or no opening one at the start. */
+function endOfQuoted(text: string, start: number): number {
+  // In JSON within a text, the quotes themselves are escaped.
+  const isNested = text[start] === "\\";
+  const first = isNested ? start + 1 : start;
+  const quote = text[first];
+  if (quote !== '"' && quote !== "'") return -1;
+  // The first escaped quote that would close the value if the backslash belonged to it, as in "C:\dir\".
+  let behindBackslash = -1;
+  for (let at = text.indexOf(quote, first + 1); at > 0; at = text.indexOf(quote, at + 1)) {
+    let escapes = 0;
+    while (text[at - 1 - escapes] === "\\") escapes++;
+    if (isNested) {
+      if (escapes % 4 === 1) return at + 1;
+      // The text around the value ends.
+      if (escapes % 2 === 0) return at;
+      continue;
+    }
+    const isClosing = endOf(behindValue, text, at + 1) >= 0;
+    if (escapes % 2 === 0) return isClosing || behindBackslash < 0 ? at + 1 : behindBackslash;
+    if (isClosing && behindBackslash < 0) behindBackslash = at + 1;
   }
-  return -1;
+  return behindBackslash;
 }
 
-function readArmour(text: string, found: RegExpExecArray): Match {
-  const end = endOfArmour(text, found.index + found[0].length);
-  return end < 0 ? { retryAt: text.length } : { start: found.index, end };
+function readArmour(pass: Pass, found: RegExpExecArray): Match {
+  const end = endOfArmour(pass, found.index + found[0].length);
+  return end < 0 ? { retryAt: pass.text.length } : { start: found.index, end };
 }
 
-function endOfArmour(text: string, from: number): number {
+function endOfArmour(pass: Pass, from: number): number {
+  if (pass.noKeyEnds) return -1;
   const marker = /-----END [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----/g;
   marker.lastIndex = from;
-  return marker.exec(text) ? marker.lastIndex : -1;
+  if (marker.test(pass.text)) return marker.lastIndex;
+  pass.noKeyEnds = true;
+  return -1;
 }
 
 const tokenPart = /[A-Za-z0-9_-]*/y;
 
 /** Three parts with dots between them, of at least 11, 8 and 4 characters. */
-function readWebToken(text: string, found: RegExpExecArray): Match {
+function readWebToken({ text }: Pass, found: RegExpExecArray): Match {
   const start = found.index;
   const firstEnd = endOf(tokenPart, text, start);
   // Whatever else begins inside this first part has the same rest, or less.
@@ -184,7 +221,7 @@ function readWebToken(text: string, found: RegExpExecArray): Match {
 const domainRun = /[A-Za-z0-9.-]*/y;
 const letters = /[A-Za-z]{2,}/y;
 
-function readEmail(text: string, { index: at }: RegExpExecArray, floor: number): Match {
+function readEmail({ text, floor }: Pass, { index: at }: RegExpExecArray): Match {
   let start = at;
   while (start > floor && isLocalPart(text.charCodeAt(start - 1))) start--;
   const runEnd = endOf(domainRun, text, at + 1);

@@ -64,7 +64,9 @@ export interface SessionSearchSummary {
   requestId: string;
   query: string;
   matches: SessionMatch[];
+  /** Transcripts that were opened. */
   scanned: number;
+  /** Some transcript was longer than is read. */
   truncated: boolean;
   aborted: boolean;
   limited: boolean;
@@ -101,7 +103,8 @@ export interface SessionModelView {
 }
 
 export interface GitContext {
-  currentWorktreePath: string;
+  /** Null when the folder lies in none of them. */
+  currentWorktreePath: string | null;
   /** Empty when detached. */
   currentBranch: string;
   worktrees: { path: string; branch: string }[];

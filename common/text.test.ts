@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { fenceThirdPartyText, fenceToolOutput, wrapUntrusted } from "./fences.ts";
+import { joinLabel } from "./labels.ts";
 import { cleanText, clipText, compositeKey, elideText, foldForMatch, foldText, indentText } from "./text.ts";
 
 test.each([
@@ -21,6 +22,15 @@ test("third-party text follows a note that names only a harmless author", () => 
   expect(fenceThirdPartyText(" head ", { author: "Ann B.", text: " x " })).toBe(`head ${note("Ann B.")}  x `);
   expect(fenceThirdPartyText("", { author: 'x"', text: "x" })).toBe(`${note("a third party")} x`);
   expect(fenceThirdPartyText(" head ", { text: " \n" })).toBe(" head ");
+  expect([fenceThirdPartyText("head", null), fenceToolOutput("head", null)]).toEqual([
+    "head",
+    "head\n(no output)",
+  ]);
+});
+
+test("a label drops empty parts, but not the program's own quotes", () => {
+  const parts = [{ theirs: " \n" }, { mivo: " " }, { mivo: '""' }, { theirs: '"' }];
+  expect(joinLabel(parts)).toBe(String.raw`"" · "\""`);
 });
 
 test("tool output keeps its marks for nothing printed and nothing run", () => {

@@ -88,6 +88,7 @@ export function runShellCases(name: string, start: () => Promise<ShellUnderTest>
         "all closed",
       ]);
       expect(shell.windows.all()).toEqual([]);
+      await expect(window.loadPage("chat")).rejects.toThrow("closed");
       window.show();
       window.send("mivo:jobs", 1);
       const next = await openChat();

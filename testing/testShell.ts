@@ -2,7 +2,6 @@
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PageApi } from "../common/pageChannels.ts";
-import { fromWire, toWire } from "../common/wire.ts";
 import type {
   AppEvents,
   DesktopShell,
@@ -10,18 +9,18 @@ import type {
   MenuItem,
   MessageOptions,
   PowerEvents,
-  Rect,
   Sender,
   ShellFolder,
-  ShellImage,
   ShellWindow,
   UpdaterEvents,
-  WindowEvents,
-  WindowOptions,
 } from "../main/platform/desktopShell.ts";
 import { Emitter } from "../main/platform/emitter.ts";
 import { createPageApi } from "../renderer/bridge/bridge.ts";
 import type { BridgePort } from "../renderer/bridge/bridgePort.ts";
+import { acrossTheWire, noImage, TestWindow } from "./testWindow.ts";
+
+/** All that a desktop tells of by itself. */
+interface DesktopEvents extends AppEvents, PowerEvents, UpdaterEvents {}
 
 export interface TestShellOptions {
   folders?: Partial<Record<ShellFolder, string>>;
@@ -34,15 +33,16 @@ export interface TestShellOptions {
 }
 
 export interface TestShell extends DesktopShell {
-  /** Fires an event of the desktop. */
-  fire<E extends keyof AppEvents>(event: E, ...values: AppEvents[E]): void;
-  /** The `mivo` object of a window's page. */
+  /** Fires an event of the program, the power supply or the updater. */
+  fire<E extends keyof DesktopEvents>(event: E, ...values: DesktopEvents[E]): void;
+  /** The `mivo` object of a window's page; throws for a window without the bridge. */
   page(window: ShellWindow): PageApi;
   /** The newest window with a page. */
   windowOf(page: string): TestWindow | undefined;
   /** Presses an item of the application menu or the tray by its label, or of a pop-up while it is open. */
   press(label: string): void;
   pressShortcut(accelerator: string): void;
+  clickTray(): void;
   /** What was shown to the user, newest last; `answers` are taken one after another. */
   readonly dialogsShown: MessageOptions[];
   readonly answers: unknown[];
@@ -61,9 +61,7 @@ export function createTestShell({
   isPackaged = false,
   complete = true,
 }: TestShellOptions = {}): TestShell {
-  const events = new Emitter<AppEvents>();
-  const power = new Emitter<PowerEvents>();
-  const updater = new Emitter<UpdaterEvents>();
+  const events = new Emitter<DesktopEvents>();
   const paths = { ...folders };
   const windows: TestWindow[] = [];
   const handlers = new Map<string, (sender: Sender, ...args: unknown[]) => unknown>();
@@ -75,8 +73,11 @@ export function createTestShell({
   const noticesShown: TestShell["noticesShown"] = [];
   const opened: string[] = [];
   let applicationMenu: MenuItem[] = [];
+  let popUpMenu: MenuItem[] = [];
   let trayMenu: MenuItem[] = [];
+  let clickTray = () => {};
   let clipboard = "";
+  let lastBlocker = 0;
   let quitCalls = 0;
   let isReady = false;
   let isQuitting = false;
@@ -86,12 +87,17 @@ export function createTestShell({
     async request(channel, args) {
       const handler = handlers.get(channel);
       if (!handler) throw new Error(`Nothing answers ${channel} yet.`);
-      // Through the wire and back, so that a test notices what would be lost on the way.
-      return copy(await handler({ windowId: window.id }, ...(copy(args) as unknown[])));
+      const sent = acrossTheWire(args) as unknown[];
+      try {
+        return acrossTheWire(await handler({ windowId: window.id }, ...sent));
+      } catch (error) {
+        // Only the message crosses.
+        throw new Error(error instanceof Error ? error.message : String(error));
+      }
     },
     send(channel, args) {
       for (const listener of listeners.get(channel) ?? [])
-        listener({ windowId: window.id }, ...(copy(args) as unknown[]));
+        listener({ windowId: window.id }, ...(acrossTheWire(args) as unknown[]));
     },
     subscribe: (channel, handler) => window.hear(channel, handler),
   });
@@ -104,14 +110,21 @@ export function createTestShell({
       }
       events.emit(event, ...values);
     },
-    page: (window) => createPageApi(portOf(window as TestWindow)),
+    page(window) {
+      if (!(window instanceof TestWindow) || !window.options.bridge)
+        throw new Error("This window's page has no bridge.");
+      return createPageApi(portOf(window));
+    },
     windowOf: (page) => windows.findLast((window) => window.page === page),
     press(label) {
-      const item = itemsOf([...applicationMenu, ...trayMenu]).find((item) => item.label === label);
-      if (!item?.run) throw new Error(`There is no menu item "${label}".`);
+      const menus = [...popUpMenu, ...applicationMenu, ...trayMenu];
+      const item = itemsOf(menus).find((item) => item.label === label && item.enabled !== false);
+      if (!item?.run) throw new Error(`There is no menu item "${label}" to press.`);
+      popUpMenu = [];
       item.run();
     },
     pressShortcut: (accelerator) => shortcuts.get(accelerator)?.(),
+    clickTray: () => clickTray(),
     dialogsShown,
     answers,
     noticesShown,
@@ -148,12 +161,18 @@ export function createTestShell({
     },
     windows: {
       create(options) {
-        const window = new TestWindow(windows.length + 1, options, () => {
-          const left = windows.filter((other) => !other.destroyed);
-          if (left.length === 0 && !isQuitting) events.emit("allWindowsClosed");
+        const window = new TestWindow(windows.length + 1, options, {
+          focusing() {
+            for (const other of windows) if (other !== window) other.blur();
+          },
+          closed() {
+            const left = windows.filter((other) => !other.destroyed);
+            if (left.length === 0 && !isQuitting) events.emit("allWindowsClosed");
+          },
         });
-        window.destroyed = isQuitting;
         windows.push(window);
+        if (isQuitting) window.destroyed = true;
+        else if (window.visible && options.focusable !== false) window.focus();
         return window;
       },
       all: () => windows.filter((window) => !window.destroyed),
@@ -177,18 +196,24 @@ export function createTestShell({
       setApplicationMenu(items) {
         applicationMenu = items;
       },
-      popUpApplicationMenu() {},
-      popUp() {},
+      popUpApplicationMenu() {
+        popUpMenu = applicationMenu;
+      },
+      popUp(_, items) {
+        popUpMenu = items;
+      },
     },
     tray: {
-      create() {
+      create({ onClick }) {
         if (!complete) throw new Error("There is no tray.");
+        clickTray = onClick;
         return {
           setMenu(items) {
             trayMenu = items;
           },
           remove() {
             trayMenu = [];
+            clickTray = () => {};
           },
         };
       },
@@ -232,7 +257,10 @@ export function createTestShell({
     },
     secureStorage: {
       available: () => complete,
-      seal: (text) => Buffer.from(text).map((byte) => byte ^ 0x5a),
+      seal(text) {
+        if (!complete) throw new Error("There is no keychain.");
+        return Buffer.from(text).map((byte) => byte ^ 0x5a);
+      },
       open(sealed) {
         if (!complete) throw new Error("There is no keychain.");
         return Buffer.from(sealed.map((byte) => byte ^ 0x5a)).toString();
@@ -262,14 +290,13 @@ export function createTestShell({
     capture: { sources: async () => [] },
     power: {
       blockSuspension() {
-        const handle = blockers.size + 1;
-        blockers.add(handle);
-        return handle;
+        blockers.add(++lastBlocker);
+        return lastBlocker;
       },
       isBlocking: (handle) => blockers.has(handle),
       release: (handle) => void blockers.delete(handle),
       idleState: () => "active",
-      on: (event, listener) => power.on(event, listener),
+      on: (event, listener) => events.on(event, listener),
     },
     notices: {
       supported: () => true,
@@ -279,165 +306,12 @@ export function createTestShell({
       setFeed() {},
       check() {},
       quitAndInstall() {},
-      on: (event, listener) => updater.on(event, listener),
+      on: (event, listener) => events.on(event, listener),
     },
   };
 }
 
-const noImage: ShellImage = { isEmpty: true, size: { width: 0, height: 0 } };
-
-export class TestWindow implements ShellWindow {
-  readonly id: number;
-  readonly options: WindowOptions;
-  readonly hasSystemTitleBar = false;
-  readonly #events = new Emitter<WindowEvents>();
-  readonly #closed: () => void;
-  readonly #heard = new Map<string, Set<(payload: unknown) => void>>();
-  #wasReadyToShow = false;
-  /** The page it shows, or "". */
-  page = "";
-  url = "";
-  /** All that it was told, oldest first. */
-  readonly sent: { channel: string; payload: unknown }[] = [];
-  destroyed = false;
-  visible: boolean;
-  focused = false;
-  minimized = false;
-  maximized = false;
-  pageLoading = false;
-  bounds: Rect;
-
-  constructor(id: number, options: WindowOptions, closed: () => void) {
-    this.id = id;
-    this.options = options;
-    this.#closed = closed;
-    this.visible = options.visible !== false;
-    this.focused = this.visible;
-    this.bounds = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height };
-  }
-
-  on<E extends keyof WindowEvents>(event: E, listener: (...values: WindowEvents[E]) => void) {
-    return this.#events.on(event, listener);
-  }
-
-  hear(channel: string, handler: (payload: unknown) => void): () => void {
-    const own = (payload: unknown) => handler(payload);
-    const heard = this.#heard.get(channel) ?? new Set();
-    this.#heard.set(channel, heard.add(own));
-    return () => void heard.delete(own);
-  }
-
-  loadPage(name: string): Promise<void> {
-    this.page = name;
-    return this.#load();
-  }
-
-  loadUrl(url: string): Promise<void> {
-    if (this.options.bridge)
-      return Promise.reject(new Error("This window only shows the program's own pages."));
-    this.url = url;
-    return this.#load();
-  }
-
-  async #load(): Promise<void> {
-    this.pageLoading = true;
-    this.#events.emit("pageLoading");
-    await new Promise((resolve) => setImmediate(resolve));
-    if (this.destroyed) return;
-    this.pageLoading = false;
-    this.#events.emit("pageLoaded");
-    if (!this.#wasReadyToShow) this.#events.emit("readyToShow");
-    this.#wasReadyToShow = true;
-  }
-
-  capturePage = async () => noImage;
-
-  show(): void {
-    this.showWithoutFocus();
-    this.focus();
-  }
-
-  showWithoutFocus(): void {
-    this.visible = !this.destroyed;
-  }
-
-  hide(): void {
-    this.visible = false;
-    this.#blur();
-  }
-
-  focus(): void {
-    this.focused = this.visible;
-  }
-
-  #blur(): void {
-    if (!this.focused) return;
-    this.focused = false;
-    this.#events.emit("blurred");
-  }
-
-  minimize(): void {
-    this.minimized = true;
-    this.#blur();
-  }
-
-  maximize(): void {
-    if (this.maximized) return;
-    this.maximized = true;
-    this.#events.emit("maximized");
-  }
-
-  restore(): void {
-    if (this.minimized) {
-      this.minimized = false;
-      return;
-    }
-    if (!this.maximized) return;
-    this.maximized = false;
-    this.#events.emit("restored");
-  }
-
-  close(): void {
-    if (this.destroyed) return;
-    this.#events.emit("closing");
-    this.destroy();
-  }
-
-  destroy(): void {
-    if (this.destroyed) return;
-    this.destroyed = true;
-    this.visible = false;
-    this.focused = false;
-    this.#events.emit("closed");
-    this.#closed();
-  }
-
-  setBounds(bounds: Partial<Rect>): void {
-    if (this.maximized) this.#events.emit("restored");
-    this.maximized = false;
-    const before = this.bounds;
-    this.bounds = { ...before, ...bounds };
-    if (before.x !== this.bounds.x || before.y !== this.bounds.y) this.#events.emit("moved");
-    if (before.width !== this.bounds.width || before.height !== this.bounds.height)
-      this.#events.emit("resized");
-  }
-
-  onAllWorkspaces(): void {}
-  passPointer(): void {}
-
-  send(channel: string, payload?: unknown): void {
-    if (this.destroyed) return;
-    const arrived = copy(payload);
-    this.sent.push({ channel, payload: arrived });
-    for (const handler of [...(this.#heard.get(channel) ?? [])]) handler(arrived);
-  }
-}
-
-function copy(value: unknown): unknown {
-  return fromWire(toWire(value));
-}
-
-function itemsOf(items: MenuItem[]): { label?: string; run?: () => void }[] {
+function itemsOf(items: MenuItem[]): Exclude<MenuItem, { type: "separator" | "submenu" }>[] {
   return items.flatMap((item) => {
     if (item.type === "submenu") return itemsOf(item.items);
     return item.type === "separator" ? [] : [item];

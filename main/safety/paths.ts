@@ -1,5 +1,5 @@
 /** Rules about paths that everything concerned with safety shares. */
-import { realpathSync } from "node:fs";
+import { readlinkSync, realpathSync } from "node:fs";
 import path from "node:path";
 
 /** Whether a path is a folder or lies below it; both are made absolute, and neither touches the disk. */
@@ -17,16 +17,39 @@ export function realPathOf(value: string): string | null {
   }
 }
 
-/** The real form of a path that may not exist yet: its nearest existing ancestor, with the rest appended. */
+const mostLinks = 40;
+
+/**
+ * The real form of a path that may not exist yet: its nearest existing ancestor, with the rest appended. Like the system,
+ * it follows links before "..", and also those that lead to nothing yet, since writing there would make a file.
+ */
 export function realPathOfNearest(
   value: string,
   realpath: (path: string) => string | null = realPathOf,
 ): string | null {
   const missing: string[] = [];
-  for (let at = path.resolve(value); ; at = path.dirname(at)) {
+  let at = path.isAbsolute(value) ? value : path.resolve(value);
+  for (let links = 0; links <= mostLinks; ) {
     const real = realpath(at);
     if (real !== null) return path.join(real, ...missing);
-    if (path.dirname(at) === at) return null;
-    missing.unshift(path.basename(at));
+    const folder = path.dirname(at);
+    const target = linkTarget(at);
+    if (target !== null) {
+      links++;
+      at = path.isAbsolute(target) ? target : folder + path.sep + target;
+    } else if (folder === at) return null;
+    else {
+      missing.unshift(path.basename(at));
+      at = folder;
+    }
+  }
+  return null;
+}
+
+function linkTarget(value: string): string | null {
+  try {
+    return readlinkSync(value);
+  } catch {
+    return null;
   }
 }

@@ -223,10 +223,7 @@ function isInsideFolder(target: string, folder: string, realpath: (path: string)
 }
 
 function normalized(value: string): { text: string; segments: string[]; names: string[] } {
-  const text = value
-    .split(/[\\/]+/)
-    .join("/")
-    .toLowerCase();
+  const text = value.replace(/[\\/]+/g, "/").toLowerCase();
   const segments = text.split("/").filter(Boolean);
   const name = segments.at(-1) ?? "";
   const withoutDots = name.replace(/^\.+/, "");

@@ -10,10 +10,10 @@ export interface ChainHead {
   hash: string;
 }
 
-/** One text for equal values, whatever the order of their keys. */
+/** One text for equal values that JSON can hold, whatever the order of their keys. */
 export function canonicalJson(value: unknown): string {
   if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "null";
-  if (Array.isArray(value)) return `[${value.map(canonicalJson).join(",")}]`;
+  if (Array.isArray(value)) return `[${Array.from(value, canonicalJson).join(",")}]`;
   const record = value as Record<string, unknown>;
   let text = "";
   for (const key of Object.keys(record).sort()) {
@@ -32,7 +32,8 @@ export function sealHash(previousSeal: string, seq: number, body: object): strin
 
 export function sealRow(row: SessionEvent, head: ChainHead | null): { row: SessionEvent; head: ChainHead } {
   const seq = head ? head.seq + 1 : 0;
-  const { traceSeal: _, ...rest } = row;
+  // The seal covers what the log will hold: a date is a text there, and a function is nothing.
+  const { traceSeal: _, ...rest } = JSON.parse(JSON.stringify(row)) as SessionEvent;
   const body = { ...rest, traceSeq: seq };
   const hash = sealHash(head?.hash ?? "", seq, body);
   return { row: { ...body, traceSeal: hash } as SessionEvent, head: { seq, hash } };

@@ -1,5 +1,6 @@
 /** The rows of the session list. */
 import { isRecord, textOf } from "../../../common/records.ts";
+import type { SessionListRow } from "../../../common/sessionRecords.ts";
 import type { LogHead } from "./sessionLog.ts";
 
 export interface SessionMeta {
@@ -13,29 +14,6 @@ export interface SessionMeta {
   hookId?: string;
   hookInvocationId?: string;
   hookRevision?: number;
-}
-
-export interface SessionListRow {
-  id: string;
-  kind?: "unreadable";
-  started: string;
-  title: string;
-  reason?: string;
-  app: string;
-  live: boolean;
-  conversationId: string;
-  hook: boolean;
-  hookId: string;
-  hookInvocationId: string;
-  hookRevision: number | null;
-  unattended: boolean;
-  archived: boolean;
-  hasImage: boolean;
-  working: boolean;
-  unread: boolean;
-  triggerIcon: string;
-  projectPath: string | null;
-  projectLabel: string;
 }
 
 export interface SessionListFacts {
@@ -53,7 +31,7 @@ export function sessionListRow({ id, head, meta, hasImage, working }: SessionLis
   const hookId = textOf(first.hookId) || meta.hookId || "";
   const project = isRecord(meta.project) ? meta.project : null;
   const projectPath = typeof project?.path === "string" && project.path ? project.path : null;
-  const prompt = textOf(head.prompt?.text).slice(0, mostTitleCharacters);
+  const prompt = clipTitle(textOf(head.prompt?.text), mostTitleCharacters);
   return {
     id,
     started: textOf(first.ts),
@@ -74,6 +52,11 @@ export function sessionListRow({ id, head, meta, hasImage, working }: SessionLis
     projectPath,
     projectLabel: projectPath ? textOf(project?.label) || projectPath : "",
   };
+}
+
+/** The first characters, without the half of one that was cut in two. */
+export function clipTitle(text: string, mostCharacters: number): string {
+  return text.slice(0, mostCharacters).replace(/[\ud800-\udbff]$/, "");
 }
 
 export function unreadableSessionRow(id: string, started: string, reason: string): SessionListRow {

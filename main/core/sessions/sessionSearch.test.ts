@@ -2,7 +2,8 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type SearchBatch, searchSessions } from "./sessionSearch.ts";
+import type { SessionSearchBatch } from "../../../common/sessionRecords.ts";
+import { searchSessions } from "./sessionSearch.ts";
 
 const folder = fs.mkdtempSync(join(tmpdir(), "search-"));
 afterAll(() => fs.rmSync(folder, { recursive: true }));
@@ -25,7 +26,7 @@ async function search(
   query: string,
   { limit, abortAfter = 99 }: { limit?: number; abortAfter?: number } = {},
 ) {
-  const batches: SearchBatch[] = [];
+  const batches: SessionSearchBatch[] = [];
   const signal = { aborted: false };
   const result = await searchSessions(
     { requestId: "r", query, limit },

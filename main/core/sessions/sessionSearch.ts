@@ -3,42 +3,19 @@ import { open } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 import { setImmediate } from "node:timers/promises";
 import { isRecord, textOf } from "../../../common/records.ts";
+import type {
+  SessionMatch,
+  SessionSearchBatch,
+  SessionSearchSummary,
+} from "../../../common/sessionRecords.ts";
 import { foldLower, foldText } from "../../../common/text.ts";
-
-export interface SessionMatch {
-  id: string;
-  where: "title" | "transcript";
-  /** Empty for a title. */
-  snippet: string;
-}
-
-export interface SearchBatch {
-  requestId: string;
-  query: string;
-  where: SessionMatch["where"];
-  matches: SessionMatch[];
-  /** No more batches follow. */
-  done: boolean;
-}
-
-export interface SearchResult {
-  requestId: string;
-  query: string;
-  matches: SessionMatch[];
-  /** Transcripts that were opened. */
-  scanned: number;
-  /** Some transcript was longer than is read. */
-  truncated: boolean;
-  aborted: boolean;
-  limited: boolean;
-}
 
 export interface SearchOptions {
   /** In the order to search. */
   sessions(): readonly { id?: unknown; title?: unknown }[];
   transcriptPath(id: string): string | null;
   signal: { readonly aborted: boolean };
-  onBatch(batch: SearchBatch): void;
+  onBatch(batch: SessionSearchBatch): void;
   yieldTo?: () => Promise<unknown>;
 }
 
@@ -52,7 +29,7 @@ const snippetContext = 60;
 export async function searchSessions(
   input: { requestId?: unknown; query?: unknown; limit?: unknown },
   { sessions, transcriptPath, signal, onBatch, yieldTo = setImmediate }: SearchOptions,
-): Promise<SearchResult> {
+): Promise<SessionSearchSummary> {
   const requestId = textOf(input.requestId);
   const query = textOf(input.query).trim();
   const folded = foldLower(query);
@@ -64,7 +41,7 @@ export async function searchSessions(
   const tell = (where: SessionMatch["where"], found: SessionMatch[], done: boolean) => {
     if (!signal.aborted) onBatch({ requestId, query, where, matches: found, done });
   };
-  const result = (): SearchResult => ({
+  const result = (): SessionSearchSummary => ({
     requestId,
     query,
     matches,

@@ -78,12 +78,83 @@ test("killed while it writes, a log loses at most its last row and still verifie
   }
 });
 
-test("a deleted session takes no more rows, and nobody fails over it", () => {
-  const store = new SessionStore(root);
-  const id = store.create();
-  store.remove(id);
+/** What a tool does whose output is too long for the model. */
+const spill = (store: SessionStore, id: string) => {
+  fs.mkdirSync(store.workspaceDir(id), { recursive: true });
+  fs.writeFileSync(join(store.workspaceDir(id), "output.txt"), "private");
+};
+
+test.each<[string, (store: SessionStore, retention: RetentionPolicy) => string]>([
+  [
+    "deleted",
+    (store) => {
+      const id = store.create();
+      store.remove(id);
+      return id;
+    },
+  ],
+  [
+    "deleted private",
+    (store) => {
+      const id = store.create({}, { ephemeral: true });
+      spill(store, id);
+      store.remove(id);
+      return id;
+    },
+  ],
+  [
+    "swept",
+    (store, retention) => {
+      const id = store.create();
+      retention.setRetentionDays(0);
+      store.cleanup();
+      retention.setRetentionDays(30);
+      return id;
+    },
+  ],
+])("a %s session doesn't come back while its turn runs on", (_, end) => {
+  const retentionPolicy = new RetentionPolicy(30);
+  const store = new SessionStore(root, { retentionPolicy });
+  const id = end(store, retentionPolicy);
+  expect(fs.readdirSync(root)).toEqual([]);
+  spill(store, id);
   expect(store.append(id, { type: "late" })).toMatchObject({ type: "late" });
   expect(fs.readdirSync(root)).toEqual([]);
+  spill(store, id);
+  expect(() => store.markUnread(id)).toThrow("ENOENT");
+  expect(store.list()).toEqual([]);
+});
+
+test("what tools wrote in a private session goes at the next start, and not before", () => {
+  const store = new SessionStore(root);
+  const [kept, passing] = [store.create(), store.create({}, { ephemeral: true })];
+  for (const id of [kept, passing]) spill(store, id);
+  fs.mkdirSync(join(root, "other", "file-snapshots"), { recursive: true });
+  store.cleanup();
+  expect(fs.existsSync(store.workspaceDir(passing))).toBe(true);
+  new SessionStore(root, { cleanupOnStart: false });
+  expect(fs.readdirSync(root).sort()).toEqual([kept, "other"]);
+  expect(fs.existsSync(store.workspaceDir(kept))).toBe(true);
+});
+
+test("rows are stored and sealed as JSON keeps them, for the user alone", () => {
+  const store = new SessionStore(root);
+  const id = store.create();
+  const odd = {
+    at: new Date(0),
+    url: new URL("https://a.b/"),
+    bytes: Buffer.from("x"),
+    run() {},
+    hole: Array(1).concat(1),
+  };
+  expect(store.append(id, { type: "odd", ts: undefined, ...odd }).ts).toBeTruthy();
+  const { integrity, rows } = store.readTrace(id);
+  expect(integrity).toMatchObject({ status: "verified", verifiedRows: 2 });
+  expect(rows[1]).toMatchObject({ at: "1970-01-01T00:00:00.000Z", hole: [null, 1] });
+  store.saveScreenshot(id, new Uint8Array(1));
+  const modes = fs.readdirSync(join(root, id)).map((name) => fs.statSync(join(root, id, name)).mode & 0o777);
+  expect(modes).toEqual([0o600, 0o600]);
+  expect(() => store.screenshotDataUrl("../x")).toThrow("invalid session id");
 });
 
 test("with nothing to be kept, nothing is written", () => {
@@ -118,7 +189,7 @@ test("envelopes of the model end at their budget, once told, and other rows go o
 test("the list shows newest first what can be read, and follows changes", () => {
   let time = Date.parse("2026-01-01T00:00:00Z");
   const store = new SessionStore(root, { now: () => time++ });
-  const first = store.create({ frontApp: "Mail", thumbnail: "x".repeat(200_000) });
+  const first = store.create({ frontApp: "Mail", screenshot: "x".repeat(200_000) });
   const second = store.create({ hookId: "h" });
   fs.mkdirSync(join(root, "bad name"));
   fs.writeFileSync(join(root, "bad name", "events.jsonl"), "");
@@ -128,14 +199,19 @@ test("the list shows newest first what can be read, and follows changes", () => 
     "(no prompt)",
   ]);
   expect(store.list()[0]?.reason).toBe('invalid session id: "bad name"');
+  fs.mkdirSync(join(root, "0-loop"));
+  fs.symlinkSync("events.jsonl", join(root, "0-loop", "events.jsonl"));
+  expect(store.list().at(-1)).toMatchObject({ id: "0-loop", kind: "unreadable" });
+  expect(store.list()).toHaveLength(4);
+  fs.rmSync(join(root, "0-loop"), { recursive: true });
 
-  store.append(first, { type: "user_prompt", text: "p".repeat(100) });
+  store.append(first, { type: "user_prompt", text: `${"p".repeat(79)}😀` });
   store.markUnread(first);
   store.rememberProject(first, { path: " /p " });
   const [, , row] = store.list(new Set());
   expect(row).toMatchObject({
     id: first,
-    title: "p".repeat(80),
+    title: "p".repeat(79),
     app: "Mail",
     unread: true,
     projectLabel: "/p",
@@ -224,6 +300,15 @@ test.each<[string, (lines: string[]) => string, object, object[]]>([
 ])("%s is found", (_, change, counts, findings) => {
   const { integrity } = verifyTrace(`${change(sealedLog(10))}${_ === "a torn end" ? "" : "\n"}`);
   expect(integrity).toMatchObject({ status: "degraded", ...counts, findings });
+});
+
+test("a row nested too deeply to be sealed is a finding, not a failure", () => {
+  const deep = `{"traceSeq":0,"traceSeal":"x","deep":${"[".repeat(50_000)}${"]".repeat(50_000)}}\n`;
+  expect(verifyTrace(deep).integrity).toMatchObject({
+    status: "degraded",
+    totalRows: 1,
+    findings: [{ kind: "seal_mismatch", line: 1 }],
+  });
 });
 
 test("trace rows hold no images, no secrets and arguments that are still JSON", () => {

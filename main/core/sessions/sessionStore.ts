@@ -3,15 +3,12 @@ import fs from "node:fs";
 import { join } from "node:path";
 import { isRecord, textOf } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
+import type { SessionListRow } from "../../../common/sessionRecords.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
 import { type ChainHead, sealRow } from "./sealChain.ts";
-import {
-  type SessionListRow,
-  type SessionMeta,
-  sessionListRow,
-  unreadableSessionRow,
-} from "./sessionList.ts";
+import { folderTime, hasLog, lastChange, removeWorkspace } from "./sessionFolder.ts";
+import { clipTitle, type SessionMeta, sessionListRow, unreadableSessionRow } from "./sessionList.ts";
 import { type LogHead, readLogHead, readLogRows, readLogTail } from "./sessionLog.ts";
 import { emptyIntegrity, type VerifiedTrace, verifyTrace } from "./traceVerification.ts";
 
@@ -51,6 +48,8 @@ export class SessionStore {
   /** Sessions whose log ends in the middle of a line. */
   readonly #unterminated = new Set<string>();
   readonly #ephemeral = new Set<string>();
+  /** Deleted sessions; a turn that still runs must not bring one back. */
+  readonly #removed = new Set<string>();
   /** What the list needs of each log, with the size of the log that it was read from. */
   readonly #logHeads = new Map<string, { size: number; head: LogHead }>();
   readonly #metas = new Map<string, { mtimeMs: number; meta: SessionMeta }>();
@@ -68,14 +67,20 @@ export class SessionStore {
     this.#modelTraceEnabled = options.modelTraceEnabled ?? (() => true);
     this.#traceBudget = Number.isFinite(budget) ? Math.max(budget, 0) : 0;
     this.#retention = options.retentionPolicy ?? new RetentionPolicy(undefined, now);
-    fs.mkdirSync(root, { recursive: true });
+    try {
+      fs.mkdirSync(root, { recursive: true });
+    } catch {
+      // The program starts all the same; a new session will say what is wrong.
+    }
     if (cleanupOnStart) this.cleanup();
+    else this.#sweep(() => false);
   }
 
   create(fields: Record<string, unknown> = {}, { ephemeral = false } = {}): string {
     const now = this.#time();
     const suffix = this.#rng().toString(36).slice(2, 6);
     const id = `${now.replace(/[:.]/g, "-")}-${suffix}`;
+    this.#removed.delete(id);
     if (ephemeral || !this.#retention.canPersist()) {
       this.#ephemeral.add(id);
       return id;
@@ -96,9 +101,10 @@ export class SessionStore {
 
   /** Writes a row to the end of the log and answers it with its time. */
   append(id: string, row: SessionEvent): SessionEvent {
-    const stamped: SessionEvent = { ts: this.#time(), ...row };
+    const { ts = this.#time(), ...fields } = row;
+    const stamped: SessionEvent = { ts, ...fields };
     assertSessionId(id);
-    if (this.isEphemeral(id)) return stamped;
+    if (this.#staysRemoved(id) || this.isEphemeral(id)) return stamped;
     if (row.type !== "trace_model_request" && row.type !== "trace_model_response") this.#write(id, stamped);
     else if (this.#tracesModel()) this.#writeModelTrace(id, stamped);
     return stamped;
@@ -204,7 +210,7 @@ export class SessionStore {
 
   setModel(id: string, model: unknown): string {
     assertSessionId(id);
-    if (!fs.existsSync(this.sessionDirectory(id))) return "";
+    if (this.#staysRemoved(id) || !fs.existsSync(this.sessionDirectory(id))) return "";
     const name = clipModelName(model);
     this.#updateMeta(id, { model: name });
     return name;
@@ -215,16 +221,16 @@ export class SessionStore {
   }
 
   rename(id: string, title: unknown): string {
-    const text = textOf(title).trim().slice(0, mostTitleCharacters);
+    const text = clipTitle(textOf(title).trim(), mostTitleCharacters);
     this.#updateMeta(id, { title: text });
     return text;
   }
 
   remove(id: string): RemovedSession {
-    const folder = this.sessionDirectory(id);
+    fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
     this.#ephemeral.delete(id);
     this.#forget(id);
-    fs.rmSync(folder, { recursive: true, force: true });
+    this.#removed.add(id);
     return {
       id,
       deleted: true,
@@ -236,7 +242,7 @@ export class SessionStore {
 
   saveScreenshot(id: string, bytes: Uint8Array): string {
     const path = this.screenshotPath(id);
-    if (!this.isEphemeral(id)) fs.writeFileSync(path, bytes);
+    if (!this.#staysRemoved(id) && !this.isEphemeral(id)) fs.writeFileSync(path, bytes, { mode: 0o600 });
     return path;
   }
 
@@ -261,6 +267,7 @@ export class SessionStore {
   }
 
   screenshotDataUrl(id: string): string | null {
+    assertSessionId(id);
     if (this.isEphemeral(id)) return null;
     try {
       return `data:image/png;base64,${fs.readFileSync(this.screenshotPath(id), "base64")}`;
@@ -272,25 +279,42 @@ export class SessionStore {
   /** Removes what is past its time, or everything when nothing may be kept; how many sessions went. */
   cleanup(): number {
     const cutoff = this.#retention.cutoff(this.#now());
+    return this.#sweep(
+      (folder) => !this.#retention.canPersist() || (hasLog(folder) && lastChange(folder) < cutoff),
+    );
+  }
+
+  #sweep(isPast: (folder: string) => boolean): number {
     let removed = 0;
     for (const id of this.#folders()) {
       const folder = join(this.#root, id);
       try {
-        if (this.#retention.canPersist()) {
-          if (!isFile(join(folder, "events.jsonl"))) continue;
-          const times = ["events.jsonl", "meta.json", "screenshot.png"].map(
-            (name) => fs.statSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs ?? 0,
-          );
-          if (Math.max(...times) >= cutoff) continue;
+        if (isPast(folder)) {
+          fs.rmSync(folder, { recursive: true, force: true });
+          this.#forget(id);
+          // The tools of a private session may go on writing to its scratch folder.
+          if (!this.#ephemeral.has(id)) this.#removed.add(id);
+          removed++;
+        } else if (isSessionId(id) && !this.#ephemeral.has(id) && !hasLog(folder)) {
+          // What tools wrote in a private session of an earlier run, or in a deleted one.
+          removeWorkspace(folder);
         }
-        fs.rmSync(folder, { recursive: true, force: true });
-        this.#forget(id);
-        removed++;
       } catch {
         // The next sweep tries again.
       }
     }
     return removed;
+  }
+
+  /** Whether the session was deleted; what a turn that ran on has written since goes, too. */
+  #staysRemoved(id: string): boolean {
+    if (!this.#removed.has(id)) return false;
+    try {
+      fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
+    } catch {
+      // The next sweep tries again.
+    }
+    return true;
   }
 
   #time(): string {
@@ -340,11 +364,11 @@ export class SessionStore {
     const sealed = sealRow(row, this.#chainHead(id));
     const line = `${this.#unterminated.has(id) ? "\n" : ""}${JSON.stringify(sealed.row)}\n`;
     try {
-      fs.appendFileSync(this.#logPath(id), line);
+      fs.appendFileSync(this.#logPath(id), line, { mode: 0o600 });
     } catch (error) {
       // Half a row may stand there now; the next one looks at the tail again.
       this.#forget(id);
-      // The session was deleted while its turn still ran.
+      // Somebody else deleted the folder while the session's turn still ran.
       if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
       throw error;
     }
@@ -371,6 +395,8 @@ export class SessionStore {
   #updateMeta(id: string, patch: SessionMeta): void {
     assertSessionId(id);
     if (this.isEphemeral(id)) return;
+    // Without its folder, the write fails.
+    this.#staysRemoved(id);
     const meta = { ...this.metadata(id), ...patch };
     atomicWriteFileSync(this.#metaPath(id), `${JSON.stringify(meta)}\n`);
     this.#metas.delete(id);
@@ -379,9 +405,9 @@ export class SessionStore {
   /** Null for a folder without a log. */
   #listRow(id: string, working: boolean): SessionListRow | null {
     const folder = join(this.#root, id);
-    const log = fs.statSync(join(folder, "events.jsonl"), { throwIfNoEntry: false });
-    if (!log?.isFile()) return null;
     try {
+      const log = fs.statSync(join(folder, "events.jsonl"), { throwIfNoEntry: false });
+      if (!log?.isFile()) return null;
       assertSessionId(id);
       const hasImage = fs.existsSync(join(folder, "screenshot.png"));
       return sessionListRow({
@@ -392,8 +418,7 @@ export class SessionStore {
         working,
       });
     } catch (error) {
-      const time = fs.statSync(folder, { throwIfNoEntry: false })?.mtime.toISOString() ?? "";
-      return unreadableSessionRow(id, time, (error as Error).message);
+      return unreadableSessionRow(id, folderTime(folder), (error as Error).message);
     }
   }
 
@@ -402,7 +427,7 @@ export class SessionStore {
     const known = this.#logHeads.get(id);
     if (known && size >= known.size && (known.head.prompt || size === known.size)) return known.head;
     const { first, prompt } = readLogHead(this.#logPath(id));
-    const head = { first: first && withoutThumbnail(first), prompt };
+    const head = { first: first && withoutPicture(first), prompt };
     this.#logHeads.set(id, { size, head });
     return head;
   }
@@ -430,10 +455,6 @@ export function clipModelName(model: unknown): string {
 }
 
 /** The list keeps the first row of every session; its picture would fill the memory. */
-function withoutThumbnail({ thumbnail: _, ...row }: SessionEvent): SessionEvent {
+function withoutPicture({ screenshot: _, ...row }: SessionEvent): SessionEvent {
   return row as SessionEvent;
-}
-
-function isFile(path: string): boolean {
-  return fs.statSync(path, { throwIfNoEntry: false })?.isFile() === true;
 }

@@ -90,21 +90,29 @@ export function verifyTrace(text: unknown): VerifiedTrace {
     previous = seal;
   }
 
-  const isVerified = findings.length === 0 && verifiedRows === rows.length;
+  const counts = { totalRows: rows.length, sealedRows, verifiedRows };
   return {
     rows,
     trusted: rows.slice(0, trustedRows),
     integrity: {
-      status: sealedRows === 0 ? "unverifiable" : isVerified ? "verified" : "degraded",
+      status: integrityStatus({ ...counts, findings }),
       sealVersion,
-      totalRows: rows.length,
-      sealedRows,
-      verifiedRows,
+      ...counts,
       trustedRows,
       withheldRows: rows.length - trustedRows,
       findings,
     },
   };
+}
+
+export function integrityStatus({
+  totalRows,
+  sealedRows,
+  verifiedRows,
+  findings,
+}: Pick<TraceIntegrity, "totalRows" | "sealedRows" | "verifiedRows" | "findings">): TraceIntegrity["status"] {
+  if (sealedRows === 0) return "unverifiable";
+  return findings.length === 0 && verifiedRows === totalRows ? "verified" : "degraded";
 }
 
 function checkSeal(
@@ -117,7 +125,12 @@ function checkSeal(
     return [previous ? "sequence_break" : "chain_restart", `expected seq ${expected}, found ${seal.seq}`];
   }
   const { traceSeal: _, ...body } = row;
-  return sealHash(previous?.hash ?? "", seal.seq, body) === seal.hash ? null : ["seal_mismatch"];
+  try {
+    if (sealHash(previous?.hash ?? "", seal.seq, body) === seal.hash) return null;
+  } catch {
+    // Nested too deeply to be sealed, so this program didn't write it.
+  }
+  return ["seal_mismatch"];
 }
 
 /** The value of a line; undefined when it holds none. */

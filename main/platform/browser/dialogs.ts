@@ -34,8 +34,11 @@ export function createDialogs({ overlays, home, windows, openWindow }: DialogsOp
       if (await window.connects()) return show(window);
     }
     const own = openWindow();
-    if (!(await own.connects())) return null;
-    return show(own).finally(() => own.destroy());
+    try {
+      return (await own.connects()) ? await show(own) : null;
+    } finally {
+      own.destroy();
+    }
   }
 
   const ask = (window: BrowserWindow, options: MessageOptions) => overlays.show(window, messageOf(options));

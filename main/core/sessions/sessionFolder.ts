@@ -1,0 +1,33 @@
+/** What a session's folder tells without its log being read. */
+import fs from "node:fs";
+import { join } from "node:path";
+
+/** Fails when the folder doesn't let anybody look. */
+export function hasLog(folder: string): boolean {
+  return fs.statSync(join(folder, "events.jsonl"), { throwIfNoEntry: false })?.isFile() === true;
+}
+
+/** When the session last changed, in milliseconds. */
+export function lastChange(folder: string): number {
+  const times = ["events.jsonl", "meta.json", "screenshot.png"].map(
+    (name) => fs.statSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+  );
+  return Math.max(...times);
+}
+
+/** The folder's own time for a session that can't be read; empty when even that is hidden. */
+export function folderTime(folder: string): string {
+  try {
+    return fs.statSync(folder).mtime.toISOString();
+  } catch {
+    return "";
+  }
+}
+
+/** Removes the tools' scratch folder, and the session's folder when nothing else stands in it. */
+export function removeWorkspace(folder: string): void {
+  const workspace = join(folder, "workspace");
+  if (!fs.existsSync(workspace)) return;
+  fs.rmSync(workspace, { recursive: true, force: true });
+  if (fs.readdirSync(folder).length === 0) fs.rmdirSync(folder);
+}

@@ -1,0 +1,61 @@
+/** Scripted conversations: turns through the real model client against the stand-in of its service. */
+import type { ChatMessage } from "../common/chatMessage.ts";
+import type { SessionEvent } from "../common/sessionEvent.ts";
+import type { ToolDefinition } from "../common/toolDefinition.ts";
+import { ModelClient } from "../main/core/model/modelClient.ts";
+import { runTurnAtEffort } from "../main/turn/effortTurn.ts";
+import { createToolRegistry } from "../main/turn/toolRegistry.ts";
+import type { TurnRequest, TurnResult } from "../main/turn/turnRequest.ts";
+import { type ModelService, startModelService } from "./modelService.ts";
+
+export interface TurnRuns {
+  service: ModelService;
+  /** One conversation, which every turn continues. */
+  messages: ChatMessage[];
+  run(request: Partial<TurnRequest> & { tools?: ToolDefinition[] }): Promise<TurnResult>;
+  /** The events of all turns so far. */
+  events(type: string): SessionEvent[];
+  /** What the model read of its calls. */
+  results(): ChatMessage["content"][];
+}
+
+export async function startTurnRuns(): Promise<TurnRuns> {
+  const service = await startModelService();
+  const client = new ModelClient({ baseUrl: service.baseUrl, apiKey: "key", sleepFn: async () => {} });
+  const messages: ChatMessage[] = [];
+  const events: SessionEvent[] = [];
+  return {
+    service,
+    messages,
+    run: ({ tools = [], ...request }) =>
+      runTurnAtEffort({
+        client,
+        messages,
+        prompt: "Do it.",
+        decide: () => "run",
+        registry: createToolRegistry(tools),
+        context: { home: "/home/me", platform: "linux" },
+        cwdHint: "/work",
+        onEvent: (event) => events.push(event),
+        traceModel: () => false,
+        ...request,
+      }),
+    events: (type) => events.filter((event) => event.type === type),
+    results: () => messages.filter(({ role }) => role === "tool").map(({ content }) => content),
+  };
+}
+
+/** A harmless tool, but for the given fields. */
+export function testTool(name: string, fields: Partial<ToolDefinition> = {}): ToolDefinition {
+  return {
+    name,
+    effect: "read",
+    description: `The tool ${name}.`,
+    parameters: { type: "object", properties: {} },
+    tier: "safe",
+    effects: [],
+    summarize: (args) => `${name} ${JSON.stringify(args)}`,
+    run: () => ({ tool: name, exitCode: 0, output: `${name} ran` }),
+    ...fields,
+  };
+}
