@@ -1,11 +1,13 @@
 /** Decides the tool calls of the desktop: by the policy, by what the user refused before, and else by asking. */
 import type { UnknownRecord } from "../../common/records.ts";
+import { containsSecret } from "../../common/redaction.ts";
 import { reportAspectId } from "../../common/reportAspects.ts";
 import type { Assessment } from "../../common/toolAssessment.ts";
 import type { ToolDescription, ToolRegistry } from "../../common/toolRegistry.ts";
 import { alwaysAllowRules, isFolderRule, toolRuleKey } from "../safety/commands/allowlistRules.ts";
 import type { PolicyRule, PolicyVerdict } from "./approvalPolicy.ts";
 import { previewArguments } from "./argumentPreview.ts";
+import { attempt } from "./attempt.ts";
 import type { DenialMemory } from "./denialMemory.ts";
 import type { ApprovalDecision, ApprovalFields } from "./pendingApprovals.ts";
 import type { SessionApproval } from "./sessionApproval.ts";
@@ -24,11 +26,13 @@ export interface ApprovalDeciderOptions {
   loadSettings(): ApprovalSettings & { confinePlacelessReads?: boolean };
   saveAllowlist(rules: string[]): void;
   envAuto(): boolean;
+  log(text: string): void;
   /** Telemetry; its failures are its own. */
   record(event: string, fields: UnknownRecord): void;
   denials: DenialMemory;
   /** The calls that were refused in a stored session. */
   deniedApprovals(sessionId: string): string[];
+  /** Stores it; the decider goes on when that fails. */
   rememberDeniedApproval(sessionId: string, key: string): void;
   showApprovalSurface(): void;
   requestApproval(fields: ApprovalFields, signal?: AbortSignal): Promise<ApprovalDecision>;
@@ -46,11 +50,11 @@ export interface InteractiveCall extends Omit<DecideRequest, "traceApprovalReque
 export interface ApprovalDeciderService {
   /** The verdict for a turn whose user is there. */
   interactiveDecide(call: InteractiveCall, onAsk?: (assessment: Assessment) => void): Promise<unknown>;
-  backgroundDecide(call: Pick<DecideRequest, "name" | "args" | "cwd" | "forceApproval">): PolicyVerdict;
+  backgroundDecide(call: Pick<DecideRequest, "name" | "args" | "root" | "forceApproval">): PolicyVerdict;
 }
 
 export function createApprovalDecider(options: ApprovalDeciderOptions): ApprovalDeciderService {
-  const { record, denials } = options;
+  const { record, denials, log } = options;
 
   function hasRefused(sessionId: string, call: InteractiveCall): boolean {
     if (!denials.seeded(sessionId)) denials.seed(sessionId, options.deniedApprovals(sessionId));
@@ -78,19 +82,24 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
     record("command_decided", { tool, danger, verdict, always, ...(aspect && { aspect }), ...props });
     if (verdict === "deny" && decision.source === "human" && sessionId) {
       const key = denials.remember(sessionId, deniedCall(call));
-      if (key) options.rememberDeniedApproval(sessionId, key);
+      // A command with a secret is only remembered until the program ends.
+      if (key && !containsSecret(key)) {
+        attempt(log, "denied call not stored", () => options.rememberDeniedApproval(sessionId, key));
+      }
     }
-    if (verdict === "run" && always && !danger && rules.length > 0) options.saveAllowlist(rules);
+    if (verdict === "run" && always && !danger && rules.length > 0) {
+      attempt(log, "rules not saved", () => options.saveAllowlist(rules));
+    }
     return aspect ? { verdict, aspect } : verdict;
   }
 
   return {
     async interactiveDecide(call, onAsk) {
-      const { name: tool, args, cwd, named, sessionApproval, forceApproval, props = {} } = call;
+      const { name: tool, args, root, named, sessionApproval, forceApproval, props = {} } = call;
       const settings = options.loadSettings();
       const confinePlaceless = settings.confinePlacelessReads !== false;
       const decision = decideToolCall({
-        call: { name: tool, args, cwd: cwd ?? "", named, sessionApproval, confinePlaceless },
+        call: { name: tool, args, cwd: root, named, sessionApproval, confinePlaceless },
         registry: options.registry(),
         settings,
         envAuto: options.envAuto(),
@@ -108,12 +117,30 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
       const why = reason ?? "The approval policy denied this call.";
       return { verdict, source: "session", reason: why };
     },
-    backgroundDecide({ name, args, cwd, forceApproval }) {
+    backgroundDecide({ name, args, root, forceApproval }) {
       const { allowlist } = options.loadSettings();
-      const call = { name, args, cwd: cwd ?? "" };
+      const call = { name, args, cwd: root };
       return decideBackgroundCall({ call, registry: options.registry(), allowlist, forceApproval });
     },
   };
+}
+
+/** The session in which a user can be asked. */
+export type AskingSession = Pick<InteractiveCall, "sessionId" | "named" | "sessionApproval" | "signal">;
+
+/** A turn's question to the decider, with a word to the turn when the user is asked. */
+export function decideChatToolCall(
+  decider: ApprovalDeciderService,
+  { traceApprovalRequested, ...call }: DecideRequest,
+  session: AskingSession,
+): Promise<unknown> {
+  return decider.interactiveDecide(
+    { ...call, ...session },
+    ({ tier, danger, reason, readOnly, reachesNetwork, trust }) => {
+      const assessment = { tier, danger, reason, readOnly, reachesNetwork, trust };
+      traceApprovalRequested({ modality: "desktop", assessment });
+    },
+  );
 }
 
 function autoEvent(via: PolicyRule): string {
@@ -122,15 +149,15 @@ function autoEvent(via: PolicyRule): string {
 }
 
 function deniedCall({ name, command, summary, cwd }: InteractiveCall) {
-  return { tool: name, command: command ?? summary, cwd };
+  return { tool: name, command: command || summary, cwd };
 }
 
 /** What "always" would add to the user's rules. */
 function standingRules(
-  { name, args, command, cwd }: InteractiveCall,
+  { name, args, command, root }: InteractiveCall,
   toolMeta: ToolDescription | null,
 ): string[] {
-  if (name === "run_command") return alwaysAllowRules(command ?? "", { cwd: callCwd({ args, cwd }) });
+  if (name === "run_command") return alwaysAllowRules(command ?? "", { cwd: callCwd({ args, cwd: root }) });
   const rule = toolRuleKey(name, toolMeta);
   return rule ? [rule] : [];
 }

@@ -7,7 +7,7 @@ import type { ChatMessage } from "../../common/chatMessage.ts";
 import type { DesktopContext } from "../../common/desktopContext.ts";
 import type { UnknownRecord } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
-import { tildePath, workingFolderView } from "../../common/workingFolder.ts";
+import { tildePath } from "../../common/workingFolder.ts";
 import {
   traceCapabilityContractRow,
   traceCapabilityDeniedRow,
@@ -20,18 +20,20 @@ import { backgroundProvision } from "../safety/provisionPresets.ts";
 import { matchProvision, requirementFromContract } from "../safety/provisions.ts";
 import type { ApprovalDeciderService } from "./approvalDecider.ts";
 import { runAppTurn } from "./appTurn.ts";
+import { attempt } from "./attempt.ts";
 import { planJobCapabilities } from "./capabilityPlanning.ts";
 import {
   askSignature,
   contextSlice,
   placePath,
   remembered,
+  tellFolder,
   turnFolder,
   usualPlace,
   usualTools,
 } from "./turnBackground.ts";
 import { describeTurnError } from "./turnErrorText.ts";
-import type { MemorySignature, RetrievalSlice, TurnEpisode } from "./turnMemory.ts";
+import type { MemorySignature, RetrievalSlice, TurnEpisode, TurnMemory } from "./turnMemory.ts";
 import { createTurnObserver } from "./turnObserver.ts";
 import type { ApprovalDecider } from "./turnRequest.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
@@ -100,17 +102,20 @@ interface RunningTask extends BackgroundTaskOptions {
   append(event: SessionEvent): void;
 }
 
-/** The session's id, or null when there is nothing to do. Never throws. */
+/** The session's id; null when there is nothing to do, or no session to do it in. Never throws. */
 export async function runBackgroundTask(
   options: BackgroundTaskOptions,
   request: BackgroundTaskRequest,
 ): Promise<string | null> {
   const { services, jobs, running } = options;
+  const { log } = services;
   const { prompt, capture, sessionMeta: meta, modelOverride: model } = request;
   if (!prompt.trim()) return null;
   const context = capture?.context ?? request.sessionContext ?? services.baseContext();
-  const id = services.createSession({ capture, context, meta, model });
-  request.onSession?.(id);
+  const create = () => services.createSession({ capture, context, meta, model });
+  const id = attempt(log, "no session for a background task", create, null);
+  if (id === null) return null;
+  attempt(log, "background session not told", () => request.onSession?.(id));
   const task: RunningTask = {
     ...options,
     id,
@@ -118,13 +123,7 @@ export async function runBackgroundTask(
     context,
     label: prompt.trim().replace(/\s+/g, " ").slice(0, mostLabelCharacters),
     controller: new AbortController(),
-    append(event) {
-      try {
-        services.appendEvent(id, event);
-      } catch (error) {
-        services.log(`morvane-mivo: event not kept: ${error instanceof Error ? error.message : error}`);
-      }
-    },
+    append: (event) => attempt(log, "event not kept", () => services.appendEvent(id, event)),
   };
   running.set(id, { controller: task.controller });
   jobs.broadcast();
@@ -136,6 +135,7 @@ export async function runBackgroundTask(
 
 async function runTask(task: RunningTask): Promise<void> {
   const { services, id, controller, append, label, context, jobs, running, request } = task;
+  const { log } = services;
   const observer = createTurnObserver();
   const usage = createUsageMeter();
   const startedAt = Date.now();
@@ -149,7 +149,7 @@ async function runTask(task: RunningTask): Promise<void> {
       usage,
       onEvent(event) {
         observer.onEvent(event);
-        jobs.appendTail?.(id, event);
+        attempt(log, "job's tail not kept", () => jobs.appendTail?.(id, event));
         append(event);
       },
     });
@@ -170,25 +170,30 @@ async function runTask(task: RunningTask): Promise<void> {
   const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
   const resultText = outcome === "stopped" ? text || "stopped by user" : text;
   const fallback = { label, origin: { surface: "chat" } as const, sessionId: id };
-  if (!jobs.finish({ id, status, resultText, fallback })) jobs.broadcast();
-  if (outcome !== "stopped") services.sessions.markUnread(id);
+  const finish = () => jobs.finish({ id, status, resultText, fallback });
+  if (!attempt(log, "end of a job not stored", finish, false)) jobs.broadcast();
+  if (outcome !== "stopped") {
+    attempt(log, "session not marked as unread", () => services.sessions.markUnread(id));
+  }
   services.record("background_done", { outcome });
 
   if (!signature || services.sessions.isEphemeral(id)) return;
   const tools = observer.tools();
   const worked = observer.commandFolder();
-  const skill = services.routineSkill?.(tools);
-  const episode: TurnEpisode = {
-    signature,
-    tools: [...tools],
-    outcome,
-    cwd: tools.has("run_command") && worked !== services.home ? worked : null,
-    observations: observer.observations(),
-    context,
-    usage: { ...usage.snapshot(), turnMs },
-    ...(skill && { skill }),
+  const record = (memory: TurnMemory) => {
+    const skill = services.routineSkill?.(tools);
+    memory.record({
+      signature,
+      tools: [...tools],
+      outcome,
+      cwd: tools.has("run_command") && worked !== services.home ? worked : null,
+      observations: observer.observations(),
+      context,
+      usage: { ...usage.snapshot(), turnMs },
+      ...(skill && { skill }),
+    });
   };
-  remembered(services, (memory) => void memory.record(episode), undefined);
+  remembered(services, record, undefined);
 }
 
 /** Everything up to the first question to the model; throws what ends the task before it began. */
@@ -207,16 +212,14 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
     : [];
   const folder = turnFolder(services, { context, signature, prompt, chosen, place });
   const cwd = folder.usable && folder.path ? folder.path : "";
-  const view = workingFolderView(folder, home);
-  services.sessions.rememberProject(id, cwd ? { path: cwd, label: view.label } : {});
-  append({ type: "working_directory", ...view });
+  tellFolder(services, id, folder, append);
   const texts = [recalled.text, contextExtra];
   const slice = contextSlice(services, { folder: cwd, context, texts, prompt });
   if (!cwd) throw new Error(noFolderText);
 
   const capabilityContract = await authorizeTask(task, cwd);
-  const unattended: ApprovalDecider = ({ name, args, cwd, forceApproval }) =>
-    decider.backgroundDecide({ name, args, cwd, forceApproval });
+  const unattended: ApprovalDecider = ({ name, args, root, forceApproval }) =>
+    decider.backgroundDecide({ name, args, root, forceApproval });
   const messages: ChatMessage[] = [];
   return {
     sessionId: id,

@@ -74,8 +74,8 @@ export async function planJobCapabilities(options: PlanJobOptions): Promise<Auth
   }
 }
 
-function declarationIn({ tool_calls = [] }: ChatMessage): unknown {
-  const given: unknown = tool_calls.find((call) => call.function?.name === toolName)?.function.arguments;
+function declarationIn({ tool_calls: calls }: ChatMessage): unknown {
+  const given: unknown = calls?.find((call) => call.function?.name === toolName)?.function.arguments;
   try {
     return typeof given === "string" ? JSON.parse(given) : undefined;
   } catch {
@@ -210,7 +210,9 @@ export function authorizeBackgroundContract({
   }
   const declared = normalizeContract(requested, { baseDestination: destination });
   const tools = offeredTools(registry);
-  const chosen = tools.filter(({ name }) => declared.operations.includes(name));
+  const chosen = declared.operations.flatMap(
+    (operation) => tools.find(({ name }) => name === operation) ?? [],
+  );
   const fixed = chosen.find(({ tool }) => tool.contractible === false);
   if (fixed) {
     const message = `operation "${fixed.name}" cannot run in a contracted background job`;

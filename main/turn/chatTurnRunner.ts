@@ -2,12 +2,13 @@
 import type { BusyState, TurnState } from "../../common/pageRecords.ts";
 import type { UnknownRecord } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
-import { sameWorkingFolder, workingFolderView } from "../../common/workingFolder.ts";
+import { sameWorkingFolder } from "../../common/workingFolder.ts";
 import { stoppedTurnLedger, stoppedTurnSummary } from "../core/sessions/stoppedTurnLedger.ts";
 import { clampRoundBudget } from "../core/settings/settingValues.ts";
 import { extractPaths } from "../safety/workingFolder.ts";
-import type { ApprovalDeciderService } from "./approvalDecider.ts";
+import { type ApprovalDeciderService, decideChatToolCall } from "./approvalDecider.ts";
 import { runAppTurn } from "./appTurn.ts";
+import { attempt } from "./attempt.ts";
 import { type ChatSession, type ChatState, createChatSession, type FeedbackRoute } from "./chatSession.ts";
 import type { EffortClass } from "./effortClasses.ts";
 import { effortMetadata, runWithEffortEscalation } from "./effortTurn.ts";
@@ -18,12 +19,13 @@ import {
   contextSlice,
   placePath,
   remembered,
+  tellFolder,
   turnFolder,
   usualPlace,
   usualTools,
 } from "./turnBackground.ts";
 import { describeTurnError } from "./turnErrorText.ts";
-import type { RetrievalSlice, TurnEpisode } from "./turnMemory.ts";
+import type { RetrievalSlice, TurnEpisode, TurnMemory } from "./turnMemory.ts";
 import { createTurnObserver, type TurnObserver } from "./turnObserver.ts";
 import type { DecideRequest, TurnRequest, TurnResult } from "./turnRequest.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
@@ -86,6 +88,10 @@ export interface ChatTurnRunner {
 
 export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
   const { services, state, feedback, announceBusy } = options;
+  const busy = {
+    ok: false,
+    error: "Mivo is still working on the last message. Wait for it or stop it first.",
+  } as const;
 
   function stopCurrentTurn(): void {
     const session = state.current;
@@ -108,7 +114,9 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     const startsNew = Boolean(capture) || forceNew;
     const isTrigger = Boolean(sessionMeta.trigger);
     if (startsNew && !isTrigger) options.cancelTriggerDraft?.();
-    if (startsNew && isTrigger && state.current?.busy && options.runInBackground) {
+    if (startsNew && isTrigger && state.current?.busy) {
+      // Nothing that fires by itself ends what the user waits for.
+      if (!options.runInBackground) return busy;
       options.runInBackground(request);
       return { ok: true, done };
     }
@@ -118,9 +126,7 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     }
     const session = state.current;
     if (!session) return { ok: false, error: "There is no conversation to continue. Start a new chat." };
-    if (session.busy) {
-      return { ok: false, error: "Mivo is still working on the last message. Wait for it or stop it first." };
-    }
+    if (session.busy) return busy;
     session.busy = true;
     session.stopped = false;
     session.feedbackRoute = route;
@@ -172,14 +178,11 @@ async function runSessionTurn(
   request: ChatTurnRequest,
 ): Promise<void> {
   const { services, state, announceBusy } = options;
+  const { log } = services;
   const startedAt = Date.now();
-  const append = (event: SessionEvent) => {
-    try {
-      services.appendEvent(session.id, event, session);
-    } catch (error) {
-      services.log(`morvane-mivo: event not kept: ${error instanceof Error ? error.message : error}`);
-    }
-  };
+  const append = (event: SessionEvent) =>
+    attempt(log, "event not kept", () => services.appendEvent(session.id, event, session));
+  const toolRows: SessionEvent[] = [];
   const observer = createTurnObserver();
   const usage = createUsageMeter();
   let outcome: TurnEpisode["outcome"] = "completed";
@@ -193,6 +196,7 @@ async function runSessionTurn(
       usage,
       onEvent(event) {
         observer.onEvent(event);
+        if (event.type === "tool_call" || event.type === "tool_result") toolRows.push(event);
         append(event);
       },
     });
@@ -208,15 +212,17 @@ async function runSessionTurn(
   const turnMs = Date.now() - startedAt;
   if (state.current === session) announceBusy("idle");
   services.record("turn_done");
-  if (session.stopped || outcome === "stopped") tellLedger(services, session, append);
+  if (session.stopped || outcome === "stopped") {
+    const ledger = stoppedTurnLedger(toolRows);
+    append({ type: "ledger", ledger, summary: stoppedTurnSummary(ledger) });
+    services.record("turn_stopped", { unknown: ledger.counts.unknown });
+  }
   rememberTurn(options, session, { observer, usage, outcome, result, turnMs, folder });
-  try {
+  attempt(log, "no next actions", () => {
     const suggestions = options.nextActions?.(services.sessions.read(session.id)) ?? [];
     if (suggestions.length > 0) append({ type: "next_actions", suggestions });
-    options.refreshSuggestions?.();
-  } catch (error) {
-    services.log(`morvane-mivo: no suggestions: ${error instanceof Error ? error.message : error}`);
-  }
+  });
+  attempt(log, "suggestions not refreshed", () => options.refreshSuggestions?.());
 }
 
 function prepareTurn(
@@ -244,7 +250,9 @@ function prepareTurn(
   }
   const { signature } = session;
   if (request.modelOverride && request.modelOverride !== session.modelOverride) {
-    session.modelOverride = services.sessions.setModel(session.id, request.modelOverride);
+    const model = request.modelOverride;
+    session.modelOverride = model;
+    attempt(services.log, "model not stored", () => services.sessions.setModel(session.id, model));
   }
   const destination = request.destination
     ? remembered(services, (memory) => memory.verifyDestination(request.destination as string), null)
@@ -264,13 +272,7 @@ function prepareTurn(
   session.namedPlaces = extractPaths(prompt, home);
   if (!sameWorkingFolder(session.workingDirectory, folder)) {
     session.workingDirectory = folder;
-    const view = workingFolderView(folder, home);
-    try {
-      services.sessions.rememberProject(session.id, cwd ? { path: cwd, label: view.label } : {});
-    } catch {
-      // The sidebar only misses the project's name.
-    }
-    append({ type: "working_directory", ...view });
+    tellFolder(services, session.id, folder, append);
   }
   const offerNote = session.feedbackRoute === "offer" ? (feedback?.offerNote ?? "") : "";
   const texts = [recalled.text, contextExtra, offerNote];
@@ -315,20 +317,12 @@ export async function decideChatCall(
     services.record("feedback_misfiling_blocked");
     return "deny";
   }
-  const { traceApprovalRequested, ...asked } = call;
-  return decider.interactiveDecide(
-    {
-      ...asked,
-      sessionId: session.id,
-      named: session.namedPlaces,
-      sessionApproval: session.sessionApproval,
-      signal: session.controller.signal,
-    },
-    ({ tier, danger, reason, readOnly, reachesNetwork, trust }) => {
-      const assessment = { tier, danger, reason, readOnly, reachesNetwork, trust };
-      traceApprovalRequested({ modality: "desktop", assessment });
-    },
-  );
+  return decideChatToolCall(decider, call, {
+    sessionId: session.id,
+    named: session.namedPlaces,
+    sessionApproval: session.sessionApproval,
+    signal: session.controller.signal,
+  });
 }
 
 function tellSpeculation(
@@ -385,16 +379,6 @@ function runPrepared(
   });
 }
 
-function tellLedger(
-  services: TurnServices,
-  { id }: ChatSession,
-  append: (event: SessionEvent) => void,
-): void {
-  const ledger = stoppedTurnLedger(services.sessions.read(id));
-  append({ type: "ledger", ledger, summary: stoppedTurnSummary(ledger) });
-  services.record("turn_stopped", { unknown: ledger.counts.unknown });
-}
-
 interface TurnEnd {
   observer: TurnObserver;
   usage: UsageMeter;
@@ -413,19 +397,21 @@ function rememberTurn(
   const tools = observer.tools();
   const worked = observer.commandFolder() ?? folder;
   const effort = result && effortMetadata(result, turnMs);
-  const skill = services.routineSkill?.(tools);
-  const episode: TurnEpisode = {
-    signature,
-    tools: [...tools],
-    outcome,
-    cwd: tools.has("run_command") && worked !== services.home ? worked || null : null,
-    observations: observer.observations(),
-    context,
-    ...(origin !== null && { origin }),
-    unattended,
-    usage: { ...usage.snapshot(), turnMs },
-    ...(effort && { effort }),
-    ...(skill && { skill }),
+  const record = (memory: TurnMemory) => {
+    const skill = services.routineSkill?.(tools);
+    memory.record({
+      signature,
+      tools: [...tools],
+      outcome,
+      cwd: tools.has("run_command") && worked !== services.home ? worked || null : null,
+      observations: observer.observations(),
+      context,
+      ...(origin !== null && { origin }),
+      unattended,
+      usage: { ...usage.snapshot(), turnMs },
+      ...(effort && { effort }),
+      ...(skill && { skill }),
+    });
   };
-  remembered(services, (memory) => void memory.record(episode), undefined);
+  remembered(services, record, undefined);
 }

@@ -3,6 +3,7 @@
  * than the calling tool itself needs.
  */
 import { isRecord, textOf, type UnknownRecord } from "../../common/records.ts";
+import { redactSecrets } from "../../common/redaction.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import type { AssessmentContext, AvailabilityEnv, ToolTier } from "../../common/toolAssessment.ts";
 import type { PeerAnswer, ToolArguments, ToolContext } from "../../common/toolDefinition.ts";
@@ -65,6 +66,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
     if (!available) return unreached("unavailable", missing || `${name} cannot run here`);
 
     const summary = tool.summarize?.(args) ?? name;
+    const shownSummary = redactSecrets(summary).clean;
     let answer: unknown;
     let tier: ToolTier;
     try {
@@ -75,9 +77,11 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
         args,
         command: typeof args.command === "string" ? args.command : null,
         cwd,
+        root: baseCtx.defaultCwd ?? "",
         summary,
         forceApproval: tierRank(tier) > tierRank(own),
-        traceApprovalRequested: (extra = {}) => emit("approval_requested", name, { summary, ...extra }),
+        traceApprovalRequested: (extra = {}) =>
+          emit("approval_requested", name, { summary: shownSummary, ...extra }),
       });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
@@ -90,7 +94,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
       return unreached("denied", reason ? `denied: ${reason}` : "denied by the approval gate");
     }
 
-    emit("peer_call", name, { peerDepth, summary, cwd });
+    emit("peer_call", name, { peerDepth, summary: shownSummary, cwd });
     const result = await runTool(tool, name, args, {
       ...baseCtx,
       peerDepth,

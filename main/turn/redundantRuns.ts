@@ -1,5 +1,6 @@
 /** Counts tool runs that could not have told anything new. */
 import { isRecord } from "../../common/records.ts";
+import { canonicalJson } from "../core/sessions/sealChain.ts";
 
 const listStreak = 2;
 const readTools = new Set(["read_file", "list_dir", "grep", "glob", "locate", "crosscheck", "check_jobs"]);
@@ -44,18 +45,14 @@ function readEntry(entry: unknown): { tool: string; args: string } {
   if (typeof entry === "string") return { tool: entry.trim(), args: "" };
   if (!isRecord(entry) || typeof entry.tool !== "string") return { tool: "", args: "" };
   if (typeof entry.type === "string" && entry.type !== "tool_call") return { tool: "", args: "" };
-  return { tool: entry.tool.trim(), args: canonicalJson(entry.args) };
+  return { tool: entry.tool.trim(), args: argumentKey(entry.args) };
 }
 
-/** Equal for equal values, in whatever order their fields were written. */
-function canonicalJson(value: unknown): string {
+function argumentKey(args: unknown): string {
   try {
-    const sorted = (_: string, part: unknown) =>
-      isRecord(part)
-        ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))
-        : part;
-    return JSON.stringify(value, sorted) ?? "";
+    return args === undefined ? "" : canonicalJson(args);
   } catch {
+    // Nested too deeply to compare.
     return "";
   }
 }

@@ -81,7 +81,7 @@ export function insideSessionFolder({
 }): boolean {
   const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
   const root = text(folder);
-  if (!text(args.path) || !path.isAbsolute(root) || text(args.cwd) || !cwd) return false;
+  if (!text(args.path) || !path.isAbsolute(root) || text(args.cwd) || !text(cwd)) return false;
   try {
     const target = resolveToolPath(args.path, { defaultCwd: cwd });
     const [realRoot, realTarget] = [realPathOfNearest(root), realPathOfNearest(target)];

@@ -5,7 +5,11 @@ import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { toolGuidance } from "../safety/safetyPack.ts";
 import { createEditFileTool } from "../tools/editFile.ts";
 import { createGitDescribeTool } from "../tools/gitDescribe.ts";
+import { createGlobTool } from "../tools/glob.ts";
+import { createGrepTool } from "../tools/grep.ts";
+import { createListDirTool } from "../tools/listDir.ts";
 import { createMultiEditTool } from "../tools/multiEdit.ts";
+import { createReadFileTool } from "../tools/readFile.ts";
 import { createRunCommandTool } from "../tools/runCommand.ts";
 import { createRunJsTool } from "../tools/runJs.ts";
 import { createUpdatePlanTool } from "../tools/updatePlanTool.ts";
@@ -30,6 +34,10 @@ type ToolSource = (inputs: ToolRegistryInputs) => ToolDefinition | readonly Tool
 const builtInTools: readonly ToolSource[] = [
   ({ exec }) => createRunCommandTool({ exec }),
   ({ exec }) => createRunJsTool({ exec }),
+  () => createReadFileTool(),
+  () => createGrepTool(),
+  () => createGlobTool(),
+  () => createListDirTool(),
   () => createWriteFileTool(),
   () => createEditFileTool(),
   () => createMultiEditTool(),

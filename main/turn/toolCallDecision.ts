@@ -7,7 +7,7 @@ import { toolRuleAllowed } from "../safety/commands/allowlistRules.ts";
 import { readConsent } from "../safety/commands/commandClassification.ts";
 import { decideByPolicy, type PolicyDecision, type PolicyVerdict, policyVerdict } from "./approvalPolicy.ts";
 import { applySessionApproval, type SessionApproval } from "./sessionApproval.ts";
-import { assessToolCall } from "./toolCallAssessment.ts";
+import { type AssessedCall, assessToolCall } from "./toolCallAssessment.ts";
 
 export type ApprovalSettings = Pick<
   StoredSettings,
@@ -49,7 +49,7 @@ export function decideToolCall({
   const { name, args, cwd, named, confinePlaceless, sessionApproval } = call;
   const { allowlist } = settings;
   const consent = readConsent(settings);
-  const assessment = assessToolCall(registry, {
+  const assessment = assessCarefully(registry, {
     name,
     args,
     cwd,
@@ -92,6 +92,26 @@ export function decideBackgroundCall({
   allowlist?: string[];
   forceApproval?: boolean;
 }): PolicyVerdict {
-  const assessment = assessToolCall(registry, { ...call, allowlist });
+  const assessment = assessCarefully(registry, { ...call, allowlist });
   return policyVerdict({ name: call.name, assessment, surface: "background", forceApproval });
+}
+
+/** A tool that fails to judge its own call must not end the turn: the call counts as dangerous. */
+function assessCarefully(registry: ToolRegistry, call: AssessedCall): Assessment {
+  try {
+    return assessToolCall(registry, call);
+  } catch {
+    const { name, args } = call;
+    return {
+      name,
+      tier: "danger",
+      effect: "danger",
+      danger: true,
+      escalated: true,
+      sensitive: false,
+      reason: "Mivo could not tell what this call would do.",
+      decision: "ask",
+      summary: registry.get(name)?.summarize?.(args) ?? name,
+    };
+  }
 }

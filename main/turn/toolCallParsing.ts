@@ -45,7 +45,7 @@ export function parseToolCalls(
       return args ? [{ name, args, wire: wireCall(call, name, index) }] : [];
     });
   if (usable.length > 0) return usable;
-  const args = typeof reply.content === "string" ? parseCommandImitation(reply.content) : null;
+  const args = parseCommandImitation(replyText(reply) ?? "");
   if (!args) return [];
   const name = "run_command";
   const wire: ModelToolCall = {
@@ -78,6 +78,11 @@ export function detectUnparsedCallSyntax(text: string): CallIssue | null {
   if (!callSyntax.some((syntax) => syntax.test(start))) return null;
   const tool = /call:([\w.:-]{1,200})\s*[({[]/.exec(text)?.[1] ?? null;
   return { tool, reason: "unparsed_call_syntax" };
+}
+
+/** What the model says; null when it says nothing, or not in text. */
+export function replyText({ content }: Partial<ChatMessage>): string | null {
+  return typeof content === "string" ? content : null;
 }
 
 export function replyReasoning({

@@ -134,6 +134,7 @@ export async function decideCall(
     args,
     command,
     cwd: cwd || null,
+    root: turn.cwd,
     summary,
     forceApproval,
     ...(props && { props }),

@@ -4,8 +4,9 @@ import { isAbsolute } from "node:path";
 import type { DesktopContext } from "../../common/desktopContext.ts";
 import { textOf } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
-import type { WorkingFolder } from "../../common/workingFolder.ts";
+import { type WorkingFolder, workingFolderView } from "../../common/workingFolder.ts";
 import { firstMentionedPath, resolveWorkingFolder } from "../safety/workingFolder.ts";
+import { attempt } from "./attempt.ts";
 import { agentsMdGuidance } from "./projectGuidance.ts";
 import type { Instincts } from "./toolRanking.ts";
 import type { DestinationChoice, MemorySignature, TurnMemory } from "./turnMemory.ts";
@@ -17,13 +18,7 @@ export function remembered<Value>(
   recall: (memory: TurnMemory) => Value,
   fallback: Value,
 ): Value {
-  if (!memory) return fallback;
-  try {
-    return recall(memory);
-  } catch (error) {
-    log(`morvane-mivo: memory failed: ${error instanceof Error ? error.message : error}`);
-    return fallback;
-  }
+  return memory ? attempt(log, "memory failed", () => recall(memory), fallback) : fallback;
 }
 
 export function askSignature(
@@ -66,11 +61,8 @@ export function usualTools(
   signature: MemorySignature | null,
   precedents: unknown[],
 ): Instincts | null {
-  try {
-    return services.instincts?.(signature, precedents) ?? null;
-  } catch {
-    return null;
-  }
+  const recall = () => services.instincts?.(signature, precedents) ?? null;
+  return attempt(services.log, "instincts failed", recall, null);
 }
 
 export interface FolderQuestion {
@@ -100,6 +92,21 @@ export function turnFolder(
   );
 }
 
+/** Shows where the session works, and stores it as the session's project. */
+export function tellFolder(
+  services: TurnServices,
+  sessionId: string,
+  folder: WorkingFolder,
+  append: (event: SessionEvent) => void,
+): void {
+  const view = workingFolderView(folder, services.home);
+  const { path, label, usable } = view;
+  attempt(services.log, "project not stored", () =>
+    services.sessions.rememberProject(sessionId, usable ? { path, label } : {}),
+  );
+  append({ type: "working_directory", ...view });
+}
+
 /** Project guidance, memory and recent activity, for the system message. */
 export function contextSlice(
   services: TurnServices,
@@ -119,12 +126,7 @@ export function contextSlice(
     cwd: folder || (path ?? ""),
     userDataDir,
   });
-  let activity = "";
-  try {
-    activity = services.activityText?.(prompt) ?? "";
-  } catch (error) {
-    log(`morvane-mivo: activity history failed: ${error instanceof Error ? error.message : error}`);
-  }
+  const activity = attempt(log, "activity history failed", () => services.activityText?.(prompt) ?? "", "");
   return [guidance, ...texts, activity].filter((text) => text.trim()).join("\n\n");
 }
 

@@ -1,7 +1,8 @@
 /** The engine's own time: the model answers at once and the tools do nothing. */
-import type { ChatMessage, ModelToolCall } from "../../common/chatMessage.ts";
+import type { ChatMessage, FunctionSpec, ModelToolCall } from "../../common/chatMessage.ts";
 import type { ToolDefinition } from "../../common/toolDefinition.ts";
 import { medianMs, report } from "../../testing/bench.ts";
+import type { ChatOptions } from "../core/model/modelClient.ts";
 import { runTurnAtEffort } from "./effortTurn.ts";
 import { createToolRegistry } from "./toolRegistry.ts";
 
@@ -42,7 +43,12 @@ function call(id: string, at: number): ModelToolCall {
 function instantModel() {
   let round = 0;
   return {
-    async chat(): Promise<ChatMessage> {
+    async chat(
+      messages: readonly ChatMessage[],
+      tools: readonly FunctionSpec[] = [],
+      { onRequest }: ChatOptions = {},
+    ): Promise<ChatMessage> {
+      onRequest?.({ messages: [...messages], tools: [...tools], toolChoice: null });
       const calls = Array.from({ length: callsPerRound }, (_, at) =>
         call(`${round}-${at}`, round * 100 + at),
       );

@@ -7,7 +7,6 @@ import {
   unfinishedPlanNotice,
   unfinishedPlanNudge,
 } from "../../common/planBoard.ts";
-import { textOf } from "../../common/records.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { estimateMessageTokens } from "../core/model/requestBudget.ts";
 import { roundTiming } from "../core/model/usage.ts";
@@ -32,6 +31,7 @@ import {
   findUnusableCalls,
   parseToolCalls,
   replyReasoning,
+  replyText,
 } from "./toolCallParsing.ts";
 import { renderToolMentions, resolveToolMentions } from "./toolMentions.ts";
 import { rankToolsByInstincts } from "./toolRanking.ts";
@@ -103,7 +103,7 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
       continue;
     }
 
-    const { content } = reply.message;
+    const content = replyText(reply.message);
     messages.push({ role: "assistant", content, tool_calls: calls.map(({ wire }) => wire) });
     if (!(await handleCalls(turn, round, calls))) return stopReply(turn);
     const late = exhaustion();
@@ -252,8 +252,8 @@ function rankedVersion(registry: ToolRegistry, name: string): string | null {
 }
 
 /** The reply's text; tool-call syntax in it is an issue and not an answer. */
-function answerText({ issues }: TurnScope, { content }: ChatMessage): string {
-  const text = textOf(content);
+function answerText({ issues }: TurnScope, message: ChatMessage): string {
+  const text = replyText(message) ?? "";
   const unparsed = detectUnparsedCallSyntax(text);
   if (!unparsed) return text;
   issues.push(unparsed);

@@ -1,5 +1,6 @@
 /** What the user reads when a turn ends early, and why. */
 import { openPlanSteps, type PlanStep, planStepTexts, renderPlan } from "../../common/planBoard.ts";
+import { redactSecrets } from "../../common/redaction.ts";
 import { cleanText } from "../../common/text.ts";
 import type { CallIssue } from "./toolCallParsing.ts";
 import type { TurnExhaustion } from "./turnBudget.ts";
@@ -80,8 +81,13 @@ export function stepsSummary(steps: readonly TurnStep[]): string {
     ...(earlier > 0 ? [`- …${earlier} earlier step${earlier === 1 ? "" : "s"}`] : []),
     ...different
       .slice(-stepListLimit)
-      .map(({ tool, summary, outcome }) => `- ${cleanText(summary) || tool}${outcomeNotes[outcome]}`),
+      .map(({ tool, summary, outcome }) => `- ${shownSummary(summary) || tool}${outcomeNotes[outcome]}`),
   ].join("\n");
+}
+
+/** The notice is stored with the session, so it tells no secret that a command holds. */
+function shownSummary(summary: string): string {
+  return cleanText(redactSecrets(summary).clean);
 }
 
 /** The whole reply of a turn that ran into a limit. */

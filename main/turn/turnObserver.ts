@@ -21,7 +21,7 @@ export interface TurnObserver {
 
 export function createTurnObserver(): TurnObserver {
   const tools = new Set<string>();
-  const calls: (ToolCallObservation & { open: boolean })[] = [];
+  const calls: (ToolCallObservation & { callId: unknown; open: boolean })[] = [];
   const text = (value: unknown) => (typeof value === "string" ? value : "");
 
   return {
@@ -31,9 +31,13 @@ export function createTurnObserver(): TurnObserver {
         tools.add(tool);
         if (calls.length === mostCalls) return;
         const cwd = text(event.cwd) || null;
-        calls.push({ tool, args: event.args, cwd, ok: false, output: "", open: true });
+        const { args, callId } = event;
+        calls.push({ tool, args, cwd, ok: false, output: "", callId, open: true });
       } else if (event.type === "tool_result") {
-        const call = calls.find((known) => known.open && known.tool === tool);
+        // Calls that run side by side end in any order.
+        const call = calls.find(
+          (known) => known.open && known.tool === tool && known.callId === event.callId,
+        );
         if (!call) return;
         const { exitCode, aborted, denied, unavailable, output } = event;
         call.ok = exitCode === 0 && !aborted && !denied && !unavailable;
@@ -42,7 +46,7 @@ export function createTurnObserver(): TurnObserver {
       }
     },
     tools: () => tools,
-    observations: () => calls.map(({ open: _, ...call }) => call),
+    observations: () => calls.map(({ open: _, callId: __, ...call }) => call),
     commandFolder() {
       const done = calls.filter(({ tool, ok, cwd }) => tool === "run_command" && ok && cwd);
       return done.at(-1)?.cwd ?? null;

@@ -22,7 +22,10 @@ export interface DecideRequest {
   name: string;
   args: ToolArguments;
   command: string | null;
+  /** The call's own folder, else the turn's. */
   cwd: string | null;
+  /** The turn's folder; empty for none. */
+  root: string;
   summary: string;
   forceApproval?: boolean;
   /** How the tool was ranked in the list that the model chose from. */
@@ -55,7 +58,7 @@ export interface TurnRequest {
   exec?: ShellRunner;
   /** What memory and project know, for a new conversation. */
   contextSlice?: string;
-  /** The working folder. */
+  /** The working folder; empty for none. Left out, the front window may name it. */
   cwdHint?: string;
   signal?: AbortSignal;
   capabilities?: TurnCapabilities;

@@ -29,6 +29,7 @@ import { execCommand } from "../tools/shellRunner.ts";
 import { runModelBacked } from "./modelBackedRun.ts";
 import { modelRetryEvent } from "./modelRetryEvent.ts";
 import { buildToolRegistry } from "./toolAssembly.ts";
+import { replyText } from "./toolCallParsing.ts";
 import { createToolRegistry } from "./toolRegistry.ts";
 import type { TurnRequest, TurnRunner } from "./turnRequest.ts";
 import type { TurnScope } from "./turnScope.ts";
@@ -54,8 +55,7 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
   const unnarrowed = request.toolsEnabled === false ? createToolRegistry([]) : given;
   const home = textOf(context.home);
   const jobId = request.capabilityJobId;
-  const cwd =
-    request.cwdHint || (resolveWorkingFolder({ windowTitle: context.windowTitle, home }).path ?? "");
+  const cwd = request.cwdHint ?? resolveWorkingFolder({ windowTitle: context.windowTitle, home }).path ?? "";
 
   const registry = capabilityContract
     ? contractRegistry(unnarrowed, capabilityContract, {
@@ -90,7 +90,8 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     hasBin,
     workspaceDir: request.workspaceDir,
     capabilityContract,
-    traceCapabilityContract: (trace) => emit(traceCapabilityContractRow({ jobId, ...trace })),
+    traceCapabilityContract: (trace) =>
+      emit(traceCapabilityContractRow({ ...trace, jobId: trace.jobId ?? jobId })),
     traceCapabilityRoute: (trace) => emit(traceCapabilityRouteRow({ jobId, ...trace })),
     traceCapabilityExercised: (trace) => emit(traceCapabilityExercisedRow({ jobId, ...trace })),
     capturePngDataUrl: request.capturePngDataUrl,
@@ -195,6 +196,6 @@ function createCompleter(
       }),
     });
     if (isTraced) emit(traceModelResponseRow({ stream, round: 0, message: reply }));
-    return textOf(reply.content);
+    return replyText(reply) ?? "";
   };
 }
