@@ -7,7 +7,7 @@ import { cleanText } from "../../common/text.ts";
 import type { ToolContext, ToolResult } from "../../common/toolDefinition.ts";
 import { type EditMatch, findEditMatch } from "./editMatch.ts";
 import { dominantLineEnding, splitLines } from "./lineEndings.ts";
-import { cancelledResult, failedResult, succeededResult } from "./toolResults.ts";
+import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
 export const mostEdits = 32;
 export const multiEditName = "multi_edit";
@@ -108,13 +108,15 @@ export async function applyEdits(
 }
 
 /** An edit's result for the model. */
-export function renderEditResult({ aborted, error, path, output, replacements, diff }: ToolResult): string {
-  const file = cleanText(path);
-  const fence = (head: string, text: unknown, empty: string) =>
-    fenceToolOutput(head, { fallbackAuthor: fileAuthor, text, empty });
-  if (aborted) return fence(`[cancelled by user] edit ${file}`, output, "(cancelled)");
-  if (error) return fence(`[error] edit ${file}`, output, "(no reason given)");
-  return fence(`[edited ${file} (${countOf(Number(replacements))})]`, diff, "(no diff)");
+export function renderEditResult(result: ToolResult): string {
+  const file = cleanText(result.path);
+  const unfinished = renderUnfinished(result, `edit ${file}`, fileAuthor);
+  if (unfinished) return unfinished;
+  return fenceToolOutput(`[edited ${file} (${countOf(Number(result.replacements))})]`, {
+    fallbackAuthor: fileAuthor,
+    text: result.diff,
+    empty: "(no diff)",
+  });
 }
 
 function diffBlock(path: string, { needle, inserted }: EditMatch): string {

@@ -17,6 +17,17 @@ export function succeededResult(tool: string, output: string, more: Partial<Tool
   return { tool, exitCode: 0, output, ...more };
 }
 
+/** A call that was stopped or failed, for the model: `what` it was to do, then why not. Null when it went well. */
+export function renderUnfinished(
+  { aborted, error, output }: ToolResult,
+  what: string,
+  fallbackAuthor?: string,
+): string | null {
+  if (!aborted && !error) return null;
+  const [state, empty] = aborted ? ["cancelled by user", "(cancelled)"] : ["error", "(no reason given)"];
+  return fenceToolOutput(`[${state}] ${what}`, { fallbackAuthor, text: output, empty });
+}
+
 /** How a call ended, in brackets. */
 export function resultState(result: ToolResult, timeLimitSeconds = 120): string {
   if (result.denied) return "[denied by user]";

@@ -30,7 +30,7 @@ export function createUpdatePlanTool(): ToolDefinition {
                 description: "pending, active, done or dropped.",
               },
             },
-            required: ["step", "status"],
+            required: ["step"],
           },
         },
       },

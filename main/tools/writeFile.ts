@@ -1,13 +1,13 @@
 import { readFileSync, statSync } from "node:fs";
 import { mkdir, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, resolve } from "node:path";
-import { fenceToolOutput, fileAuthor } from "../../common/fences.ts";
+import { fileAuthor } from "../../common/fences.ts";
 import { textOf } from "../../common/records.ts";
 import { cleanText } from "../../common/text.ts";
 import type { AssessmentContext, ClassifyResult } from "../../common/toolAssessment.ts";
 import type { ToolArguments, ToolDefinition } from "../../common/toolDefinition.ts";
 import { callPath } from "./callFolder.ts";
-import { cancelledResult, failedResult, succeededResult } from "./toolResults.ts";
+import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
 const name = "write_file";
 /** Lines of larger files aren't counted. */
@@ -74,11 +74,8 @@ export function createWriteFileTool(files: WriteFileOperations = {}): ToolDefini
     },
     render(result) {
       const path = cleanText(result.path);
-      const fence = (head: string, empty: string) =>
-        fenceToolOutput(`${head} write ${path}`, { fallbackAuthor: fileAuthor, text: result.output, empty });
-      if (result.aborted) return fence("[cancelled by user]", "(cancelled)");
-      if (result.error) return fence("[error]", "(no reason given)");
-      return `[${writtenText({ ...result, path })}]`;
+      const unfinished = renderUnfinished(result, `write ${path}`, fileAuthor);
+      return unfinished ?? `[${writtenText({ ...result, path })}]`;
     },
   };
 }

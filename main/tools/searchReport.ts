@@ -1,0 +1,48 @@
+/** What grep and glob tell the model besides what they found. */
+import { fenceToolOutput, searchedTreeAuthor } from "../../common/fences.ts";
+import type { ToolResult } from "../../common/toolDefinition.ts";
+import { type FoundFile, mostSlowFiles } from "./fileSearch.ts";
+import { type WalkLimit, walkCapLabel, walkCapNotice } from "./fileWalk.ts";
+import type { SkipReason } from "./searchWorker.ts";
+import { renderUnfinished } from "./toolResults.ts";
+
+export const noMatchesText = "(no matches)";
+
+export function countSkipped(found: readonly FoundFile[], reason: SkipReason): number {
+  return found.filter(({ skipped }) => skipped === reason).length;
+}
+
+/** A number of things, in the plural when it isn't one. */
+export function countOf(count: number, thing: string, rest = ""): string {
+  return `${count} ${thing}${count === 1 ? "" : "s"}${rest}`;
+}
+
+/** Why there may be more than was found. */
+export function incompleteNotices(
+  found: readonly FoundFile[],
+  walk: WalkLimit,
+  signal: AbortSignal | undefined,
+): string[] {
+  const slow = countSkipped(found, "slow");
+  const end = slow >= mostSlowFiles ? ", and the search ended there" : "";
+  return [
+    slow > 0 &&
+      `[INCOMPLETE] Matching this pattern takes too long: ${countOf(slow, "file")} had to be given up${end}. A match may exist that is not listed here. Search again with a simpler pattern, without repetition inside repetition.`,
+    signal?.aborted &&
+      "[INCOMPLETE] The user stopped this search before its end. A match may exist that is not listed here.",
+    walkCapNotice(walk),
+  ].filter((notice) => typeof notice === "string" && notice !== "") as string[];
+}
+
+/** `head` names the search, `amount` says how much it found. */
+export function renderSearchResult(result: ToolResult, head: string, amount: string): string {
+  const unfinished = renderUnfinished(result, head, searchedTreeAuthor);
+  if (unfinished) return unfinished;
+  const label = walkCapLabel(result.walk as WalkLimit);
+  const header = `[${head} (${label ? `${amount}, ${label}` : amount})]`;
+  return fenceToolOutput(result.notices ? `${header}\n${result.notices}` : header, {
+    fallbackAuthor: searchedTreeAuthor,
+    text: result.output,
+    empty: noMatchesText,
+  });
+}
