@@ -62,7 +62,7 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
     if (path === null) {
       chat.chosenFolder = "";
       approvalFollowsFolder(options, "");
-      if (chat.current) chat.current.cwdOverride = null;
+      if (session) session.cwdOverride = null;
       return folderView(options);
     }
     const title = "Choose the folder to work in";
@@ -86,10 +86,10 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
   });
 
   pages.handle("gitContext", async (_, folder) => {
-    const given = textOf(folder).trim();
     const view = folderView(options);
-    if (!given && (view.source !== "chosen" || !view.usable)) return null;
-    const path = given || (view.path ?? "");
+    const isAsked = typeof folder === "string";
+    if (!isAsked && (view.source !== "chosen" || !view.usable)) return null;
+    const path = textOf(folder).trim() || view.path;
     return path && isFolder(path) ? readGitContext(path) : null;
   });
 }
@@ -182,12 +182,12 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
     if (id === chat.current?.id) return chat.current.sessionApproval;
     return sessionApprovals.get(id) ?? defaultSessionApproval;
   };
-  const folderOf = (id: string): string => {
+  const folderOf = (id: string): string | undefined => {
     const { current } = chat;
-    let folder: unknown = chat.chosenFolder;
-    if (id === current?.id) folder = current.cwdOverride || current.workingDirectory?.path;
-    else if (id) folder = store.metadata(id).project?.path;
-    return typeof folder === "string" && folder && isFolder(folder) ? folder : "";
+    let folders: unknown[] = [chat.chosenFolder];
+    if (id === current?.id) folders = [current.cwdOverride, current.workingDirectory?.path];
+    else if (id) folders = [store.metadata(id).project?.path];
+    return folders.find((folder) => typeof folder === "string" && isFolder(folder)) as string | undefined;
   };
 
   /** Serves both the question and the change: a request with a mode changes it. */
@@ -199,7 +199,7 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
     const refuse = (error: string) => answer({ ok: false, error, view: approvalOf(id) });
     const mode = sessionApprovalMode(wanted);
     if (!mode) return refuse("Unknown session approval mode.");
-    const folder = mode === "accept-edits" ? folderOf(id) : "";
+    const folder = mode === "accept-edits" ? folderOf(id) : undefined;
     if (mode === "accept-edits" && !folder) return refuse("Accept edits needs a selected working folder.");
     const approval = makeSessionApproval(mode, folder);
     if (id) {

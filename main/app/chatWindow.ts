@@ -1,8 +1,8 @@
 /** The program's main window: made when it is needed, forgotten when it is closed. */
-import type { EventName, PageEvents } from "../../common/pageChannels.ts";
+import type { EventName } from "../../common/pageChannels.ts";
 import type { WindowBounds } from "../../common/settings.ts";
 import type { DesktopShell, Rect, ShellWindow } from "../platform/desktopShell.ts";
-import { sendEvent } from "./pageHandlers.ts";
+import { type EventPayload, sendEvent } from "./pageHandlers.ts";
 import { persistWindowBounds, restoredBounds } from "./windowBounds.ts";
 
 const defaultSize = { width: 980, height: 720 };
@@ -21,10 +21,7 @@ export interface ChatWindow {
   /** Makes it when there is none; with `show` false it stays where it is. */
   show(options?: { show?: boolean }): void;
   /** Sends at once where a loaded page listens, else once it does. */
-  sendWhenLoaded<Name extends EventName>(
-    name: Name,
-    ...payload: PageEvents[Name] extends undefined ? [] : [PageEvents[Name]]
-  ): void;
+  sendWhenLoaded<Name extends EventName>(name: Name, ...payload: EventPayload<Name>): void;
   /** The program ends: nothing opens any more. */
   retire(): void;
 }

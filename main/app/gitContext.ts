@@ -1,33 +1,45 @@
 /** The branch and the worktrees of a folder, as the composer's pickers show them. */
 import { execFile } from "node:child_process";
+import { isAbsolute } from "node:path";
 import { promisify } from "node:util";
 import type { GitContext } from "../../common/sessionRecords.ts";
 import { pathInsideRoot, realPathOf } from "../safety/paths.ts";
 
 const run = promisify(execFile);
 const mostWorktrees = 64;
-const limits = { timeout: 5000, maxBuffer: 1_048_576 };
+const limits = { timeout: 5000, maxBuffer: 524_288 };
 
 /** Null outside a repository. */
 export async function readGitContext(folder: string): Promise<GitContext | null> {
+  if (!isAbsolute(folder)) return null;
   try {
-    const { stdout } = await run("git", ["-C", folder, "worktree", "list", "--porcelain"], limits);
-    const worktrees = parseWorktrees(stdout).slice(0, mostWorktrees);
+    const { stdout: top } = await run("git", ["-C", folder, "rev-parse", "--show-toplevel"], limits);
+    const list = ["-C", cleaned(top), "worktree", "list", "--porcelain"];
+    const worktrees = parseWorktrees((await run("git", list, limits)).stdout);
+    if (worktrees.length === 0) return null;
     const real = realPathOf(folder) ?? folder;
-    const around = worktrees
+    // A worktree may lie in another one, so that several contain the folder: its own is the innermost.
+    const [current] = worktrees
       .filter(({ path }) => pathInsideRoot(path, real))
       .sort((one, other) => other.path.length - one.path.length);
-    const [current] = around;
-    return current ? { currentWorktreePath: current.path, currentBranch: current.branch, worktrees } : null;
+    return { currentWorktreePath: current?.path ?? null, currentBranch: current?.branch ?? "", worktrees };
   } catch {
     return null;
   }
 }
 
 export function parseWorktrees(text: string): GitContext["worktrees"] {
-  return text.split(/\n\n+/).flatMap((block) => {
-    const path = /^worktree (.+)$/m.exec(block)?.[1];
-    const branch = /^branch refs\/heads\/(.+)$/m.exec(block)?.[1] ?? "";
-    return path ? [{ path, branch }] : [];
-  });
+  const worktrees: GitContext["worktrees"] = [];
+  for (const line of text.split(/\r?\n/).map(cleaned)) {
+    const last = worktrees.at(-1);
+    if (line.startsWith("worktree ")) worktrees.push({ path: line.slice("worktree ".length), branch: "" });
+    else if (line.startsWith("branch ") && last) {
+      last.branch = line.slice("branch ".length).replace(/^refs\/heads\//, "");
+    }
+  }
+  return worktrees.filter(({ path }) => isAbsolute(path)).slice(0, mostWorktrees);
+}
+
+function cleaned(text: string): string {
+  return text.replace(/[\0-\x1f\x7f]/g, " ").trim();
 }

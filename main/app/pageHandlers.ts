@@ -2,10 +2,10 @@
 import {
   channelOf,
   type EventName,
-  type MessageName,
+  type HandledName,
+  type HeardName,
   type PageEvents,
   type ReplyOf,
-  type RequestName,
   type SentArgs,
 } from "../../common/pageChannels.ts";
 import type { Sender, ShellChannels, ShellWindow, Unsubscribe } from "../platform/desktopShell.ts";
@@ -14,14 +14,14 @@ import type { Sender, ShellChannels, ShellWindow, Unsubscribe } from "../platfor
  * What a page sends is only claimed to have its type: handlers check what they rely on. The types keep the
  * program's own two sides in step.
  */
-export type Handler<Name extends RequestName> = (
+export type Handler<Name extends HandledName> = (
   sender: Sender,
   ...args: SentArgs<Name>
 ) => ReplyOf<Name> | Promise<ReplyOf<Name>>;
 
 export interface PageHandlers {
-  handle<Name extends RequestName>(name: Name, handler: Handler<Name>): Unsubscribe;
-  listen<Name extends MessageName>(
+  handle<Name extends HandledName>(name: Name, handler: Handler<Name>): Unsubscribe;
+  listen<Name extends HeardName>(
     name: Name,
     listener: (sender: Sender, ...args: SentArgs<Name>) => void,
   ): Unsubscribe;
@@ -36,11 +36,16 @@ export function createPageHandlers(channels: ShellChannels): PageHandlers {
   };
 }
 
+/** What goes along with an event; some have nothing to tell. */
+export type EventPayload<Name extends EventName> = PageEvents[Name] extends undefined
+  ? []
+  : [PageEvents[Name]];
+
 /** Sends one event to a window; nothing where the window is gone. */
 export function sendEvent<Name extends EventName>(
   window: ShellWindow | null,
   name: Name,
-  ...payload: PageEvents[Name] extends undefined ? [] : [PageEvents[Name]]
+  ...payload: EventPayload<Name>
 ): void {
   if (window && !window.destroyed) window.send(channelOf(name), payload[0]);
 }

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join, resolve } from "node:path";
 import type { DesktopContext } from "../../common/desktopContext.ts";
+import type { EventName } from "../../common/pageChannels.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { FileSnapshotStore } from "../core/sessions/fileSnapshots.ts";
 import { RetentionPolicy } from "../core/sessions/retentionPolicy.ts";
@@ -9,7 +10,7 @@ import { SessionStore } from "../core/sessions/sessionStore.ts";
 import { SettingsStore } from "../core/settings/settingsStore.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
-import { ensureLoginShellEnv, loginEnvSummary } from "../safety/loginShellEnv.ts";
+import { ensureLoginShellEnv } from "../safety/loginShellEnv.ts";
 import type { BackgroundProcess } from "../tools/backgroundSpawner.ts";
 import { createApprovalDecider } from "../turn/approvalDecider.ts";
 import { createApprovalWaitNotifier } from "../turn/approvalWaitNotifier.ts";
@@ -28,7 +29,7 @@ import { handleInstallerEvent } from "./installerEvents.ts";
 import { createKeepAwakeHolder } from "./keepAwake.ts";
 import { keychainSecretBox } from "./keychainSecretBox.ts";
 import { createModelConnection } from "./modelConnection.ts";
-import { createPageHandlers, sendEvent } from "./pageHandlers.ts";
+import { createPageHandlers, type EventPayload, sendEvent } from "./pageHandlers.ts";
 import { createWriteLog, logFilePath, type WriteLog } from "./programLog.ts";
 import { createSessionEvents } from "./sessionEvents.ts";
 import { registerSessionHandlers } from "./sessionHandlers.ts";
@@ -69,7 +70,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
   const userDataDir = shell.app.folder("userData");
   const { isPackaged, version, platform, arch } = shell.app;
 
-  void ensureLoginShellEnv().then((loginEnv) => log(`morvane-mivo: ${loginEnvSummary(loginEnv)}`));
+  void ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
   const settings = new SettingsStore(userDataDir, {
     secretBox: keychainSecretBox(shell.secureStorage, env),
     cwd: process.cwd(),
@@ -90,19 +91,15 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
   const sessionApprovals = new Map<string, SessionApproval>();
   const denials = new DenialMemory();
   const helpers = new Set<BackgroundProcess>();
-  const broadcast = {
-    sessions: () => {
-      for (const window of shell.windows.all()) {
-        sendEvent(window, "sessionsChanged", { sessions: events.listRows() });
-      }
-    },
-    jobs: () => {
-      keepAwake.sync(jobs.running.size > 0);
-      for (const window of shell.windows.all()) sendEvent(window, "jobs", jobs.snapshot());
-    },
+  const broadcast = <Name extends EventName>(name: Name, ...payload: EventPayload<Name>) => {
+    for (const window of shell.windows.all()) sendEvent(window, name, ...payload);
   };
   const keepAwake = createKeepAwakeHolder(shell.power);
-  const jobs = createBackgroundJobs({ onChange: () => broadcast.jobs() });
+  const jobs = createBackgroundJobs({ onChange: () => tellJobs() });
+  const tellJobs = () => {
+    keepAwake.sync(jobs.running.size > 0);
+    broadcast("jobs", jobs.snapshot());
+  };
   const chatWindow = createChatWindow({
     shell,
     savedBounds: () => settings.load().chatBounds,
@@ -113,7 +110,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
         log(`morvane-mivo: window place not kept: ${error instanceof Error ? error.message : error}`);
       }
     },
-    onPageLoaded: () => broadcast.jobs(),
+    onPageLoaded: tellJobs,
   });
   const events = createSessionEvents({
     store: sessions,
@@ -132,9 +129,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     audience: () => "public",
     allowsCustomModels: !isPackaged,
     hasFocus: () => shell.windows.focusedWindow() !== null,
-    onModelsChanged: () => {
-      for (const window of shell.windows.all()) sendEvent(window, "settingsChanged", settingsView());
-    },
+    onModelsChanged: () => broadcast("settingsChanged", settingsView()),
   });
   let registry = buildToolRegistry();
 
@@ -181,16 +176,11 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     loadSettings: services.settings,
     saveAllowlist: (rules) => void settings.addAllowlistRules(rules),
     envAuto: () => env.MORVANE_MIVO_AUTO_APPROVE === "1",
+    log,
     record: services.record,
     denials,
     deniedApprovals: (id) => sessions.deniedApprovals(id),
-    rememberDeniedApproval(id, key) {
-      try {
-        sessions.rememberDeniedApproval(id, key);
-      } catch {
-        // It is remembered until the program ends.
-      }
-    },
+    rememberDeniedApproval: (id, key) => void sessions.rememberDeniedApproval(id, key),
     showApprovalSurface: () => chatWindow.show(),
     requestApproval: (fields, signal) => approvals.request(fields, signal),
   });
@@ -213,7 +203,8 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     runner,
     approvals,
     sessionApprovals,
-    background: { services, decider, jobs, running: jobs.running },
+    decider,
+    jobs,
   });
   registerSessionHandlers(pages, {
     shell,
@@ -226,7 +217,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     denials,
     sessionApprovals,
     traceModel,
-    broadcastSessions: broadcast.sessions,
+    announceSessions: (rows) => broadcast("sessionsChanged", { sessions: rows }),
   });
   const settingsChanges = registerSettingsHandlers(pages, {
     settings,
@@ -249,9 +240,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     allowsCustomModels: !isPackaged,
     audience: () => "public",
     saveSettings: (patch) => void settingsChanges.save(patch),
-    announceApproval(view) {
-      for (const window of shell.windows.all()) sendEvent(window, "sessionApprovalChanged", view);
-    },
+    announceApproval: (view) => broadcast("sessionApprovalChanged", view),
   });
   pages.handle("listJobs", () => jobs.snapshot().jobs);
   pages.handle("listTools", () => toolRows(registry));
@@ -290,7 +279,7 @@ function toolRows(registry: ToolRegistry) {
   }));
 }
 
-/** Names this installation once. Where that can't be stored, the names hold until the program ends. */
+/** Names this installation once. Where that can't be stored, the next start tries again. */
 function rememberInstallation(settings: SettingsStore, log: WriteLog): void {
   const { installId, deviceId } = settings.load();
   if (installId && deviceId) return;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { isRecord, textOf } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import { withoutModelTrace } from "../../common/sessionEvent.ts";
-import type { FileRewindResult, HookProvenance } from "../../common/sessionRecords.ts";
+import type { FileRewindResult, HookProvenance, SessionListRow } from "../../common/sessionRecords.ts";
 import type { FileSnapshotStore } from "../core/sessions/fileSnapshots.ts";
 import { searchSessions } from "../core/sessions/sessionSearch.ts";
 import { assertSessionId, isSessionId, type SessionStore } from "../core/sessions/sessionStore.ts";
@@ -32,13 +32,18 @@ export interface SessionHandlersOptions {
   denials: DenialMemory;
   sessionApprovals: Map<string, SessionApproval>;
   traceModel(): boolean;
-  /** The list changed for every window. */
-  broadcastSessions(): void;
+  /** Tells every window. */
+  announceSessions(rows: SessionListRow[]): void;
 }
 
 export function registerSessionHandlers(pages: PageHandlers, options: SessionHandlersOptions): void {
-  const { shell, store, snapshots, events, chat, runner, traceModel, broadcastSessions } = options;
+  const { shell, store, snapshots, events, chat, runner, traceModel } = options;
   const searches = new Map<number, AbortController>();
+  const changedRows = () => {
+    const rows = events.listRows();
+    options.announceSessions(rows);
+    return rows;
+  };
 
   pages.handle("listSessions", events.listRows);
   pages.handle("listArchivedSessions", events.archivedRows);
@@ -145,29 +150,28 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
   pages.handle("archiveSession", (_, id) => {
     if (chat.current?.id === id) runner.stopCurrentTurn();
     store.archive(id);
-    broadcastSessions();
-    return events.listRows();
+    return changedRows();
   });
   pages.handle("unarchiveSession", (_, id) => {
     store.unarchive(id);
-    broadcastSessions();
-    return { sessions: events.listRows(), archived: events.archivedRows() };
+    return { sessions: changedRows(), archived: events.archivedRows() };
   });
 
   pages.handle("deleteSession", (_, id) => {
-    const lists = () => ({ sessions: events.listRows(), archived: events.archivedRows() });
     if (!isSessionId(id) || store.metadata(id).archived !== true) {
-      return { ok: false, error: "not-archived", ...lists() };
+      const sessions = events.listRows();
+      return { ok: false, error: "not-archived", sessions, archived: events.archivedRows() };
     }
     if (chat.current?.id === id) {
       runner.stopCurrentTurn();
       chat.current = null;
+      // The end of a turn is only told for the current chat.
+      events.announceBusy("idle");
     }
     options.sessionApprovals.delete(id);
     options.denials.forget(id);
     const deletion = store.remove(id);
-    broadcastSessions();
-    return { ok: true, deletion, ...lists() };
+    return { ok: true, deletion, sessions: changedRows(), archived: events.archivedRows() };
   });
 }
 

@@ -1,11 +1,10 @@
 /** Prompts that pages send, and the user's word on tool calls. */
-import { homedir } from "node:os";
 import { validateImageAttachments } from "../../common/imageAttachments.ts";
 import { isRecord, textOf } from "../../common/records.ts";
 import { reportAspectId } from "../../common/reportAspects.ts";
 import { rebuildConversation } from "../core/sessions/conversation.ts";
 import type { SessionStore } from "../core/sessions/sessionStore.ts";
-import type { BackgroundTaskOptions } from "../turn/backgroundTaskRunner.ts";
+import type { ApprovalDeciderService } from "../turn/approvalDecider.ts";
 import { runBackgroundTask } from "../turn/backgroundTaskRunner.ts";
 import { type ChatSession, type ChatState, createChatSession } from "../turn/chatSession.ts";
 import type { ChatTurnRunner } from "../turn/chatTurnRunner.ts";
@@ -13,6 +12,7 @@ import type { PendingApprovals } from "../turn/pendingApprovals.ts";
 import { defaultSessionApproval, type SessionApproval } from "../turn/sessionApproval.ts";
 import { buildSystemPrompt } from "../turn/systemPrompt.ts";
 import type { TurnServices } from "../turn/turnServices.ts";
+import type { BackgroundJobs } from "./backgroundJobs.ts";
 import type { PageHandlers } from "./pageHandlers.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
 
@@ -24,11 +24,14 @@ export interface TurnHandlersOptions {
   runner: ChatTurnRunner;
   approvals: PendingApprovals;
   sessionApprovals: Map<string, SessionApproval>;
-  background: BackgroundTaskOptions;
+  decider: ApprovalDeciderService;
+  jobs: BackgroundJobs;
 }
 
+const notStartedText = "This task couldn't be started: its session can't be stored.";
+
 export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersOptions): void {
-  const { services, store, events, chat, runner, approvals, sessionApprovals, background } = options;
+  const { services, store, events, chat, runner, approvals, sessionApprovals, decider, jobs } = options;
 
   pages.handle("startChat", (_, prompt, destination, _prefillKey, attachments) => {
     const images = validateImageAttachments(attachments);
@@ -82,8 +85,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
 
   /** A stored session as the current chat, with what was said in it. */
   function resumedSession(id: string): ChatSession | null {
-    const { platform, arch } = process;
-    const context = { platform, arch, home: homedir(), frontApp: "", windowTitle: "" };
+    const context = services.baseContext();
     const settings = services.settings();
     const systemPrompt = buildSystemPrompt(context, {
       hasScreenshot: false,
@@ -108,11 +110,16 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     }
   }
 
-  pages.handle("startBackground", (_, prompt, _prefillKey, attachments) => {
+  pages.handle("startBackground", async (_, given, _prefillKey, attachments) => {
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
-    void runBackgroundTask(background, { prompt: textOf(prompt), imageDataUrls: images.dataUrls });
-    return { ok: true } as const;
+    const prompt = textOf(given);
+    const isStarted = await new Promise((resolve) => {
+      const task = { prompt, imageDataUrls: images.dataUrls, onSession: () => resolve(true) };
+      const options = { services, decider, jobs, running: jobs.running };
+      void runBackgroundTask(options, task).then((id) => resolve(id !== null || !prompt.trim()));
+    });
+    return isStarted ? ({ ok: true } as const) : ({ ok: false, error: notStartedText } as const);
   });
 
   pages.handle("stop", () => {
@@ -121,10 +128,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
   });
   pages.handle("stopJob", (_, id) => {
     if (id === chat.current?.id && chat.current?.busy) runner.stopCurrentTurn();
-    else {
-      background.running.get(id)?.controller.abort();
-      approvals.denySession(id);
-    }
+    else if (jobs.stop(id)) approvals.denySession(id);
     return true as const;
   });
 

@@ -1,0 +1,173 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PageApi } from "../../common/pageChannels.ts";
+import { callsTools, type ModelService, says, startModelService } from "../../testing/modelService.ts";
+import { createTestShell, type TestShell } from "../../testing/testShell.ts";
+import { runProgram } from "./program.ts";
+
+let folder: string;
+let service: ModelService;
+let shell: TestShell;
+
+beforeEach(async () => {
+  vi.spyOn(console, "log").mockReturnValue();
+  folder = mkdtempSync(join(tmpdir(), "mivo-app-"));
+  for (const name of ["home", "data", "project"]) mkdirSync(join(folder, name));
+  service = await startModelService();
+});
+
+afterEach(async () => {
+  shell.app.quit();
+  vi.restoreAllMocks();
+  await service.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Starts the program and opens its chat window, as far as that happens. */
+async function started(): Promise<PageApi> {
+  shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") } });
+  runProgram(shell, {
+    PATH: process.env.PATH,
+    MORVANE_MIVO_USER_DATA: join(folder, "data"),
+    MORVANE_BASE_URL: service.baseUrl,
+    MORVANE_API_KEY: "test-key",
+  });
+  shell.fire("ready");
+  const window = shell.windowOf("chat");
+  if (!window) throw new Error("There is no chat window.");
+  await new Promise((resolve) => window.on("pageLoaded", () => resolve(null)));
+  return shell.page(window);
+}
+
+/** The first event of a kind, from now on. */
+function next<Payload>(
+  hear: (handler: (payload: Payload) => void) => () => void,
+  isMeant = (_: Payload) => true,
+) {
+  return new Promise<Payload>((resolve) => {
+    const stop = hear((payload) => {
+      if (!isMeant(payload)) return;
+      stop();
+      resolve(payload);
+    });
+  });
+}
+
+test.each([
+  ["settings that can't be read", () => mkdirSync(join(folder, "data/settings.json"))],
+  ["no place for sessions", () => writeFileSync(join(folder, "data/sessions"), "")],
+])("the window opens with %s", async (_, prepare) => {
+  prepare();
+  const page = await started();
+  expect(await page.listSessions()).toEqual([]);
+  expect((await page.getSettings()).configured).toBe(true);
+});
+
+test("a second copy brings the window back, and a program that ends opens none", async () => {
+  await started();
+  shell.windowOf("chat")?.close();
+  shell.fire("secondInstance", []);
+  expect(shell.windows.all()).toHaveLength(1);
+  shell.app.quit();
+  shell.fire("activate");
+  expect(shell.windows.all()).toHaveLength(0);
+});
+
+test("a chat waits for the user's word on a command, and nobody's word at the end means no", async () => {
+  const page = await started();
+  const project = join(folder, "project");
+  service.answer(
+    callsTools(["run_command", { command: "touch first", cwd: project }]),
+    callsTools(["run_command", { command: "touch second", cwd: project }]),
+  );
+  const asked = next(page.onApproval);
+  expect(await page.startChat("Make two files")).toEqual({ ok: true });
+  const { id, sessionId } = await asked;
+  expect(await page.followUp("And a third", sessionId)).toBe(false);
+  expect((await page.pendingApprovals()).approvals.map((approval) => approval.id)).toEqual([id]);
+
+  const askedAgain = next(page.onApproval);
+  expect(await page.approve(id)).toBe(true);
+  expect(await page.deny(id)).toBe(false);
+  await askedAgain;
+  expect(existsSync(join(project, "first"))).toBe(true);
+  const resolved = next(page.onApprovalResolved);
+  shell.app.quit();
+  expect((await resolved).pending).toBe(0);
+  expect(existsSync(join(project, "second"))).toBe(false);
+});
+
+test("only an archived session is deleted; its turn ends, and the next message begins a new chat", async () => {
+  const page = await started();
+  const asked = new Promise<void>((resolve) => {
+    service.answer(() => {
+      resolve();
+      return { ...says("Too late."), delayMs: 60_000 };
+    });
+  });
+  const running = next(page.onBusy);
+  await page.startChat("Take your time");
+  const id = (await running).sessionId ?? "";
+  await asked;
+  expect(await page.deleteSession(id)).toMatchObject({ ok: false, error: "not-archived" });
+
+  const stopped = next(page.onBusy, ({ busy }) => !busy);
+  expect(await page.archiveSession(id)).toEqual([]);
+  expect(await page.deleteSession(id)).toMatchObject({ ok: true, deletion: { id }, archived: [] });
+  await stopped;
+  const answered = next(
+    page.onEvent,
+    ({ event, foreground }) => event.type === "assistant_done" && foreground === true,
+  );
+  expect(await page.followUp("Still there?", id)).toBe(true);
+  expect(await answered).toMatchObject({ event: { text: "Done." } });
+});
+
+test("a task beside the chat keeps the machine awake until it ends or is stopped", async () => {
+  const page = await started();
+  service.answer({ ...says("Too late."), delayMs: 60_000 });
+  const begun = next(page.onJobs, ({ running }) => running.length === 1);
+  expect(await page.startBackground(`Tidy up in ${join(folder, "project")}`)).toEqual({ ok: true });
+  const [id = ""] = (await begun).running;
+  expect(shell.power.isBlocking(1)).toBe(true);
+  const ended = next(page.onJobs, ({ running }) => running.length === 0);
+  expect(await page.stopJob(id)).toBe(true);
+  expect((await ended).jobs).toMatchObject([{ id, status: "stopped", resultText: "stopped by user" }]);
+  expect(shell.power.isBlocking(1)).toBe(false);
+});
+
+test("folder, approval mode and model are chosen for the next chat and then belong to it", async () => {
+  const page = await started();
+  const project = join(folder, "project");
+  expect(await page.setSessionApproval("", "accept-edits")).toMatchObject({
+    ok: false,
+    error: "Accept edits needs a selected working folder.",
+  });
+  expect(await page.setWorkingDirectory(join(folder, "missing"))).toMatchObject({ usable: false });
+  shell.answers.push(project);
+  expect(await page.setWorkingDirectory()).toMatchObject({ path: project, source: "chosen" });
+  expect(await page.setSessionApproval("", "accept-edits")).toMatchObject({ ok: true });
+  await page.setSessionModel("", "morvane-2");
+
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await page.startChat("Hello");
+  const id = (await done).sessionId ?? "";
+  expect(service.chats().at(-1)?.model).toBe("morvane-2");
+  expect(await page.sessionApproval(id)).toEqual({ mode: "accept-edits", folder: project });
+  expect(await page.sessionApproval("")).toEqual({ mode: "default", folder: null });
+  expect(await page.sessionModel("")).toMatchObject({ pinned: "", effective: "morvane-1" });
+  expect(await page.setSessionEffort(id, "thinking")).toMatchObject({
+    pinned: "morvane-2",
+    effort: "medium",
+  });
+
+  // The next chat's folder leaves this one where it is.
+  await page.setWorkingDirectory(folder, { forNextChat: true });
+  expect(await page.workingDirectory()).toMatchObject({ path: project });
+  await page.setWorkingDirectory(null, { forNextChat: true });
+  expect(await page.workingDirectory()).toMatchObject({ path: project });
+  await page.setWorkingDirectory(null);
+  expect(await page.workingDirectory()).toMatchObject({ usable: false });
+});

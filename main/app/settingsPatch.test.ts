@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { sanitizeSettingsPatch } from "./settingsPatch.ts";
+
+test.each([
+  [{ voiceSpeakRate: 5 }, { voiceSpeakRate: 3 }],
+  [{ voiceSpeakRate: "fast" }, { voiceSpeakRate: 1 }],
+  [{ roundBudget: 0 }, { roundBudget: 16 }],
+  [{ roundBudget: 250.7 }, { roundBudget: 100 }],
+  [{ roundBudget: "20" }, {}],
+  [{ sessionRetentionDays: -3 }, { sessionRetentionDays: 0 }],
+  [{ liveIdleTimeoutMins: 0.5 }, {}],
+  [{ deepgramApiKey: "  " }, {}],
+  [{ deepgramApiKey: " key " }, { deepgramApiKey: "key" }],
+  [{ hotkey: "" }, { hotkey: "" }],
+  [{ captureContextLevel: "everything" }, {}],
+  [{ morvaneEffort: "xhigh" }, { morvaneEffort: "xhigh" }],
+  [{ morvaneEffort: "thinking" }, {}],
+  [{ frontierModelByHarness: { claude: "no such model", shell: "x" } }, {}],
+  [{ feedUpdates: {} }, {}],
+  [{ feedUpdates: { "*": "manual", "Bad Name": "auto" } }, { feedUpdates: { "*": "manual" } }],
+  [{ personalSources: "Mail, mail\nChat" }, { personalSources: ["mail", "chat"] }],
+  [{ awsRegion: "us-west-2" }, { awsRegion: "us-west-2" }],
+  [{ awsRegion: "us-west-2; rm" }, {}],
+  [{ toolsEnabled: "true" }, {}],
+  [
+    { apiKey: "k", account: {}, liveConsentAccepted: true, onboarded: true, triggers: [], constructor: 1 },
+    {},
+  ],
+  ["no record", {}],
+])("of %j a window may set %j", (patch, expected) => {
+  expect(sanitizeSettingsPatch(patch)).toEqual(expected);
+});
