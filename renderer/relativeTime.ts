@@ -1,15 +1,16 @@
-/** How long ago something was, for people. */
-const units: readonly [seconds: number, name: string][] = [
-  [86_400, "d"],
-  [3600, "h"],
-  [60, "m"],
-];
-
-export function relativeTime(time: string | number, now: number): string {
-  const seconds = Math.max(0, Math.floor((now - new Date(time).getTime()) / 1000));
-  if (!Number.isFinite(seconds)) return "";
-  const unit = units.find(([length]) => seconds >= length);
-  return unit ? `${Math.floor(seconds / unit[0])}${unit[1]} ago` : "just now";
+/** How long ago something was, for people; after a week its date, and nothing for an unreadable time. */
+export function relativeTime(time: string | number | Date, now: number): string {
+  const date = new Date(time);
+  const seconds = (now - date.getTime()) / 1000;
+  if (Number.isNaN(seconds)) return "";
+  const [minutes, hours, days] = [seconds / 60, seconds / 3600, seconds / 86_400];
+  if (seconds < 45) return "just now";
+  if (seconds < 90) return "1m ago";
+  if (minutes < 45) return `${Math.round(minutes)}m ago`;
+  if (minutes < 90) return "1h ago";
+  if (hours < 22) return `${Math.round(hours)}h ago`;
+  if (hours < 36) return "1d ago";
+  return days < 7 ? `${Math.round(days)}d ago` : date.toLocaleDateString();
 }
 
 /** One timer for every relative time on the page. */

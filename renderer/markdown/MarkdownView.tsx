@@ -4,19 +4,19 @@ import rehypeKatex from "rehype-katex";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
 import "katex/dist/katex.min.css";
+import { formulas } from "./formulas.ts";
 import styles from "./Markdown.module.css";
 import { markdownPieces } from "./markdownPieces.ts";
-import { moneyIsNoMath } from "./moneyIsNoMath.ts";
 
 const safeLinkPattern = /^(?:https?:|mailto:|#|\/)/i;
 
 const remarkPlugins: ComponentProps<typeof ReactMarkdown>["remarkPlugins"] = [
   remarkGfm,
   remarkMath,
-  moneyIsNoMath,
+  formulas,
 ];
 const rehypePlugins: ComponentProps<typeof ReactMarkdown>["rehypePlugins"] = [
-  [rehypeKatex, { trust: false, throwOnError: false, maxExpand: 200 }],
+  [rehypeKatex, { trust: false, throwOnError: false, maxExpand: 200, maxSize: 20 }],
 ];
 
 const components: Components = {

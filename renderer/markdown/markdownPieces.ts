@@ -1,6 +1,8 @@
 const pieceLength = 2000;
+/** The first piece is drawn in the same frame as all else that an answer changes. */
+const firstLength = 500;
 const definitionPattern = /^ {0,3}\[[^\]]+\]:/m;
-const fencePattern = /^ {0,3}(`{3,}|~{3,}|\$\$)/;
+const fencePattern = /^ {0,3}(`{3,}|~{3,}|\${2,}(?=\s*$))/;
 /** What goes on with a list or an indented block from above a blank line. */
 const continuesPattern = /^(?:\s|[-*+]\s|\d+[.)]\s)/;
 
@@ -14,14 +16,15 @@ export function markdownPieces(text: string): string[] {
   let fence = "";
   let afterBlank = false;
   for (const line of text.split("\n")) {
-    const isCut = afterBlank && !fence && at - start >= pieceLength && line && !continuesPattern.test(line);
+    const isLong = at - start >= (start === 0 ? firstLength : pieceLength);
+    const isCut = isLong && afterBlank && !fence && line && !continuesPattern.test(line);
     if (isCut) {
       pieces.push(text.slice(start, at));
       start = at;
     }
     const mark = fencePattern.exec(line)?.[1] ?? "";
-    if (!fence) fence = mark === "$$" && line.trim().length > 2 && line.trimEnd().endsWith("$$") ? "" : mark;
-    else if (mark.startsWith(fence)) fence = "";
+    if (!fence) fence = mark;
+    else if (mark.startsWith(fence) && line.trim() === mark) fence = "";
     afterBlank = line.trim() === "";
     at += line.length + 1;
   }

@@ -5,9 +5,11 @@ import { PanelLeftOpen, TriangleAlert } from "../../icons.ts";
 import { MorvaneMark } from "../../MorvaneMark.tsx";
 import { useStore, useStorePerFrame } from "../../store.ts";
 import { Composer } from "./composer/Composer.tsx";
+import { pickedFolder } from "./composer/FolderPickers.tsx";
 import styles from "./MainPane.module.css";
 import type { ChatRoot } from "./state/chatRoot.ts";
 import { isShownSessionLive, shownApprovals } from "./state/chatState.ts";
+import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
 import {
   type FollowScrollState,
@@ -64,14 +66,15 @@ function Welcome() {
 }
 
 function Conversation({ root }: { root: ChatRoot }) {
-  const { isEmpty, emptyText, sessionId } = useStore(root.store, (state) => ({
+  const { isEmpty, emptyText, folder, sessionId } = useStore(root.store, (state) => ({
     isEmpty: state.events.length === 0 && shownApprovals(state).length === 0,
     emptyText: state.emptyText,
+    folder: pickedFolder(state),
     sessionId: state.shownSession,
   }));
   return isEmpty ? (
     <div className={styles.welcome}>
-      <p>{emptyText}</p>
+      <EmptyTranscript text={emptyText} folder={folder} onChooseFolder={() => void root.chooseFolder()} />
     </div>
   ) : (
     // Each chat is followed from its own end.
@@ -165,10 +168,10 @@ function useIsSeen(
   scroller: RefObject<HTMLElement | null>,
   id: string,
 ): boolean {
-  const [isSeen, setSeen] = useState(false);
+  // A new card counts as seen until the observer has looked, so that the reminder doesn't flash up.
+  const [isSeen, setSeen] = useState(true);
   useEffect(() => {
-    setSeen(false);
-    if (!id || !card.current) return;
+    if (!id || !card.current) return setSeen(!id);
     const observer = new IntersectionObserver((entries) => setSeen(entries.at(-1)?.isIntersecting === true), {
       root: scroller.current,
     });

@@ -37,7 +37,15 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
   if (hookId) always = "Always approve for this hook";
 
   return (
-    <article ref={cardRef} className={styles.card} data-danger={danger} aria-label="Approval needed">
+    <article
+      ref={cardRef}
+      className={styles.card}
+      data-danger={danger}
+      aria-label="Approval needed"
+      // The rest of a double click or a held key, whose beginning answered the card that stood here, decides nothing.
+      onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+      onKeyDownCapture={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
+    >
       <h3>
         {danger ? <TriangleAlert size={16} /> : <ShieldCheck size={16} />}
         {danger ? "Mivo wants to run something risky" : "Mivo wants to run this"}
@@ -59,7 +67,7 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
         >
           {hookId ? "Run once" : "Run"}
         </Button>
-        {!danger && curatable && (
+        {!danger && curatable !== false && (
           <Button onClick={() => resolve((api) => api.approve(id, true))}>{always}</Button>
         )}
         <Button

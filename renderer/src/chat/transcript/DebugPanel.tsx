@@ -120,7 +120,7 @@ function PromptMessage({ message }: { message: unknown }) {
         {textOf(role) || "unknown"}
         {isSystem && " · injected context, banners and reminders"}
       </h5>
-      {content !== null && content !== undefined && <Block value={content} />}
+      {content !== null && content !== undefined && content !== "" && <Block value={content} />}
       {Array.isArray(calls) && calls.length > 0 && <Block value={calls} />}
     </div>
   );

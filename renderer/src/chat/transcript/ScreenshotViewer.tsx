@@ -1,7 +1,8 @@
-import { useRef, useState } from "react";
+import { useCallback, useRef, useState } from "react";
 import { IconButton } from "../../../controls.tsx";
 import { X } from "../../../icons.ts";
 import { pageApi } from "../../../pageApi.ts";
+import { useCloseOnEscape } from "../../../popUps.ts";
 import styles from "./Transcript.module.css";
 
 /** The picture that a session began with; the whole of it is read when it is wanted. */
@@ -15,11 +16,15 @@ export function ScreenshotViewer({
   sessionId: string | null;
 }) {
   const dialog = useRef<HTMLDialogElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const close = useCallback(() => dialog.current?.close(), []);
+  useCloseOnEscape(isOpen, close);
   const [full, setFull] = useState("");
   const title = label ? `Captured screenshot of ${label}` : "Captured screenshot";
 
   function open() {
     dialog.current?.showModal();
+    setOpen(true);
     if (full || !sessionId) return;
     pageApi()
       .sessionScreenshot(sessionId)
@@ -39,16 +44,17 @@ export function ScreenshotViewer({
       >
         <img src={thumbnail} alt="" />
       </button>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: Escape closes it as well */}
       <dialog
         ref={dialog}
         className={styles.viewer}
         aria-label={title}
         onClick={({ target }) => {
-          if (target === dialog.current) dialog.current?.close();
+          if (target === dialog.current) close();
         }}
-        onKeyDown={(event) => event.stopPropagation()}
+        onClose={() => setOpen(false)}
       >
-        <IconButton label="Close screenshot" onClick={() => dialog.current?.close()}>
+        <IconButton label="Close screenshot" onClick={close}>
           <X size={18} />
         </IconButton>
         <img src={full || thumbnail} alt={title} />

@@ -3,13 +3,14 @@ import { textOf } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { IconButton } from "../../../controls.tsx";
 import { Brain, Wrench } from "../../../icons.ts";
+import { toolTitle } from "../../../toolTitle.ts";
 import { CallBlock } from "./CallBlock.tsx";
 import { callDisplay } from "./callDisplay.ts";
 import { type DebuggedRow, DebugPanel } from "./DebugPanel.tsx";
 import { LatencyBar } from "./LatencyBar.tsx";
+import { RemoteBadge } from "./RemoteBadge.tsx";
 import { LiveToolOutput, OutcomeBadge } from "./ToolOutput.tsx";
 import styles from "./Transcript.module.css";
-import { toolTitle } from "./toolTitle.ts";
 import { callLatency } from "./turnLatency.ts";
 
 export interface ToolCallRowProps {
@@ -17,18 +18,26 @@ export interface ToolCallRowProps {
   result?: SessionEvent;
   status?: SessionEvent;
   output?: string;
+  /** Without a result the call was cut off. */
+  isOver?: boolean;
   sessionId: string | null;
 }
 
-export function ToolCallRow({ event, result, status, output, sessionId }: ToolCallRowProps) {
+export function ToolCallRow({ event, result, status, output, isOver = false, sessionId }: ToolCallRowProps) {
   const callId = textOf(event.callId);
   const debug = useDebugPanel(sessionId && callId ? { sessionId, kind: "tool", row: callId } : null);
-  const isLive = !result && (status !== undefined || output !== undefined);
+  const title = toolTitle(event.tool);
+  const isLive = !result && !isOver && (status !== undefined || output !== undefined);
   return (
     <div className={styles.row} data-call-id={callId} tabIndex={-1}>
       <header className={styles.callHead}>
-        <Wrench size={13} />
-        <span>{toolTitle(event.tool)}</span>
+        {title && (
+          <>
+            <Wrench size={13} />
+            <span>{title}</span>
+          </>
+        )}
+        <RemoteBadge remote={event.remote} compact />
         <span className={styles.callEnd}>
           <span className={styles.onHover}>
             <LatencyBar latency={callLatency(event, result)} />
@@ -39,6 +48,7 @@ export function ToolCallRow({ event, result, status, output, sessionId }: ToolCa
       </header>
       <CallBlock call={callDisplay(event)} />
       {isLive && <LiveToolOutput status={status} output={output} />}
+      {!result && isOver && output && <pre className={styles.output}>{output}</pre>}
       {debug.panel}
     </div>
   );

@@ -1,4 +1,4 @@
-import { createContext, memo, type ReactNode, useContext, useEffect, useState } from "react";
+import { createContext, memo, type ReactNode, useCallback, useContext, useEffect, useState } from "react";
 import { ChevronDown, ChevronRight, Wrench } from "../../../icons.ts";
 import styles from "./Transcript.module.css";
 
@@ -20,10 +20,11 @@ export interface ToolGroupProps {
 export function ToolGroup({ summary, showToggle, defaultOpen, children }: ToolGroupProps) {
   const [choice, setChoice] = useState<boolean | null>(null);
   const open = choice ?? defaultOpen;
+  const keepOpen = useCallback(() => setChoice(true), []);
   return (
     <section className={styles.group}>
       {showToggle && <GroupToggle summary={summary} open={open} onToggle={setChoice} />}
-      {open && <KeepOpen value={() => setChoice(true)}>{children}</KeepOpen>}
+      {open && <KeepOpen value={keepOpen}>{children}</KeepOpen>}
     </section>
   );
 }

@@ -1,9 +1,10 @@
+import { useMemo } from "react";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { CopyButton } from "../../../controls.tsx";
 import { LoaderCircle, TriangleAlert } from "../../../icons.ts";
 import { Disclosure, useKeepGroupOpen } from "./ToolGroup.tsx";
 import styles from "./Transcript.module.css";
-import { toolOutcome, toolResultView } from "./toolResults.ts";
+import { prettyJson, toolOutcome, toolResultView } from "./toolResults.ts";
 
 /** What a finished call printed. */
 export function ToolResultBody({ result }: { result: SessionEvent }) {
@@ -21,29 +22,26 @@ export function ToolResultBody({ result }: { result: SessionEvent }) {
       </div>
     ) : null;
   }
-  const text = prettyJson(body);
   return (
     <div className={styles.indented}>
       <Disclosure closed="Show output" opened="Hide output" defaultOpen={failed} onOpen={keepGroupOpen}>
         {code}
-        <div className={styles.outputBox}>
-          <pre className={styles.output}>{text}</pre>
-          <span className={styles.corner}>
-            <CopyButton text={text} label="Copy output" copiedLabel="Output copied" />
-          </span>
-        </div>
+        <OutputBox body={body} />
       </Disclosure>
     </div>
   );
 }
 
-function prettyJson(text: string): string {
-  if (!/^\s*[[{]/.test(text)) return text;
-  try {
-    return JSON.stringify(JSON.parse(text), null, 2);
-  } catch {
-    return text;
-  }
+function OutputBox({ body }: { body: string }) {
+  const text = useMemo(() => prettyJson(body), [body]);
+  return (
+    <div className={styles.outputBox}>
+      <pre className={styles.output}>{text}</pre>
+      <span className={styles.corner}>
+        <CopyButton text={text} label="Copy output" copiedLabel="Output copied" />
+      </span>
+    </div>
+  );
 }
 
 export function OutcomeBadge({ result }: { result: SessionEvent }) {

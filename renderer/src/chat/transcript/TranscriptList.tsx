@@ -99,7 +99,7 @@ const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTur
         defaultOpen={!run.ended || !run.clean}
       >
         {indexes.map((index) => (
-          <TranscriptRow key={index} {...rows(index)} />
+          <TranscriptRow key={index} {...rows(index)} isOver={run.ended} />
         ))}
       </ToolGroup>
     );

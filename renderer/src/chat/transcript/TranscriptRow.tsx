@@ -4,12 +4,14 @@ import { joinLabel } from "../../../../common/labels.ts";
 import { isRecord, textOf } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { Button, IconButton } from "../../../controls.tsx";
-import { Folder, ListChecks, RotateCcw, TriangleAlert, X } from "../../../icons.ts";
+import { Folder, Lightbulb, ListChecks, RotateCcw, TriangleAlert, X } from "../../../icons.ts";
 import { Markdown } from "../../../markdown/Markdown.tsx";
+import { pageApi } from "../../../pageApi.ts";
 import { FileChangesRow, FileRewindRow } from "./FileChanges.tsx";
 import { MessageMeta } from "./MessageMeta.tsx";
+import { RemoteBadge } from "./RemoteBadge.tsx";
 import { ScreenshotViewer } from "./ScreenshotViewer.tsx";
-import { frontAppLabel, sessionStartLabel } from "./sessionLabels.ts";
+import { frontAppLabel, latestWorkingFolder, sessionStartLabel } from "./sessionLabels.ts";
 import { ToolCallRow, useDebugPanel } from "./ToolCallRow.tsx";
 import { Disclosure } from "./ToolGroup.tsx";
 import { OutcomeBadge, ToolResultBody } from "./ToolOutput.tsx";
@@ -25,6 +27,8 @@ export interface TranscriptRowProps {
   result?: SessionEvent;
   output?: string;
   status?: SessionEvent;
+  /** The run that the call belongs to has ended. */
+  isOver?: boolean;
   /** The result is drawn with its call. */
   hoisted?: boolean;
   latency?: TurnLatency;
@@ -41,8 +45,8 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
     case "assistant_done":
       return <AnswerRow event={event} sessionId={sessionId} latency={props.latency} />;
     case "tool_call": {
-      const { result, status, output } = props;
-      return <ToolCallRow {...{ event, result, status, output, sessionId }} />;
+      const { result, status, output, isOver } = props;
+      return <ToolCallRow {...{ event, result, status, output, isOver, sessionId }} />;
     }
     case "tool_result":
       if (props.hoisted) return <ToolResultBody result={event} />;
@@ -53,7 +57,13 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
         </div>
       );
     case "working_directory":
-      return <Notice icon={<Folder size={14} />} text={event.text} isWarning={event.tone === "warn"} />;
+      return (
+        <Notice
+          icon={<Folder size={14} />}
+          text={event.text}
+          isWarning={latestWorkingFolder([event])?.tone === "warn"}
+        />
+      );
     case "context_status": {
       const isWarning = event.action === "failed" || event.state === "blocking";
       return <Notice text={event.text} isWarning={isWarning} />;
@@ -104,10 +114,11 @@ function Notice({
 function SessionStartRow({ event, sessionId }: { event: SessionEvent; sessionId: string | null }) {
   const label = sessionStartLabel(event);
   const screenshot = textOf(event.screenshot);
-  if (!label && !screenshot) return null;
+  if (!label && !screenshot && !isRecord(event.remote)) return null;
   return (
     <div className={styles.start}>
       {label && <span>{label}</span>}
+      <RemoteBadge remote={event.remote} />
       {screenshot && (
         <ScreenshotViewer thumbnail={screenshot} label={frontAppLabel(event)} sessionId={sessionId} />
       )}
@@ -192,10 +203,13 @@ function NextActions({ suggestions, onPick }: { suggestions: unknown; onPick: (t
   if (isDismissed || shown.length === 0) return null;
   return (
     <div className={styles.chips}>
-      <span className={styles.muted}>Next</span>
+      <span className={styles.next}>
+        <Lightbulb size={14} /> Next
+      </span>
       {shown.map(({ intent, reason }) => (
         <Button
           key={textOf(intent)}
+          onPointerEnter={() => void pageApi().warm()}
           title={typeof reason === "string" ? `${textOf(intent)} — ${reason}` : textOf(intent)}
           onClick={() => onPick(textOf(intent))}
         >

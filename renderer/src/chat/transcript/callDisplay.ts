@@ -2,7 +2,6 @@
 import { neutraliseLabel } from "../../../../common/labels.ts";
 import type { ArgumentPreview } from "../../../../common/pageRecords.ts";
 import { isRecord, textOf } from "../../../../common/records.ts";
-import { isInvisibleControl } from "../../../../common/text.ts";
 
 export interface CallLines {
   kind: "shell" | "operation";
@@ -24,15 +23,15 @@ export function callDisplay(call: Readonly<Record<string, unknown>>): CallLines 
   return { kind: "operation", text, directory, arguments: lines };
 }
 
+/** Controls, characters without a shape or that turn the text around, and blanks that aren't the space they look like. */
+const hiddenCharacters = /(?![ \n\t])[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}]/gu;
+
 /** What can't be seen is written out, so that the command that is read is the one that runs. */
 export function visibleCommand(command: string): string {
-  return [...command]
-    .map((character) => {
-      const code = character.codePointAt(0) ?? 0;
-      if (code === 0x0a || code === 0x09 || !isInvisibleControl(code)) return character;
-      return `\\u${code.toString(16).padStart(4, "0")}`;
-    })
-    .join("");
+  return command.replace(hiddenCharacters, (character) => {
+    const code = (character.codePointAt(0) ?? 0).toString(16).padStart(4, "0");
+    return code.length > 4 ? `\\u{${code}}` : `\\u${code}`;
+  });
 }
 
 export function argumentLines(preview: unknown): string[] {

@@ -41,6 +41,16 @@ export function toolResultView(result: SessionEvent): { body: string; failed: bo
   return { body: output, failed: result.unavailable === true || result.error === true || isBad };
 }
 
+/** JSON on lines of its own. What holds numbers that would lose digits stays as it is. */
+export function prettyJson(text: string): string {
+  if (!/^\s*[[{]/.test(text) || /\d{16}/.test(text)) return text;
+  try {
+    return JSON.stringify(JSON.parse(text), null, 2);
+  } catch {
+    return text;
+  }
+}
+
 export interface PairedResults {
   /** By the call's place in the list. */
   resultForCall: Map<number, SessionEvent>;

@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from "vitest";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { callDisplay } from "./callDisplay.ts";
-import { pairToolResults, toolOutcome, toolOutputByCall, toolResultView } from "./toolResults.ts";
+import { pairToolResults, prettyJson, toolOutcome, toolOutputByCall, toolResultView } from "./toolResults.ts";
 import { groupTranscript, responsesByAnswer, toolRunSummaryText } from "./transcriptModel.ts";
 import { answerLatency, formatMs, sliceWidths } from "./turnLatency.ts";
 import { updateFollowScroll, waitingText } from "./turnStatus.ts";
@@ -44,11 +44,14 @@ describe("groupTranscript", () => {
   });
 
   it("keeps a call and its result together when the call states a plan", () => {
-    const items = groupTranscript([call("a"), row("plan"), result("a"), call("b"), result("b")]);
+    const refused = result("z", { denied: true, exitCode: null });
+    const items = groupTranscript([refused, call("a"), row("plan"), result("a"), call("b"), result("b")]);
     expect(items.map(({ kind, indexes }) => [kind, ...indexes])).toEqual([
-      ["tools", 0, 2, 3, 4],
-      ["event", 1],
+      ["tools", 0, 1, 3, 4, 5],
+      ["event", 2],
     ]);
+    const [run] = items.map((item) => item.kind === "tools" && toolRunSummaryText(item.run));
+    expect(run).toBe("Called 3 tools · 1 didn't succeed");
   });
 
   it("leaves a run open while its turn lives and nothing ends it", () => {
@@ -89,9 +92,22 @@ test("a refusal says nothing twice", () => {
   expect(toolResultView(result("a", { denied: true, output: "Denied: plan mode" })).body).not.toBe("");
 });
 
+test.each([
+  ['{"a":[1]}', '{\n  "a": [\n    1\n  ]\n}'],
+  ['{"id":12345678901234567890}', '{"id":12345678901234567890}'],
+  ["[not JSON", "[not JSON"],
+  ["7", "7"],
+])("the output %j is shown as %j", (output, shown) => {
+  expect(prettyJson(output)).toBe(shown);
+});
+
 test("a command is shown with all that it hides", () => {
-  const shown = callDisplay({ shell: true, command: "ls\u202e\u200b\nrm\tx", cwdLabel: "~/a" });
-  expect(shown).toMatchObject({ kind: "shell", text: "ls\\u202e\\u200b\nrm\tx", directory: "~/a" });
+  const command = "ls\u202e\u200b\nrm\tx\u00a0y\u00ad\u{e0041} é";
+  expect(callDisplay({ shell: true, command, cwdLabel: "~/a" })).toMatchObject({
+    kind: "shell",
+    text: "ls\\u202e\\u200b\nrm\tx\\u00a0y\\u00ad\\u{e0041} é",
+    directory: "~/a",
+  });
   const preview = { shown: [{ name: "path", value: "a\u0007" }], omitted: 2 };
   expect(callDisplay({ summary: "write a", shell: false, arguments: preview }).arguments).toEqual([
     "path: a\\u0007",

@@ -48,15 +48,15 @@ export function groupTranscript(events: readonly SessionEvent[], liveTurn = fals
       continue;
     }
     let last = start;
-    let unanswered = 0;
+    const running = new Set<unknown>();
     const plans: number[] = [];
     for (let at = start; at < events.length; at++) {
       const event = events[at] as SessionEvent;
-      if (event.type === "tool_call") unanswered++;
-      if (event.type === "tool_result") unanswered--;
+      if (event.type === "tool_call") running.add(event.callId);
+      if (event.type === "tool_result") running.delete(event.callId);
       if (isToolEvent(event)) last = at;
       // A plan is stated while its call runs; the call's result still belongs to the same run.
-      else if (event.type === "plan" && unanswered > 0) plans.push(at);
+      else if (event.type === "plan" && running.size > 0) plans.push(at);
       else if (knownKinds.has(event.type)) break;
     }
     const stated = plans.filter((index) => index < last);
@@ -75,10 +75,6 @@ function endsRun({ type }: SessionEvent): boolean {
   return type === "assistant_done" || type === "error" || type === "user_prompt";
 }
 
-export function runHasEnded(events: readonly SessionEvent[], from: number, liveTurn: boolean): boolean {
-  return events.slice(from).some(endsRun) || !liveTurn;
-}
-
 export function summarizeToolRun(
   events: readonly SessionEvent[],
   indexes: readonly number[],
@@ -86,17 +82,21 @@ export function summarizeToolRun(
 ): ToolRunSummary {
   const run = { calls: 0, failures: 0, outsideRoot: 0, durationMs: 0, modelMs: 0 };
   const rounds = new Set<unknown>();
+  const called = new Set<unknown>();
   let results = 0;
   for (const index of indexes) {
     const event = events[index] as SessionEvent;
     if (event.type === "tool_call") {
       run.calls++;
+      called.add(event.callId);
       if (event.outsideRoot === true) run.outsideRoot++;
       const hasRound = typeof event.round === "number";
       if (!hasRound || !rounds.has(event.round)) run.modelMs += milliseconds(event.modelMs) ?? 0;
       if (hasRound) rounds.add(event.round);
     } else if (event.type === "tool_result") {
       results++;
+      // A call that was refused before it ran has nothing but its result.
+      if (!called.has(event.callId)) run.calls++;
       if (!toolResultSucceeded(event)) run.failures++;
       run.durationMs += milliseconds(event.durationMs) ?? 0;
     }

@@ -1,4 +1,5 @@
 /** Where the time of a turn went. */
+import { isRecord, type UnknownRecord } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 
 export type LatencyKind =
@@ -66,13 +67,11 @@ const roundFields: readonly (readonly [field: string, kind: LatencyKind])[] = [
   ["retryMs", "retry"],
 ];
 
-type Timed = Record<string, unknown>;
-
 function measured(value: unknown): number | null {
   return typeof value === "number" && Number.isFinite(value) && value >= 0 ? Math.round(value) : null;
 }
 
-export function roundSlices(record: Timed): LatencySlice[] {
+export function roundSlices(record: UnknownRecord): LatencySlice[] {
   const slices: LatencySlice[] = [];
   for (const [field, kind] of roundFields) {
     const ms = measured(record[field]);
@@ -102,7 +101,7 @@ export function answerLatency(events: readonly SessionEvent[], answer: number): 
   const batches = new Set<string>();
   let approvalMs: number | null = null;
   const addRounds = (event: SessionEvent) => {
-    const carried = Array.isArray(event.carriedRounds) ? (event.carriedRounds as Timed[]) : [];
+    const carried = Array.isArray(event.carriedRounds) ? event.carriedRounds.filter(isRecord) : [];
     for (const record of [...carried, event]) {
       if (typeof record.round === "number") {
         if (rounds.has(record.round)) continue;

@@ -1,0 +1,77 @@
+// @vitest-environment happy-dom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PageApi } from "../../../../common/pageChannels.ts";
+import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
+import { ApprovalCard } from "./ApprovalCard.tsx";
+
+const api = { approve: vi.fn(), deny: vi.fn(), report: vi.fn() };
+const request = {
+  id: "ap_1",
+  command: "make",
+  shell: true,
+  danger: false,
+  curatable: true,
+} as ApprovalRequest;
+let root: ReturnType<typeof createRoot>;
+
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.clearAllMocks();
+  document.body.innerHTML = "<textarea></textarea><main></main>";
+  root = createRoot(document.querySelector("main") as HTMLElement);
+});
+afterEach(() => act(() => root.unmount()));
+
+function draw(fields: Partial<ApprovalRequest> = {}): void {
+  const send = (_: string, call: (api: PageApi) => unknown) => void call(api as unknown as PageApi);
+  act(() => root.render(<ApprovalCard request={{ ...request, ...fields }} takesFocus onResolve={send} />));
+}
+
+const buttons = () => [...document.querySelectorAll("button")];
+const press = (name: string, detail = 1) =>
+  act(() => {
+    const button = buttons().find(({ textContent }) => textContent === name);
+    button?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
+  });
+
+test.each([
+  ["a call", {}, ["Run", "Always allow", "Report & fix", "Deny"]],
+  ["a risky call", { danger: true }, ["Run", "Report & fix", "Deny"]],
+  [
+    "a folder's call",
+    { curateScope: "folder" },
+    ["Run", "Always allow in this folder", "Report & fix", "Deny"],
+  ],
+  ["a hook", { hookId: "h" }, ["Run once", "Always approve for this hook", "Report & fix", "Deny"]],
+] as const)("the choices for %s", (_, fields, names) => {
+  draw(fields);
+  expect(buttons().map(({ textContent }) => textContent)).toEqual(names);
+});
+
+test("a report says what is wrong", () => {
+  draw();
+  press("Report & fix");
+  press("The arguments");
+  expect(api.report).toHaveBeenCalledExactlyOnceWith("ap_1", "arguments");
+});
+
+test("the second half of a double click on the card before approves nothing", () => {
+  draw();
+  press("Run", 2);
+  expect(api.approve).not.toHaveBeenCalled();
+  press("Run");
+  expect(api.approve).toHaveBeenCalledExactlyOnceWith("ap_1", false);
+});
+
+test.each([
+  ["takes the keyboard", "", "Run"],
+  ["leaves it to somebody who writes", "Wait", ""],
+])("the card %s", (_, typed, focused) => {
+  const box = document.querySelector("textarea") as HTMLTextAreaElement;
+  box.value = typed;
+  box.focus();
+  draw();
+  expect(document.activeElement?.textContent).toBe(focused);
+});

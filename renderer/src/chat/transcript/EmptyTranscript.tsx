@@ -1,0 +1,28 @@
+import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
+import { Button } from "../../../controls.tsx";
+import { Folder } from "../../../icons.ts";
+import styles from "./Transcript.module.css";
+
+/** What stands in place of the rows until there are any. */
+export function EmptyTranscript({
+  text,
+  folder,
+  onChooseFolder,
+}: {
+  text: string;
+  folder: WorkingFolderView | null;
+  onChooseFolder: () => void;
+}) {
+  return (
+    <div className={styles.empty}>
+      <p>{text}</p>
+      {folder && (
+        <div className={styles.emptyFolder} data-tone={folder.tone}>
+          <Folder size={15} />
+          {folder.text}
+          <Button onClick={onChooseFolder}>{folder.usable ? "Change folder" : "Choose folder…"}</Button>
+        </div>
+      )}
+    </div>
+  );
+}
