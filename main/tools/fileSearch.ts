@@ -22,7 +22,7 @@ const workerFile = new URL(
   import.meta.url,
 );
 /** Names are matched faster than a second thread starts. */
-const paces = { lines: { batchSize: 800, threads: 4 }, names: { batchSize: 2000, threads: 1 } };
+const paces = { lines: { batchSize: 1600, threads: 4 }, names: { batchSize: 2000, threads: 1 } };
 /** With a pattern that is too slow for so many files, it isn't the files. */
 export const mostSlowFiles = 3;
 

@@ -7,6 +7,8 @@ import { Button, IconButton } from "../../../controls.tsx";
 import { Folder, Lightbulb, ListChecks, RotateCcw, TriangleAlert, X } from "../../../icons.ts";
 import { Markdown } from "../../../markdown/Markdown.tsx";
 import { pageApi } from "../../../pageApi.ts";
+import { CallBlock } from "./CallBlock.tsx";
+import { callDisplay } from "./callDisplay.ts";
 import { FileChangesRow, FileRewindRow } from "./FileChanges.tsx";
 import { MessageMeta } from "./MessageMeta.tsx";
 import { RemoteBadge } from "./RemoteBadge.tsx";
@@ -52,6 +54,8 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
       if (props.hoisted) return <ToolResultBody result={event} />;
       return (
         <div className={styles.row}>
+          {/* A refused call has no row of its own that says what it was. */}
+          {textOf(event.command) && <CallBlock call={callDisplay(event)} />}
           <OutcomeBadge result={event} />
           <ToolResultBody result={event} />
         </div>

@@ -38,8 +38,9 @@ export function latestWorkingFolder(events: readonly SessionEvent[]): WorkingFol
   };
 }
 
-export function workingFolderCaption({ label, reason }: WorkingFolderView): string {
-  return joinLabel([{ theirs: label }, { mivo: reason }]);
+/** A path is told apart from the program's own words by its quotes. */
+export function workingFolderCaption({ label, reason, usable }: WorkingFolderView): string {
+  return joinLabel([usable ? { theirs: label } : { mivo: label }, { mivo: reason }]);
 }
 
 /** While something is typed, the folder that it would run in. */
