@@ -29,6 +29,21 @@ async function ask(text: string): Promise<void> {
   await program.chat.keyboard.press("Enter");
 }
 
+async function windowOfChat() {
+  const session = await program.chat.createCDPSession();
+  return { session, ...(await session.send("Browser.getWindowForTarget")) };
+}
+
+async function resize(bounds: { left: number; top: number; width: number; height: number }): Promise<void> {
+  const { session, windowId } = await windowOfChat();
+  await session.send("Browser.setWindowBounds", { windowId, bounds });
+}
+
+async function size() {
+  const { width, height } = (await windowOfChat()).bounds;
+  return { width, height };
+}
+
 test("a chat is answered, kept, found again and continued after a restart", async () => {
   const { service } = program;
   service.answer(says("Cats **purr**."), says("Dogs bark."));
@@ -38,7 +53,11 @@ test("a chat is answered, kept, found again and continued after a restart", asyn
   await ask("Tell me about dogs");
   await shows("Dogs bark.");
 
+  await resize({ left: 40, top: 30, width: 1100, height: 760 });
+  const settings = join(program.folder, "data/settings.json");
+  await until(() => readFileSync(settings, "utf8").includes("1100"), "the window's size to be kept");
   await program.restart();
+  expect(await size()).toEqual({ width: 1100, height: 760 });
   await press("Search sessions");
   await program.chat.keyboard.type("purr");
   await until(
