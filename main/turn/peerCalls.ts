@@ -97,6 +97,8 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
     emit("peer_call", name, { peerDepth, summary: shownSummary, cwd });
     const result = await runTool(tool, name, args, {
       ...baseCtx,
+      // Relative paths mean what they meant when the call was judged.
+      ...(cwd && { defaultCwd: cwd }),
       peerDepth,
       peerCaller: caller,
       callPeer: createPeerCaller({ ...options, caller: name, callerTier: tier, depth: peerDepth }),

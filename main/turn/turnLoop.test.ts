@@ -290,10 +290,17 @@ it("runs a tool that is all of the prompt without asking the model first", async
 
 it("lets a tool call another one, with the care that the first needs", async () => {
   const asked: unknown[] = [];
-  const decide: ApprovalDecider = ({ name, forceApproval }) => {
-    asked.push([name, forceApproval === true]);
+  const decide: ApprovalDecider = ({ name, forceApproval, cwd }) => {
+    asked.push([name, forceApproval === true, cwd]);
     return "run";
   };
+  const places: unknown[] = [];
+  const look = testTool("look", {
+    run(_, { defaultCwd }) {
+      places.push(defaultCwd);
+      return { exitCode: 0, output: "" };
+    },
+  });
   const brief = testTool("brief", {
     tier: "danger",
     async run(_, { callPeer }: ToolContext) {
@@ -302,11 +309,12 @@ it("lets a tool call another one, with the care that the first needs", async () 
       return { exitCode: 0, output: JSON.stringify([answer?.reached, refused]) };
     },
   });
-  turns.service.answer(callsTools(["brief", {}]), says("Done."));
-  await turns.run({ tools: [brief, testTool("look"), testTool("delegate")], decide });
+  turns.service.answer(callsTools(["brief", { cwd: "/elsewhere" }]), says("Done."));
+  await turns.run({ tools: [brief, look, testTool("delegate")], decide });
   expect(asked).toEqual([
-    ["brief", false],
-    ["look", true],
+    ["brief", false, "/elsewhere"],
+    ["look", true, "/elsewhere"],
   ]);
+  expect(places).toEqual(["/elsewhere"]);
   expect(turns.events("tool_result")[0]?.output).toContain('[true,{"reached":false,"tool":"delegate"');
 });
