@@ -145,7 +145,10 @@ export async function decideCall(
     },
   });
   const approvalMs = askedAt === null ? null : Math.max(0, now() - askedAt);
-  if (approvalMs !== null) usage.approvalWait(approvalMs);
+  if (approvalMs !== null) {
+    usage.approvalWait(approvalMs);
+    turn.waitedMs += approvalMs;
+  }
   const verdict = normaliseVerdict(answer);
   const source = verdict.source ?? (approvalMs === null ? "policy" : "human");
   emit(traceToolDecisionRow({ callId, tool: name, ...verdict, source }));

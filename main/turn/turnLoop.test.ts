@@ -102,7 +102,7 @@ it("ends when a failing call only repeats itself", async () => {
   expect(result.text).toContain("the same read_file call and outcome repeated 3 times");
 });
 
-it("lets a call that a person allowed run after those beside it, and measures the wait", async () => {
+it("lets a call that a person allowed run after those beside it, however long that took", async () => {
   let time = 0;
   const order: unknown[] = [];
   const look = testTool("look", {
@@ -115,7 +115,7 @@ it("lets a call that a person allowed run after those beside it, and measures th
   const decide: ApprovalDecider = ({ args, traceApprovalRequested }) => {
     if (args.at === 2) {
       traceApprovalRequested({ modality: "desktop" });
-      time += 700;
+      time += 3_600_000;
     }
     return "run";
   };
@@ -123,15 +123,20 @@ it("lets a call that a person allowed run after those beside it, and measures th
     callsTools(["look", { at: 1 }], ["look", { at: 2 }], ["look", { at: 3 }]),
     says("Done."),
   );
-  const { usage } = await turns.run({ tools: [look], decide, now: () => time });
+  const { usage, text } = await turns.run({ tools: [look], decide, now: () => time });
+  expect(text).toBe("Done.");
   expect(order).toEqual([1, 2, 3]);
-  expect(turns.events("tool_call").map(({ approvalMs }) => approvalMs)).toEqual([undefined, 700, undefined]);
+  expect(turns.events("tool_call").map(({ approvalMs }) => approvalMs)).toEqual([
+    undefined,
+    3_600_000,
+    undefined,
+  ]);
   expect(turns.events("trace_tool_decision").map(({ source }) => source)).toEqual([
     "policy",
     "human",
     "policy",
   ]);
-  expect(usage).toMatchObject({ approvalWaits: 1, approvalMs: 700, toolRuns: 3 });
+  expect(usage).toMatchObject({ approvalWaits: 1, approvalMs: 3_600_000, toolRuns: 3 });
 });
 
 it.each([

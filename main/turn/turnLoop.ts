@@ -70,7 +70,8 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
 
   let committedTokens: number | null = null;
   let isNudged = false;
-  const exhaustion = () => checkTurnBudget({ elapsedMs: now() - startedAt, committedTokens, budget });
+  const exhaustion = () =>
+    checkTurnBudget({ elapsedMs: now() - startedAt - turn.waitedMs, committedTokens, budget });
 
   for (let round = 0; round < maxRounds; round++) {
     if (signal?.aborted) return stopReply(turn);

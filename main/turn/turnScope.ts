@@ -37,6 +37,8 @@ export interface TurnScope {
   /** Tools that can't run in this turn, whatever the model tries. */
   readonly excluded: Set<string>;
   ranTools: boolean;
+  /** What the user took to decide about calls. It doesn't count towards the turn's time. */
+  waitedMs: number;
   ranks: ReadonlyMap<string, ToolRank>;
   /** Of the current round. */
   timing: RoundTiming | null;

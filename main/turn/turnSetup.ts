@@ -118,6 +118,7 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     ranks: new Map(),
     timing: null,
     carriedRounds: [],
+    waitedMs: 0,
   };
   return { turn, plan, given, checkModelUse, complete };
 }
