@@ -88,6 +88,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     const context = services.baseContext();
     const settings = services.settings();
     const systemPrompt = buildSystemPrompt(context, {
+      hasTool: services.registry().has,
       hasScreenshot: false,
       installed: services.installed?.() ?? [],
       customInstructions: settings.customInstructions,

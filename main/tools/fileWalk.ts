@@ -64,7 +64,7 @@ export interface DirectoryWalkOptions extends FileWalkOptions {
 }
 
 /** Folders whose entries are being read before their turn comes, so that the disk is never waited for alone. */
-const readAhead = 8;
+const readAhead = 16;
 
 export function newWalkLimit(cap = 20_000): WalkLimit {
   return { cap, capped: false };

@@ -2,10 +2,9 @@ import { readdir, stat } from "node:fs/promises";
 import { textOf } from "../../common/records.ts";
 import { cleanText } from "../../common/text.ts";
 import type { ToolDefinition } from "../../common/toolDefinition.ts";
-import { isSensitivePath } from "../safety/sensitivePaths.ts";
 import { callPath } from "./callFolder.ts";
 import { type FoundFile, searchFiles } from "./fileSearch.ts";
-import { displayPath, newWalkLimit, type ReadDirectory, type WalkedFile, walkFiles } from "./fileWalk.ts";
+import { displayPath, newWalkLimit, type ReadDirectory, walkFiles } from "./fileWalk.ts";
 import { writeSpillFile } from "./outputBounds.ts";
 import { readingVerdict } from "./placeVerdicts.ts";
 import {
@@ -88,13 +87,6 @@ export function createGrepTool({
       context.onToolStatus?.({ text: `Searching ${textOf(args.path) || "."}…` });
 
       const walk = newWalkLimit();
-      let credentials = 0;
-      async function* withoutCredentials(files: AsyncIterable<WalkedFile>) {
-        for await (const file of files) {
-          if (isSensitivePath(file.abs)) credentials++;
-          else yield file;
-        }
-      }
       let found: FoundFile[];
       try {
         const root = await look(path);
@@ -104,11 +96,12 @@ export function createGrepTool({
         if (!isOneFile) await read(path, { withFileTypes: true });
         const files = isOneFile
           ? [{ abs: path, rel: "" }]
-          : withoutCredentials(walkFiles(path, { limit: walk, readdir: read, signal }));
+          : walkFiles(path, { limit: walk, readdir: read, signal });
         found = await searchFiles(files, {
           source: pattern,
           flags,
           within: "lines",
+          skipCredentials: !isOneFile,
           mostLines: mostCollected,
           signal,
         });
@@ -127,7 +120,7 @@ export function createGrepTool({
       const truncated = collected.length > mostShown;
       const spillPath = truncated ? writeSpillFile(workspaceDir, pattern || name, textFor(collected)) : "";
       const notices = [
-        ...skipNotices(found, credentials),
+        ...skipNotices(found),
         ...(truncated ? [moreNotice(collected.length, spillPath)] : []),
         ...incompleteNotices(found, walk, signal),
       ];
@@ -135,7 +128,7 @@ export function createGrepTool({
         ...about,
         aborted: false,
         count: matches.length,
-        skipped: credentials,
+        skipped: countSkipped(found, "credential"),
         truncated,
         incomplete: walk.capped,
         walk,
@@ -168,7 +161,8 @@ function textFor(matches: readonly GrepMatch[]): string {
   return matches.map(({ file, line, text }) => `${file}:${line}: ${text}`).join("\n");
 }
 
-function skipNotices(found: readonly FoundFile[], credentials: number): string[] {
+function skipNotices(found: readonly FoundFile[]): string[] {
+  const credentials = countSkipped(found, "credential");
   const large = countSkipped(found, "large");
   const binary = countSkipped(found, "binary");
   const unsearched = [

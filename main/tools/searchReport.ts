@@ -27,7 +27,7 @@ export function incompleteNotices(
   const end = slow >= mostSlowFiles ? ", and the search ended there" : "";
   return [
     slow > 0 &&
-      `[INCOMPLETE] Matching this pattern takes too long: ${countOf(slow, "file")} had to be given up${end}. A match may exist that is not listed here. Search again with a simpler pattern, without repetition inside repetition.`,
+      `[INCOMPLETE] This search took too long in ${countOf(slow, "file")}, which had to be given up${end}. A match may exist that is not listed here. If the pattern repeats something that repeats, search again with a simpler one.`,
     signal?.aborted &&
       "[INCOMPLETE] The user stopped this search before its end. A match may exist that is not listed here.",
     walkCapNotice(walk),

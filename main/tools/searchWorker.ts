@@ -1,20 +1,27 @@
-/** Matches a pattern in a thread of its own, since one that backtracks without end would freeze the program. */
+/** Matches patterns in a thread of its own, since one that backtracks without end would freeze the program. */
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { Script } from "node:vm";
-import { parentPort, workerData } from "node:worker_threads";
+import { parentPort } from "node:worker_threads";
+import { isSensitivePath } from "../safety/sensitivePaths.ts";
 import { splitLines } from "./lineEndings.ts";
 
-/** What the thread is started with. */
 export interface PatternSearch {
   /** Of the regular expression. */
   source: string;
   flags: string;
-  /** Whether files are sent as paths to read, or as the texts to match. */
+  /** Whether to read the files, or to match their names only. */
   within: "lines" | "names";
+  skipCredentials?: boolean;
   /** More lines than this aren't wanted. */
   mostLines: number;
-  /** What matching one file may take. */
-  fileTimeMs: number;
+  /** The search ends with so many files in which the pattern took too long. */
+  mostSlowFiles: number;
+}
+
+export interface SearchRequest {
+  search: PatternSearch;
+  /** Paths to read, or names. */
+  files: readonly string[];
 }
 
 export interface MatchingLine {
@@ -23,76 +30,82 @@ export interface MatchingLine {
   text: string;
 }
 
-export type SkipReason = "large" | "binary" | "slow" | "unreadable";
-
-/** A file with something to tell, by its place in the list that was sent. */
+/** A file with something to tell, by its place in the request. */
 export interface FileFinding {
   at: number;
   lines?: MatchingLine[];
   skipped?: SkipReason;
 }
 
+export type SkipReason = "credential" | "large" | "binary" | "slow" | "unreadable";
+
 const mostFileBytes = 1024 * 1024;
 const longestLine = 500;
-
-const { source, flags, within, mostLines, fileTimeMs } = workerData as PatternSearch;
-const pattern = new RegExp(source, flags);
-const plainText = flags ? null : plainTextOf(source);
+const longestFileMs = 1000;
 const buffer = Buffer.allocUnsafe(mostFileBytes);
 
-let files: readonly string[] = [];
-let next = 0;
-let findings: FileFinding[] = [];
-let linesLeft = mostLines;
-
-/** Goes on where it was interrupted. */
-function searchOn(): void {
-  while (next < files.length && linesLeft > 0) {
-    const file = files[next] ?? "";
-    const found = within === "names" ? searchName(file) : searchFile(file);
-    if (found) findings.push({ at: next, ...found });
-    linesLeft -= found?.lines?.length ?? 0;
-    next++;
-  }
-}
-
-// Only code that is started as a script can be given a time limit.
-Object.assign(globalThis, { searchOn });
+/** The request at work. It goes on where it was interrupted. */
+let searchOn = () => {};
+// Only what is started as a script can be given a time limit.
+Object.assign(globalThis, { searchOn: () => searchOn() });
 const limited = new Script("searchOn()");
 
-parentPort?.on("message", (sent: string[]) => {
-  [files, next, findings, linesLeft] = [sent, 0, [], mostLines];
-  for (let isDone = false; !isDone; ) {
+parentPort?.on("message", (request: SearchRequest) => parentPort?.postMessage(answer(request)));
+
+function answer({ search, files }: SearchRequest): FileFinding[] {
+  const findings: FileFinding[] = [];
+  const findIn = search.within === "names" ? nameFinder(search) : lineFinder(search);
+  let next = 0;
+  let linesLeft = search.mostLines;
+  searchOn = () => {
+    for (; next < files.length && linesLeft > 0; next++) {
+      const found = findIn(files[next] ?? "", linesLeft);
+      if (!found) continue;
+      findings.push({ at: next, ...found });
+      linesLeft -= found.lines?.length ?? 0;
+    }
+  };
+  for (let slowFiles = 0; slowFiles < search.mostSlowFiles; ) {
     const first = next;
     try {
-      limited.runInThisContext({ timeout: fileTimeMs });
-      isDone = true;
+      limited.runInThisContext({ timeout: longestFileMs });
+      break;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
       // A later file than the first hadn't all of the time, and is tried again.
-      if (next === first) findings.push({ at: next++, skipped: "slow" });
+      if (next > first) continue;
+      findings.push({ at: next++, skipped: "slow" });
+      slowFiles++;
     }
   }
-  parentPort?.postMessage(findings);
-});
-
-function searchName(name: string): Partial<FileFinding> | null {
-  return pattern.test(name) ? {} : null;
+  return findings;
 }
 
-function searchFile(path: string): Partial<FileFinding> | null {
-  let bytes: Buffer | null;
-  try {
-    bytes = readWhole(path);
-  } catch {
-    return { skipped: "unreadable" };
-  }
-  if (!bytes) return { skipped: "large" };
-  if (bytes.includes(0)) return { skipped: "binary" };
-  // Most files don't hold the text at all, and needn't be taken apart.
-  if (plainText && !bytes.includes(plainText)) return null;
-  const lines = matchingLines(bytes.toString());
-  return lines.length > 0 ? { lines } : null;
+type Finder = (file: string, mostLines: number) => Omit<FileFinding, "at"> | null;
+
+function nameFinder({ source, flags }: PatternSearch): Finder {
+  const pattern = new RegExp(source, flags);
+  return (name) => (pattern.test(name) ? {} : null);
+}
+
+function lineFinder({ source, flags, skipCredentials }: PatternSearch): Finder {
+  const pattern = new RegExp(source, flags);
+  const plainText = flags ? null : plainTextOf(source);
+  return (path, mostLines) => {
+    if (skipCredentials && isSensitivePath(path)) return { skipped: "credential" };
+    let bytes: Buffer | null;
+    try {
+      bytes = readWhole(path);
+    } catch {
+      return { skipped: "unreadable" };
+    }
+    if (!bytes) return { skipped: "large" };
+    if (bytes.includes(0)) return { skipped: "binary" };
+    // Most files don't hold the text at all, and needn't be taken apart.
+    if (plainText && !bytes.includes(plainText)) return null;
+    const lines = matchingLines(bytes.toString(), pattern, mostLines);
+    return lines.length > 0 ? { lines } : null;
+  };
 }
 
 /** Null for a file that is too large. The bytes last until the next call. */
@@ -114,15 +127,13 @@ function readWhole(path: string): Buffer | null {
   }
 }
 
-function matchingLines(text: string): MatchingLine[] {
+function matchingLines(text: string, pattern: RegExp, most: number): MatchingLine[] {
   const found: MatchingLine[] = [];
   for (const [index, line] of splitLines(text).entries()) {
     if (!pattern.test(line)) continue;
-    found.push({
-      line: index + 1,
-      text: line.length > longestLine ? `${line.slice(0, longestLine)}…` : line,
-    });
-    if (found.length === linesLeft) break;
+    const shown = line.length > longestLine ? `${line.slice(0, longestLine)}…` : line;
+    found.push({ line: index + 1, text: shown });
+    if (found.length === most) break;
   }
   return found;
 }

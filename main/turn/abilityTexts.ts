@@ -18,7 +18,32 @@ export const job = {
   withoutTools: "Your job is to answer that instruction as well as you can in words alone.",
 };
 
-export const toolGuidance = `Your tools, and when to use which:
+/** The paragraph on the tools begins with it. */
+export const toolsHeading = "Your tools, and when to use which:";
+
+const developmentTools = [
+  "git_describe",
+  "raise_pr",
+  "review_pr",
+  "fix_pr",
+  "upgrade_packages",
+  "add_screenshot",
+  "start_local",
+];
+
+/** Names no tool that isn't there: a call of it would end the turn. */
+export function toolGuidanceFor(hasTool: (name: string) => boolean): string {
+  const dedicated = developmentTools.filter(hasTool);
+  const guidance = hasTool("crosscheck")
+    ? commonGuidance
+    : commonGuidance.replace(", grep and crosscheck", " and grep");
+  if (dedicated.length === 0) return guidance;
+  return `${guidance}
+- For development jobs prefer the dedicated tools to hand-rolled shell:
+${dedicated.join(", ")}.`;
+}
+
+const commonGuidance = `${toolsHeading}
 - run_command runs a shell command to act. The other tools are first-class primitives: prefer them
 over the shell wherever one fits, because they are safer and their results are cleaner.
 - read_file, list_dir, grep and glob are read-only inspection. Prefer them to cat, grep or rg, find
@@ -38,9 +63,7 @@ writing through the shell is always treated as dangerous, and a turn with nobody
 refuses it outright, even with auto-approve on.
 - run_js computes or checks an answer. Compute any count, any total and any rule applied across more
 than about four rows; never read the result off the page. python3 -c through run_command does the
-same job; a shell redirect does not.
-- For development jobs prefer the dedicated tools to hand-rolled shell: git_describe, raise_pr,
-review_pr, fix_pr, upgrade_packages, add_screenshot, start_local.`;
+same job; a shell redirect does not.`;
 
 export const requestToolGuidance = `
 If no installed tool can perform the capability, use request_tool. Do not shell around a missing

@@ -24,6 +24,12 @@ test.runIf(hasSandbox)("a turn writes, edits, tries and commits a file", async (
     callsTools(["run_js", { code: 'import { sum } from "./lib/sum.js";\nconsole.log(sum(2, 2));' }]),
     callsTools(["edit_file", { path: "lib/sum.js", old_string: "a - b", new_string: "a + b" }]),
     callsTools(["run_command", { command: `git add . && git ${identity} commit -qm sum && git ls-files` }]),
+    callsTools(
+      ["glob", { pattern: "**/*.js" }],
+      ["grep", { pattern: "sum = \\(" }],
+      ["list_dir", { path: "lib" }],
+      ["read_file", { path: "lib/sum.js" }],
+    ),
     callsTools(["run_command", { command: "touch ../outside" }]),
     says("Done."),
   );
@@ -49,6 +55,10 @@ test.runIf(hasSandbox)("a turn writes, edits, tries and commits a file", async (
       expect.stringMatching(/^\[exit 0\] run_js\n.*\n0\n$/),
       expect.stringMatching(/^\[edited .*sum\.js \(1 replacement\)\]\n.*\n@@ .* @@\n- a - b\n\+ a \+ b$/),
       expect.stringMatching(/^\[exit 0\] git add .*\n.*\nlib\/sum\.js\n$/),
+      expect.stringMatching(/^\[glob .* \(1\)\]\n.*\nlib\/sum\.js$/),
+      expect.stringMatching(/^\[grep .* \(1 matches\)\]\n.*\nlib\/sum\.js:1: export const sum = .* a \+ b;$/),
+      expect.stringMatching(/^\[list .*\/lib\]\n.*\nsum\.js$/),
+      expect.stringMatching(/^\[read .*sum\.js\]\n.*\nexport const sum = .* a \+ b;\n$/),
       expect.stringMatching(/^\[exit 1\] touch .*\n.*\n.*Read-only file system/),
     ]);
     expect(changed).toEqual([join(folder, "lib/sum.js"), join(folder, "lib/sum.js")]);

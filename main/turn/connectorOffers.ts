@@ -139,7 +139,10 @@ function triggersIn(prompt: string, { offerWhen = [] }: ConnectorCatalogEntry): 
 
 /** The phrases that stand in the text as whole words. */
 function matchPhrases(text: string, phrases: readonly string[]): string[] {
+  const lowerCase = text.toLowerCase();
   return phrases.filter((phrase) => {
+    // Expressions are slow to make, and hardly any of a catalog's phrases is in a prompt.
+    if (!lowerCase.includes(phrase.toLowerCase())) return false;
     const literal = phrase.replace(/[$()*+./?[\\\]^{|}]/g, "\\$&");
     const before = /^[\p{L}\p{N}]/u.test(phrase) ? "(?<![\\p{L}\\p{N}])" : "";
     const after = /[\p{L}\p{N}]$/u.test(phrase) ? "(?![\\p{L}\\p{N}])" : "";

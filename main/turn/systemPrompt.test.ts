@@ -27,6 +27,14 @@ describe("the system prompt", () => {
     expect(text).not.toMatch(/run_command|update_plan|Method —/);
   });
 
+  test("names no tool that the turn lacks", () => {
+    const present = ["read_file", "grep", "git_describe", "start_local"];
+    const text = build({ hasTool: (name) => present.includes(name) });
+    expect(text).toContain("hand-rolled shell:\ngit_describe, start_local.\n\n");
+    expect(text).not.toMatch(/crosscheck|raise_pr/);
+    expect(build({ hasTool: () => false })).not.toContain("hand-rolled");
+  });
+
   test("has its parts in order, the user's preferences last", () => {
     const mcpPrompts = parseMcpPrompts([{ name: "review" }], "git");
     const text = build({ mcpPrompts, canRequestTool: true, customInstructions: "Be brief." });
@@ -61,7 +69,7 @@ describe("a later turn", () => {
     ["finds a folder", { hasWorkingDirectory: false, hasDestinations: true }, { hasDestinations: true }],
     [
       "loses its tools",
-      { canRequestTool: true, hasScreenshot: false },
+      { canRequestTool: true, hasScreenshot: false, hasTool: (name) => name === "git_describe" },
       { hasTools: false, hasScreenshot: false },
     ],
     ["gets tools", { hasTools: false, hasScreenshot: false }, { canRequestTool: true, hasScreenshot: false }],

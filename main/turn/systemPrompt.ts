@@ -2,6 +2,7 @@
 import type { DesktopContext } from "../../common/desktopContext.ts";
 import { textOf } from "../../common/records.ts";
 import { cleanText } from "../../common/text.ts";
+import { stripRoundNotice } from "../core/settings/settingValues.ts";
 import {
   job,
   methodFor,
@@ -12,17 +13,19 @@ import {
   planGuidance,
   requestToolGuidance,
   screenshotOpening,
-  toolGuidance,
+  toolGuidanceFor,
+  toolsHeading,
 } from "./abilityTexts.ts";
 import { customInstructionsBlock } from "./customInstructions.ts";
 import { dateLine, refreshDateLine } from "./dateLine.ts";
 import { type McpPromptTemplate, mcpPromptsBlock } from "./promptTemplates.ts";
 
 const mostInstalledNamed = 6;
-const roundsLine = /^You have \d+ rounds of tool use for this message\./;
 
 export interface PromptSwitches {
   hasTools?: boolean;
+  /** Whether the turn has the tool with this name; default all. */
+  hasTool?: (name: string) => boolean;
   /** The model can ask for tools that are missing. */
   canRequestTool?: boolean;
   hasScreenshot?: boolean;
@@ -63,8 +66,7 @@ export function refreshSystemText(
   switches: PromptSwitches = {},
 ): string {
   const dated = refreshDateLine(text, switches.now ?? Date.now(), textOf(timeZone));
-  const lines = dated.split("\n").filter((line) => !roundsLine.test(line));
-  return refreshAbilities(lines.join("\n"), switches);
+  return refreshAbilities(stripRoundNotice(dated), switches);
 }
 
 function surroundings(context: DesktopContext, { installed = [], now = Date.now() }: PromptSwitches): string {
@@ -85,13 +87,16 @@ const dateRule = `That is the machine's clock, read when this turn started. It O
 "today", "yesterday", "last week" and every date calculation, and never answer the current date from
 memory.`;
 
-function toolsParagraph({ canRequestTool = false }: PromptSwitches): string {
-  return canRequestTool ? toolGuidance + requestToolGuidance : toolGuidance;
+function toolsParagraph({ canRequestTool = false, hasTool = () => true }: PromptSwitches): string {
+  return toolGuidanceFor(hasTool) + (canRequestTool ? requestToolGuidance : "");
 }
 
 function methodParagraphs({ includePlanPrompt = true }: PromptSwitches, method: string): string[] {
   return includePlanPrompt ? [planGuidance, method] : [method];
 }
+
+/** With the paragraph's end, whichever tools it names. */
+const writtenToolsParagraph = new RegExp(`\n\n${toolsHeading}\n.*?\n\n`, "s");
 
 function refreshAbilities(text: string, switches: PromptSwitches): string {
   const { hasTools = true, hasWorkingDirectory = true } = switches;
@@ -102,10 +107,9 @@ function refreshAbilities(text: string, switches: PromptSwitches): string {
   }
   if (written) {
     return text
+      .replace(writtenToolsParagraph, `\n\n${noToolsGuidance}\n\n`)
       .replace(`\n\n${written.text}`, "")
       .replace(`\n\n${planGuidance}`, "")
-      .replace(requestToolGuidance, "")
-      .replace(toolGuidance, noToolsGuidance)
       .replace(plainOpening.withTools, plainOpening.withoutTools)
       .replace(job.withTools, job.withoutTools);
   }

@@ -144,6 +144,7 @@ async function startConversation(
   const { context = {}, prompt, screenshotDataUrl, imageDataUrls, contextSlice = "" } = request;
   const switches = {
     hasTools: registry.names().size > 0,
+    hasTool: registry.has,
     canRequestTool: registry.has("request_tool"),
     hasScreenshot: Boolean(screenshotDataUrl),
     installed: [...(request.installed ?? [])],
