@@ -17,6 +17,8 @@ export default defineConfig({
     target: "chrome120",
     // The pages' security policy has no data: scripts or styles, only images and fonts.
     assetsInlineLimit: 0,
+    // They come from the disk.
+    chunkSizeWarningLimit: 2000,
     rollupOptions: {
       input: readdirSync(pages)
         .filter((file) => file.endsWith(".html"))

@@ -48,10 +48,16 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
       return <AnswerRow event={event} sessionId={sessionId} latency={props.latency} />;
     case "tool_call": {
       const { result, status, output, isOver } = props;
-      return <ToolCallRow {...{ event, result, status, output, isOver, sessionId }} />;
+      return (
+        <>
+          <ToolCallRow {...{ event, result, status, output, isOver, sessionId }} />
+          {result && <ToolResultBody result={result} />}
+        </>
+      );
     }
     case "tool_result":
-      if (props.hoisted) return <ToolResultBody result={event} />;
+      // Calls may run side by side: each keeps its output with it.
+      if (props.hoisted) return null;
       return (
         <div className={styles.row}>
           {/* A refused call has no row of its own that says what it was. */}
