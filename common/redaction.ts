@@ -79,12 +79,12 @@ export function containsSecret(text: string): boolean {
   return redactSecrets(text).redactions.length > 0;
 }
 
-/** A text that has been redacted in a form of its own, and would only be damaged by the rules for texts. */
-export class RedactedText {
-  readonly text: string;
+/** Plain data without secrets, which stands in a value as it is: it needs no second reading, and may not bear one. */
+export class Redacted {
+  readonly value: unknown;
 
-  constructor(text: string) {
-    this.text = text;
+  constructor(value: unknown) {
+    this.value = value;
   }
 }
 
@@ -261,7 +261,7 @@ function redactedCopy(value: unknown, key: string, path: readonly object[]): unk
   if (typeof value === "boolean" || value === null) return value;
   if (typeof value === "bigint") return value.toString();
   if (typeof value !== "object") return undefined;
-  if (value instanceof RedactedText) return value.text;
+  if (value instanceof Redacted) return value.value;
   if (path.includes(value)) return "[circular]";
   const here = [...path, value];
   if (Array.isArray(value)) return value.map((item) => redactedCopy(item, "", here) ?? null);

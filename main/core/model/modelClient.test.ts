@@ -65,6 +65,14 @@ test("a chat carries the request's own fields, the headers and what it reports b
   });
 });
 
+test("a text that was cut inside a character is sent as valid text", async () => {
+  const content = "\ud83d\ud83d\ude00\\ud83d \\\ude00";
+  await clientOf().chat([{ role: "user", content }]);
+  expect(service.requests[0]?.body.messages).toEqual([
+    { role: "user", content: "\ufffd\ud83d\ude00\\ud83d \\\ufffd" },
+  ]);
+});
+
 test("a route names another address, model and variant, and learns its own window", async () => {
   const routes = [{ id: "mine", baseUrl: `${service.baseUrl}/lab`, variant: "v2", wireModel: "lab" }];
   const client = clientOf({ routes, allowModelTraining: true });

@@ -139,7 +139,7 @@ export class ModelClient {
       tools: tools.length > 0 ? tools : undefined,
       tool_choice: toolChoice ?? undefined,
     };
-    const text = JSON.stringify(body);
+    const text = wellFormedJson(body);
     checkBodySize(
       Buffer.byteLength(text),
       images.length > 0 ? Buffer.byteLength(JSON.stringify(images)) : 0,
@@ -316,4 +316,11 @@ function isRetryable(status: number): boolean {
 
 function abortError(): Error {
   return new DOMException("The operation was aborted.", "AbortError");
+}
+
+/** Half a pair of surrogates, which a cut text may end with, would have the service refuse the whole request. */
+function wellFormedJson(value: unknown): string {
+  const text = JSON.stringify(value);
+  // Whole pairs are never written as escapes.
+  return text.includes("\\ud") ? text.replace(/(?<!\\)((?:\\\\)*)\\ud[89a-f][\da-f]{2}/g, "$1\\ufffd") : text;
 }

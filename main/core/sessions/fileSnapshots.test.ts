@@ -26,7 +26,8 @@ async function turn(names: string[], change: () => void, id = "t1") {
 
 test("a turn's changes are told and put back, with rights and links as they were", async () => {
   fs.writeFileSync(at("edited"), "a\nb\nc\n", { mode: 0o755 });
-  fs.writeFileSync(at("deleted"), "x\n", { mode: 0o600 });
+  fs.writeFileSync(at("deleted"), "x\n");
+  fs.chmodSync(at("deleted"), 0o666);
   fs.writeFileSync(at("real"), "old");
   fs.symlinkSync("real", at("link"));
   fs.writeFileSync(at("same"), "1");
@@ -50,7 +51,7 @@ test("a turn's changes are told and put back, with rights and links as they were
   expect(await store.rewind("s", "t1")).toMatchObject({ ok: true, restored: files.map(({ path }) => path) });
   expect(fs.readFileSync(at("edited"), "utf8")).toBe("a\nb\nc\n");
   expect(fs.statSync(at("edited")).mode & 0o777).toBe(0o755);
-  expect(fs.statSync(at("deleted")).mode & 0o777).toBe(0o600);
+  expect(fs.statSync(at("deleted")).mode & 0o777).toBe(0o666);
   expect([fs.readlinkSync(at("link")), fs.readFileSync(at("real"), "utf8")]).toEqual(["real", "old"]);
   expect(fs.existsSync(at("new/made"))).toBe(false);
   expect(await store.rewind("s", "t1")).toMatchObject({ error: "conflict" });
@@ -69,13 +70,63 @@ test("what changed since, or whose backup is damaged, isn't overwritten", async 
 
   fs.writeFileSync(at("b"), "2!");
   const blobs = join(folder, "sessions/s/file-snapshots/blobs");
-  for (const name of fs.readdirSync(blobs)) fs.writeFileSync(join(blobs, name), "rotten");
+  const ofB = fs.readdirSync(blobs).find((name) => fs.readFileSync(join(blobs, name), "utf8") === "2");
+  fs.writeFileSync(join(blobs, ofB as string), "rotten");
   expect(await store.rewind("s", "t1")).toMatchObject({
     error: "restore-failed",
-    conflicts: [at("a")],
+    conflicts: [at("b")],
     restored: [],
   });
   expect(fs.readFileSync(at("a"), "utf8")).toBe("1!");
+});
+
+test("through a link that was set anew, nothing is put back", async () => {
+  fs.mkdirSync(at("v1"));
+  fs.mkdirSync(at("v2"));
+  fs.writeFileSync(at("v1/file"), "old");
+  fs.writeFileSync(at("v2/file"), "of others");
+  fs.symlinkSync("v1", at("current"));
+  const files = await turn(["current/file"], () => {
+    fs.rmSync(at("current"));
+    fs.symlinkSync("v2", at("current"));
+  });
+  expect(files).toMatchObject([{ rewindable: false }]);
+  expect(await store.rewind("s", "t1")).toMatchObject({ error: "unavailable" });
+  expect(fs.readFileSync(at("v2/file"), "utf8")).toBe("of others");
+});
+
+test("a file made through a link that led to nothing goes, and the link stays", async () => {
+  fs.symlinkSync("target", at("link"));
+  await turn(["link"], () => fs.writeFileSync(at("link"), "new"));
+  expect(await store.rewind("s", "t1")).toMatchObject({ ok: true });
+  expect(fs.readdirSync(folder).sort()).toEqual(["link", "sessions"]);
+});
+
+test("a rewind that broke off goes on where it ended", async () => {
+  fs.writeFileSync(at("done"), "1");
+  fs.writeFileSync(at("torn"), "a long text");
+  fs.mkdirSync(at("blocked"));
+  fs.writeFileSync(at("blocked/file"), "3");
+  await turn(["done", "torn", "blocked/file"], () => {
+    fs.writeFileSync(at("done"), "1!");
+    fs.writeFileSync(at("torn"), "2!");
+    fs.rmSync(at("blocked"), { recursive: true });
+  });
+  fs.writeFileSync(at("blocked"), "no folder can be made here");
+  expect(await store.rewind("s", "t1")).toMatchObject({
+    error: "restore-failed",
+    conflicts: [at("blocked/file")],
+    restored: [at("done"), at("torn")],
+  });
+  fs.rmSync(at("blocked"));
+  fs.writeFileSync(at("torn"), "a lo");
+  expect(await store.rewind("s", "t1")).toMatchObject({ ok: true });
+  expect(["done", "torn", "blocked/file"].map((name) => fs.readFileSync(at(name), "utf8"))).toEqual([
+    "1",
+    "a long text",
+    "3",
+  ]);
+  expect(await store.rewind("s", "t1")).toMatchObject({ error: "conflict" });
 });
 
 test("a file that grows too large is told but can't be put back", async () => {
@@ -93,6 +144,23 @@ test("a file of the last turn is watched also when nothing announces its change"
   expect(await turn([], () => fs.writeFileSync(at("a"), "3"), "t2")).toHaveLength(1);
   expect(await store.rewind("s", "t2")).toMatchObject({ ok: true });
   expect(fs.readFileSync(at("a"), "utf8")).toBe("2");
+});
+
+test("watched files make room for those that a tool changes", async () => {
+  const snapshots = join(folder, "sessions/s/file-snapshots");
+  fs.mkdirSync(snapshots, { recursive: true });
+  const paths = Array.from({ length: 256 }, (_, n) => at(`old-${n}`));
+  fs.writeFileSync(join(snapshots, "tracked.json"), JSON.stringify({ version: 1, paths }));
+  const files = await turn(["old-0", "new"], () => {
+    fs.writeFileSync(at("old-0"), "1");
+    fs.writeFileSync(at("new"), "1");
+  });
+  expect(files.map(({ path }) => path)).toEqual([at("old-0"), at("new")]);
+});
+
+test("changes are told also when the list of watched files can't be written", async () => {
+  fs.mkdirSync(join(folder, "sessions/s/file-snapshots/tracked.json/x"), { recursive: true });
+  expect(await turn(["a"], () => fs.writeFileSync(at("a"), "1"))).toHaveLength(1);
 });
 
 test("only so many turns stay, with only the contents that they need", async () => {

@@ -2,47 +2,20 @@
 import { randomUUID } from "node:crypto";
 import fs from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { isRecord } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
-import { atomicWriteFile } from "../files/atomicWrite.ts";
-import { contentHash, type FileState, readFileState } from "./fileState.ts";
-import { countLineChanges, type LineChanges } from "./lineChanges.ts";
+import { type FileState, placeOf, readFileState } from "./fileState.ts";
+import { countLineChanges } from "./lineChanges.ts";
 import { isSessionId } from "./sessionStore.ts";
-
-export interface SnapshotEntry {
-  path: string;
-  beforeState: FileState["kind"];
-  beforeHash?: string;
-  beforeBytes?: number;
-  beforeReason?: string;
-  /** Permission bits, for a file that has to be made anew. */
-  beforeMode?: number;
-  /** The name of the kept content. */
-  backupHash?: string;
-  /** A file of the turn's own folder, in older manifests. */
-  backup?: string;
-  afterState?: FileState["kind"];
-  afterHash?: string;
-  afterBytes?: number;
-  afterReason?: string;
-  change?: EntryChange;
-}
-
-interface EntryChange extends LineChanges {
-  rewindable: boolean;
-}
+import {
+  type EntryChange,
+  type Manifest,
+  mostEntries,
+  type SnapshotEntry,
+  SnapshotFolder,
+} from "./snapshotFolder.ts";
 
 export interface FileChange extends EntryChange {
   path: string;
-}
-
-interface Manifest {
-  version: 1;
-  turnId: string;
-  createdAt: number;
-  updatedAt: number;
-  entries: SnapshotEntry[];
-  rewoundAt?: number;
 }
 
 export type RewindError =
@@ -74,7 +47,6 @@ export interface FileSnapshotOptions {
 
 const monthMs = 2_592_000_000;
 const mostTurns = 100;
-const mostEntries = 256;
 
 export class FileSnapshotStore {
   readonly #root: string;
@@ -105,7 +77,10 @@ export class FileSnapshotStore {
     }
     const now = this.#now();
     const manifest: Manifest = { version: 1, turnId, createdAt: now, updatedAt: now, entries: [] };
-    const turnFolder = this.#turnFolder(sessionId, turnId);
+    const { entries } = manifest;
+    const folder = this.#folder(sessionId);
+    /** Files of the last turn that no tool of this one has announced. */
+    const onlyWatched = new Set<string>();
     let healthy = true;
     const record = (work: () => Promise<void>) =>
       this.#queue(sessionId, async () => {
@@ -119,33 +94,36 @@ export class FileSnapshotStore {
 
     await this.cleanupSession(sessionId);
     await record(async () => {
-      await fs.mkdir(join(turnFolder, "files"), { recursive: true });
-      for (const path of await this.#trackedPaths(sessionId)) {
-        if (manifest.entries.length < mostEntries)
-          manifest.entries.push(await this.#capture(sessionId, path));
+      await folder.addTurn(turnId);
+      for (const path of await folder.trackedPaths()) {
+        onlyWatched.add(path);
+        entries.push(await captureFile(folder, path));
       }
-      await this.#store(sessionId, manifest);
+      await folder.storeManifest(manifest);
     });
     return {
       turnId,
       beforeFileMutation: (path) =>
         record(async () => {
           const target = resolve(path);
-          if (
-            manifest.entries.length >= mostEntries ||
-            manifest.entries.some((entry) => entry.path === target)
-          )
-            return;
+          onlyWatched.delete(target);
+          if (entries.some((entry) => entry.path === target)) return;
+          if (entries.length >= mostEntries) {
+            // Otherwise a long session would end up watching old files and record none of the new ones.
+            const spare = entries.findIndex((entry) => onlyWatched.has(entry.path));
+            if (spare < 0) return;
+            entries.splice(spare, 1);
+          }
           // The user may have deleted the session meanwhile; its files must not come back.
-          await fs.access(turnFolder);
-          manifest.entries.push(await this.#capture(sessionId, target));
-          await this.#store(sessionId, manifest);
+          await folder.assertTurn(turnId);
+          entries.push(await captureFile(folder, target));
+          await folder.storeManifest(manifest);
         }),
       finish: async () => {
         let files: FileChange[] = [];
         await record(async () => {
-          await fs.access(turnFolder);
-          files = await this.#finishTurn(sessionId, manifest);
+          await folder.assertTurn(turnId);
+          files = await finishTurn(folder, manifest);
         });
         await this.cleanupSession(sessionId);
         return healthy && files.length > 0 ? { type: "file_changes", turnId, files } : null;
@@ -168,7 +146,8 @@ export class FileSnapshotStore {
     });
     if (!isSessionId(sessionId) || !isSessionId(turnId)) return Promise.resolve(failed("not-found"));
     return this.#queue(sessionId, async () => {
-      const manifest = await this.#manifest(sessionId, turnId);
+      const folder = this.#folder(sessionId);
+      const manifest = await folder.manifest(turnId);
       if (!manifest) return failed("not-found");
       const changed = manifest.entries.filter((entry) => entry.change);
       const files = changed.map(fileChange);
@@ -178,20 +157,29 @@ export class FileSnapshotStore {
 
       const conflicts: string[] = [];
       for (const entry of changed) {
-        const isAsLeft = entry.change?.rewindable && equalsAfter(entry, await readFileState(entry.path));
-        if (!isAsLeft) conflicts.push(entry.path);
+        if (!(await isAsLeft(folder, manifest, entry))) conflicts.push(entry.path);
       }
       if (conflicts.length > 0) {
         const lost = changed.some((entry) => !entry.change?.rewindable);
         return failed(lost ? "unavailable" : "conflict", files, { conflicts });
       }
+      // All backups are looked at before the first file is written: half a turn put back is worse than none.
+      for (const entry of changed) {
+        const error = await backupError(folder, turnId, entry);
+        if (error) return failed(error, files, { conflicts: [entry.path], restored: [] });
+      }
+      await folder.storeManifest({ ...manifest, rewindStartedAt: this.#now() }).catch(() => {});
       const restored: string[] = [];
       for (const entry of changed) {
-        const error = await this.#restore(sessionId, turnId, entry);
-        if (error) return failed(error, files, { conflicts: [entry.path], restored });
+        try {
+          await restoreFile(folder, turnId, entry);
+        } catch {
+          return failed("restore-failed", files, { conflicts: [entry.path], restored });
+        }
         restored.push(entry.path);
       }
-      await this.#store(sessionId, { ...manifest, rewoundAt: this.#now() }).catch(() => {});
+      const { rewindStartedAt: _, ...rest } = manifest;
+      await folder.storeManifest({ ...rest, rewoundAt: this.#now() }).catch(() => {});
       return { ok: true, sessionId, turnId, files, restored };
     });
   }
@@ -200,10 +188,15 @@ export class FileSnapshotStore {
     for (const name of await fs.readdir(this.#root).catch(() => [])) await this.cleanupSession(name);
   }
 
-  /** Removes turns past their time or number, then the contents that none of the others needs. */
+  /** Removes what is past its time or number. */
   cleanupSession(sessionId: string): Promise<void> {
     if (!isSessionId(sessionId)) return Promise.resolve();
-    return this.#queue(sessionId, () => this.#sweep(sessionId).catch(() => {}));
+    const limits = { oldest: this.#now() - this.#retentionMs, maxTurns: this.#maxTurns };
+    return this.#queue(sessionId, () =>
+      this.#folder(sessionId)
+        .sweep(limits)
+        .catch(() => {}),
+    );
   }
 
   #queue<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
@@ -216,145 +209,8 @@ export class FileSnapshotStore {
     return result;
   }
 
-  #folder(sessionId: string): string {
-    return join(this.#root, sessionId, "file-snapshots");
-  }
-
-  #turnFolder(sessionId: string, turnId: string): string {
-    return join(this.#folder(sessionId), turnId);
-  }
-
-  #blob(sessionId: string, hash: string): string {
-    return join(this.#folder(sessionId), "blobs", `${hash}.bin`);
-  }
-
-  async #trackedPaths(sessionId: string): Promise<string[]> {
-    const tracked = await readJson(join(this.#folder(sessionId), "tracked.json"));
-    const paths =
-      isRecord(tracked) && tracked.version === 1 && Array.isArray(tracked.paths) ? tracked.paths : [];
-    return paths
-      .filter((path) => typeof path === "string" && path !== "")
-      .slice(0, mostEntries)
-      .map((path: string) => resolve(path));
-  }
-
-  async #capture(sessionId: string, path: string): Promise<SnapshotEntry> {
-    const state = await readFileState(path);
-    if (state.kind === "missing") return { path, beforeState: "missing" };
-    const beforeBytes = state.bytes;
-    if (state.kind === "unavailable")
-      return { path, beforeState: "unavailable", beforeBytes, beforeReason: state.reason };
-    const { hash, mode } = state;
-    try {
-      const blob = this.#blob(sessionId, hash);
-      if (!(await exists(blob))) await writeWithFolder(blob, state.content);
-      return {
-        path,
-        beforeState: "present",
-        beforeHash: hash,
-        beforeBytes,
-        beforeMode: mode,
-        backupHash: hash,
-      };
-    } catch {
-      return { path, beforeState: "unavailable", beforeBytes, beforeReason: "backup-write-failed" };
-    }
-  }
-
-  async #finishTurn(sessionId: string, manifest: Manifest): Promise<FileChange[]> {
-    for (const entry of manifest.entries) {
-      const state = await readFileState(entry.path);
-      entry.afterState = state.kind;
-      if (state.kind === "present") entry.afterHash = state.hash;
-      if (state.kind !== "missing" && state.bytes !== undefined) entry.afterBytes = state.bytes;
-      if (state.kind === "unavailable") entry.afterReason = state.reason;
-      const isSame =
-        state.kind === entry.beforeState && (state.kind !== "present" || state.hash === entry.beforeHash);
-      if (isSame) continue;
-      const before = await this.#backup(sessionId, manifest.turnId, entry);
-      entry.change = snapshotLineChanges(entry, state, before);
-    }
-    const changed = manifest.entries.filter((entry) => entry.change);
-    await this.#store(sessionId, manifest).catch(() => {
-      // Without its manifest the turn can't be found again.
-      for (const { change } of changed) if (change) change.rewindable = false;
-    });
-    const paths = [...new Set(manifest.entries.map(({ path }) => resolve(path)))].slice(0, mostEntries);
-    await writeWithFolder(
-      join(this.#folder(sessionId), "tracked.json"),
-      JSON.stringify({ version: 1, paths }),
-    );
-    return changed.map(fileChange);
-  }
-
-  /** The content before the turn, only when it is what was kept; null when there is none. */
-  async #backup(sessionId: string, turnId: string, entry: SnapshotEntry): Promise<Buffer | null> {
-    const file = entry.backupHash
-      ? this.#blob(sessionId, entry.backupHash)
-      : entry.backup &&
-        join(this.#turnFolder(sessionId, turnId), "files", entry.backup.replace(/^.*[\\/]/, ""));
-    const content = file ? await fs.readFile(file).catch(() => null) : null;
-    return content && contentHash(content) === entry.beforeHash ? content : null;
-  }
-
-  async #restore(sessionId: string, turnId: string, entry: SnapshotEntry): Promise<RewindError | null> {
-    try {
-      if (entry.beforeState === "missing") {
-        await fs.rm(entry.path, { force: true });
-        return null;
-      }
-      if (entry.beforeState !== "present" || !(entry.backupHash || entry.backup)) return "unavailable";
-      const content = await this.#backup(sessionId, turnId, entry);
-      if (!content) return "restore-failed";
-      await fs.mkdir(dirname(entry.path), { recursive: true });
-      // In place, so that a link stays a link and a file keeps its rights.
-      await fs.writeFile(entry.path, content, { mode: entry.beforeMode ?? 0o666 });
-      return null;
-    } catch {
-      return "restore-failed";
-    }
-  }
-
-  async #manifest(sessionId: string, turnId: string): Promise<Manifest | null> {
-    const manifest = await readJson(join(this.#turnFolder(sessionId, turnId), "manifest.json"));
-    const isValid =
-      isRecord(manifest) &&
-      manifest.version === 1 &&
-      typeof manifest.turnId === "string" &&
-      Array.isArray(manifest.entries);
-    return isValid ? (manifest as unknown as Manifest) : null;
-  }
-
-  #store(sessionId: string, manifest: Manifest): Promise<void> {
-    const file = join(this.#turnFolder(sessionId, manifest.turnId), "manifest.json");
-    return writeWithFolder(file, JSON.stringify(manifest));
-  }
-
-  async #sweep(sessionId: string): Promise<void> {
-    const folder = this.#folder(sessionId);
-    const names = (await fs.readdir(folder, { withFileTypes: true }))
-      .filter((entry) => entry.isDirectory() && entry.name !== "blobs" && isSessionId(entry.name))
-      .map(({ name }) => name);
-    const turns: { name: string; time: number; manifest: Manifest | null }[] = [];
-    for (const name of names) {
-      const manifest = await this.#manifest(sessionId, name);
-      const time = manifest?.createdAt ?? (await fs.stat(join(folder, name)).catch(() => null))?.mtimeMs ?? 0;
-      turns.push({ name, time, manifest });
-    }
-    const oldest = this.#now() - this.#retentionMs;
-    const kept = turns
-      .filter(({ time }) => time > oldest)
-      .sort((a, b) => a.time - b.time)
-      .slice(-this.#maxTurns);
-    for (const turn of turns) {
-      if (!kept.includes(turn)) await fs.rm(join(folder, turn.name), { recursive: true, force: true });
-    }
-    const needed = new Set(
-      kept.flatMap(({ manifest }) => manifest?.entries.map(({ backupHash }) => `${backupHash}.bin`) ?? []),
-    );
-    for (const name of await fs.readdir(join(folder, "blobs")).catch(() => [])) {
-      if (!needed.has(name)) await fs.rm(join(folder, "blobs", name), { force: true });
-    }
+  #folder(sessionId: string): SnapshotFolder {
+    return new SnapshotFolder(join(this.#root, sessionId, "file-snapshots"));
   }
 }
 
@@ -376,30 +232,100 @@ export function snapshotLineChanges(
   return { insertions, deletions, rewindable: true, ...rest };
 }
 
+async function captureFile(folder: SnapshotFolder, path: string): Promise<SnapshotEntry> {
+  const state = await readFileState(path);
+  const place = placeOf(path);
+  const file = { path, ...(place !== path && { beforePlace: place }) };
+  if (state.kind === "missing") return { ...file, beforeState: "missing" };
+  const beforeBytes = state.bytes;
+  if (state.kind === "unavailable")
+    return { ...file, beforeState: "unavailable", beforeBytes, beforeReason: state.reason };
+  const { hash, mode, content } = state;
+  try {
+    await folder.keep(hash, content);
+  } catch {
+    return { ...file, beforeState: "unavailable", beforeBytes, beforeReason: "backup-write-failed" };
+  }
+  return {
+    ...file,
+    beforeState: "present",
+    beforeHash: hash,
+    beforeBytes,
+    beforeMode: mode,
+    backupHash: hash,
+  };
+}
+
+async function finishTurn(folder: SnapshotFolder, manifest: Manifest): Promise<FileChange[]> {
+  for (const entry of manifest.entries) {
+    const state = await readFileState(entry.path);
+    entry.afterState = state.kind;
+    if (state.kind === "present") entry.afterHash = state.hash;
+    if (state.kind !== "missing" && state.bytes !== undefined) entry.afterBytes = state.bytes;
+    if (state.kind === "unavailable") entry.afterReason = state.reason;
+    const isSame =
+      state.kind === entry.beforeState && (state.kind !== "present" || state.hash === entry.beforeHash);
+    if (isSame) continue;
+    const before = await folder.backup(manifest.turnId, entry);
+    entry.change = snapshotLineChanges(entry, state, before);
+    if (!isSamePlace(entry)) entry.change.rewindable = false;
+  }
+  const changed = manifest.entries.filter((entry) => entry.change);
+  await folder.storeManifest(manifest).catch(() => {
+    // Without its manifest the turn can't be found again.
+    for (const { change } of changed) if (change) change.rewindable = false;
+  });
+  // The next turn then watches the files of an earlier one.
+  await folder.storeTrackedPaths(manifest.entries.map(({ path }) => path)).catch(() => {});
+  return changed.map(fileChange);
+}
+
 function fileChange({ path, change }: SnapshotEntry): FileChange {
   return { path, ...(change as EntryChange) };
 }
 
-function equalsAfter(entry: SnapshotEntry, state: FileState): boolean {
-  return state.kind === entry.afterState && (state.kind !== "present" || state.hash === entry.afterHash);
+/** Through a link that was set anew, a file would be written that has nothing to do with the old one. */
+function isSamePlace({ path, beforePlace = path }: SnapshotEntry): boolean {
+  return placeOf(path) === beforePlace;
 }
 
-async function writeWithFolder(path: string, data: string | Uint8Array): Promise<void> {
-  await fs.mkdir(dirname(path), { recursive: true });
-  await atomicWriteFile(path, data);
+/** Whether nobody has touched a file since the turn, so that nothing is lost when it is put back. */
+async function isAsLeft(folder: SnapshotFolder, manifest: Manifest, entry: SnapshotEntry): Promise<boolean> {
+  if (!entry.change?.rewindable || !isSamePlace(entry)) return false;
+  const state = await readFileState(entry.path);
+  const isUntouched =
+    state.kind === entry.afterState && (state.kind !== "present" || state.hash === entry.afterHash);
+  if (isUntouched || manifest.rewindStartedAt === undefined) return isUntouched;
+  // An earlier rewind broke off: it may have put this file back, or only its beginning.
+  if (state.kind !== "present") return state.kind === entry.beforeState;
+  const before = await folder.backup(manifest.turnId, entry);
+  return before?.subarray(0, state.bytes).equals(state.content) ?? false;
 }
 
-async function readJson(path: string): Promise<unknown> {
+async function backupError(
+  folder: SnapshotFolder,
+  turnId: string,
+  entry: SnapshotEntry,
+): Promise<RewindError | null> {
+  if (entry.beforeState === "missing") return null;
+  if (entry.beforeState !== "present" || !(entry.backupHash || entry.backup)) return "unavailable";
+  return (await folder.backup(turnId, entry)) ? null : "restore-failed";
+}
+
+async function restoreFile(folder: SnapshotFolder, turnId: string, entry: SnapshotEntry): Promise<void> {
+  const { beforePlace: place = entry.path, beforeMode: mode } = entry;
+  if (entry.beforeState === "missing") return fs.rm(place, { force: true });
+  const content = await folder.backup(turnId, entry);
+  if (!content) throw new Error("The backup is gone.");
+  await fs.mkdir(dirname(place), { recursive: true });
+  // In place, so that the file keeps its owner and its other names.
+  const file = await fs.open(place, "w", mode);
   try {
-    return JSON.parse(await fs.readFile(path, "utf8"));
-  } catch {
-    return null;
+    await file.writeFile(content);
+    // The mask for new files must not decide. Somebody else's file keeps the mode that it has.
+    if (mode !== undefined) await file.chmod(mode).catch(() => {});
+    await file.sync();
+  } finally {
+    await file.close();
   }
-}
-
-async function exists(path: string): Promise<boolean> {
-  return fs.access(path).then(
-    () => true,
-    () => false,
-  );
 }

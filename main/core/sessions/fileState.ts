@@ -1,6 +1,7 @@
 /** What a file on the user's disk holds at a moment. */
 import { createHash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
+import { realPathOfNearest } from "../files/paths.ts";
 
 export type FileState =
   | { kind: "present"; hash: string; bytes: number; content: Buffer; mode: number }
@@ -32,6 +33,11 @@ export async function readFileState(path: string): Promise<FileState> {
     if (code === "ENOENT" || code === "ENOTDIR") return { kind: "missing" };
     return { kind: "unavailable", reason: reason ?? (name || "read-failed") };
   }
+}
+
+/** Where a file lies, or would lie, once every link is followed. */
+export function placeOf(path: string): string {
+  return realPathOfNearest(path) ?? path;
 }
 
 export function contentHash(content: Uint8Array): string {

@@ -1,5 +1,5 @@
 /** Tells after a stop which of the agent's actions were done, cut off or never begun. */
-import { textOf } from "../../../common/records.ts";
+import { isRecord, textOf } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 
 export interface LedgerEntry {
@@ -17,7 +17,7 @@ export type StoppedTurnLedger = Record<Bucket, LedgerEntry[]> & { counts: Record
 
 /** From the rows of the stopped turn alone. */
 export function stoppedTurnLedger(rows: unknown): StoppedTurnLedger {
-  const events = (Array.isArray(rows) ? rows : []) as SessionEvent[];
+  const events = (Array.isArray(rows) ? rows : []).filter(isRecord) as SessionEvent[];
   const ledger: Record<Bucket, LedgerEntry[]> = { completed: [], cancelled: [], skipped: [], unknown: [] };
   for (const [call, result] of pairCalls(events)) {
     const bucket = bucketOf(result);

@@ -1,13 +1,13 @@
 /** What may be kept of an envelope or a record for tracing: no images, no secrets, no endless texts. */
 import { contentPartType, imagePartReference } from "../../../common/chatMessage.ts";
-import { RedactedText, redactValue } from "../../../common/redaction.ts";
+import { Redacted, redactValue } from "../../../common/redaction.ts";
 
 const mostArgumentCharacters = 16_000;
 const mostValueCharacters = 64_000;
 
 export function sanitizeTraceValue(value: unknown): unknown {
   return redactValue(
-    copy(value, [], (text) => new RedactedText(text)),
+    copy(value, [], (text) => new Redacted(text)),
     mostValueCharacters,
   );
 }

@@ -27,6 +27,21 @@ test("a model request's prompt is put together from the rows before it", () => {
   ]);
 });
 
+test("a model request is shown with its whole prompt, without secrets", () => {
+  const { entries } = buildTrajectory([
+    request({
+      messages: [{ role: "user", content: "password=hunter2", token: "t" }],
+      tools: [{ name: "x" }],
+    }),
+    request({ round: 1, fromIndex: 1, messages: [{ role: "assistant", content: "ok" }] }),
+  ]);
+  const first = { role: "user", content: "password=[redacted:secret]", token: "[redacted]" };
+  expect(entries.map(({ details }) => details)).toMatchObject([
+    { messages: [first], tools: ["x"] },
+    { messages: [first, { role: "assistant", content: "ok" }], tools: ["x"], toolCount: 1 },
+  ]);
+});
+
 test("each request of the user is a run, with who decided about its calls", () => {
   const rows = [
     { type: "session_started", remote: { device: "phone" } },
@@ -39,7 +54,7 @@ test("each request of the user is a run, with who decided about its calls", () =
     { type: "trace_model_retry", attempt: 2, maxAttempts: 6 },
     { type: "tool_output", chunk: "no entry" },
     { type: "assistant_done", ts: "2", text: "done", stopped: true },
-    { type: "user_prompt", text: "second" },
+    { type: "user_prompt", text: "second", remote: { device: "tablet", token: "t" } },
   ];
   const { runs, entries, origin } = buildTrajectory(rows);
   expect(origin).toEqual({ surface: "remote", device: "phone" });
@@ -47,6 +62,7 @@ test("each request of the user is a run, with who decided about its calls", () =
     ["legacy-run-1", "first", "stopped", "2"],
     ["legacy-run-2", "second", "running", ""],
   ]);
+  expect(runs[1]?.origin).toEqual({ surface: "remote", device: "tablet", token: "[redacted]" });
   expect(entries.map(({ summary }) => summary)).toEqual([
     "first",
     "run_command · desktop",

@@ -118,12 +118,9 @@ export function sessionOrigin(rows: readonly SessionEvent[]): unknown {
   const started = rows.filter(({ type }) => type === "session_started");
   const remote = started.findLast((row) => isRecord(row.remote));
   if (remote) return redactValue({ surface: "remote", ...(remote.remote as UnknownRecord) }, 1000);
-  const live = started.find((row) => row.live || isRecord(row.origin));
-  if (!live) return { surface: "desktop" };
-  return redactValue(
-    live.live ? { surface: "live", conversationId: live.conversationId } : live.origin,
-    1000,
-  );
+  const first = started[0];
+  if (first?.live) return redactValue({ surface: "live", conversationId: first.conversationId }, 1000);
+  return isRecord(first?.origin) ? redactValue(first.origin, 1000) : { surface: "desktop" };
 }
 
 /** Whether a call needed the user's word, and who decided. */
@@ -166,7 +163,7 @@ function draftEntries(
       endedAt: "",
       status: "running",
       prompt: clipSummary(prompt),
-      origin: rowOrigin(row, origin),
+      origin: redactValue(rowOrigin(row, origin), 1000),
       totalEntries: 0,
     };
     runs.set(id, run);
@@ -180,7 +177,7 @@ function draftEntries(
     const prompt = row.type === "user_prompt" ? textOf(row.text) : "";
     const runId = textOf(row.runId).trim().slice(0, mostIdCharacters);
     if (runId && runId !== current?.id) current = open(runId, row, prompt);
-    else if (!current || (prompt && current.endedAt))
+    else if (!current || (prompt && !runId && current.status !== "running"))
       current = open(`legacy-run-${++unnamedRuns}`, row, prompt);
     if (prompt && !current.prompt) current.prompt = clipSummary(prompt);
     if (described.kind === "outcome") {

@@ -1,6 +1,6 @@
 /** What each kind of row says in a trajectory. */
 import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
-import { redactValue } from "../../../common/redaction.ts";
+import { Redacted, redactValue } from "../../../common/redaction.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import { isDelegationTool, type RebuiltRequest } from "./traceDigest.ts";
 
@@ -43,7 +43,7 @@ const describers: Record<string, (row: SessionEvent) => EntryDescription> = {
     summary: `${streamOf(row)} round ${roundOf(row)}`,
     actor: "model_provider",
     provenance: { stream: streamOf(row) },
-    details: () => ({ ...pick(row, "round", "message"), stream: streamOf(row) }),
+    details: () => ({ stream: streamOf(row), ...pick(row, "round", "message") }),
   }),
   trace_model_retry: (row) => describeRetry(row, 1),
   // The turn's own rows already name the coming attempt.
@@ -147,12 +147,24 @@ function describeModelRequest(row: SessionEvent): EntryDescription {
       stream: streamOf(row),
       round: row.round,
       complete,
-      messages: row.messages,
+      messages: (row as RebuiltRequest).messages.map(redactedOnce),
       tools: tools.map(toolName),
       toolCount: tools.length,
       ...(row.toolChoice ? { toolChoice: row.toolChoice } : {}),
     }),
   };
+}
+
+const redactedMessages = new WeakMap<object, Redacted>();
+
+/** Every request repeats the messages of those before it. */
+function redactedOnce(message: unknown): unknown {
+  if (!isRecord(message)) return message;
+  const known = redactedMessages.get(message);
+  if (known) return known;
+  const redacted = new Redacted(redactValue(message, Number.MAX_SAFE_INTEGER));
+  redactedMessages.set(message, redacted);
+  return redacted;
 }
 
 /** `step` is what lies between the stored number and that of the coming attempt. */

@@ -3,11 +3,11 @@ import { isEffortLevel } from "../../../common/modelLevels.ts";
 import type { UnknownRecord } from "../../../common/records.ts";
 import { boolSetting, boolSettingOr } from "../../../common/settingReaders.ts";
 import type { StoredSettings, WindowBounds } from "../../../common/settings.ts";
-import { normalizeLifecycleChecks } from "../../turn/lifecycleCheckRecords.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import { type ConfigurableConnector, normalizeConnectorConfig } from "./connectorConfig.ts";
 import { normalizeFeedUpdates } from "./feedPolicies.ts";
 import { normalizeDelegationModels } from "./harnesses.ts";
+import { normalizeLifecycleChecks } from "./lifecycleCheckRecords.ts";
 import { settingsStoreDefaults as defaults } from "./settingsDefaults.ts";
 import {
   agentsMdInclusion,

@@ -1,11 +1,20 @@
-/** Rules about paths that everything concerned with safety shares. */
-import { readlinkSync, realpathSync } from "node:fs";
+/** Where a path really leads, and whether it stays inside a folder. */
+import { lstatSync, readlinkSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
 import path from "node:path";
 
 /** Whether a path is a folder or lies below it; both are made absolute, and neither touches the disk. */
 export function pathInsideRoot(root: string, inner: string): boolean {
   const relative = path.relative(path.resolve(root), path.resolve(inner));
   return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== "..";
+}
+
+/**
+ * A path from the home folder on, as shells write it, in full; any other text as it is. Not joined: a ".." after a link
+ * leads elsewhere than it seems to.
+ */
+export function fromHome(value: string, home = homedir()): string {
+  return home && /^~(?:[\\/]|$)/.test(value) ? home + value.slice(1) : value;
 }
 
 /** The path with every link followed, or null when it doesn't exist. */
@@ -48,7 +57,7 @@ export function realPathOfNearest(
 
 function linkTarget(value: string): string | null {
   try {
-    return readlinkSync(value);
+    return lstatSync(value, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(value) : null;
   } catch {
     return null;
   }
