@@ -3,7 +3,7 @@ import { execFile } from "node:child_process";
 import { isAbsolute } from "node:path";
 import { promisify } from "node:util";
 import type { GitContext } from "../../common/sessionRecords.ts";
-import { pathInsideRoot, realPathOf } from "../safety/paths.ts";
+import { pathInsideRoot, realPathOf } from "../core/files/paths.ts";
 
 const run = promisify(execFile);
 const mostWorktrees = 64;

@@ -129,7 +129,8 @@ test("a task beside the chat keeps the machine awake until it ends or is stopped
   const page = await started();
   service.answer({ ...says("Too late."), delayMs: 60_000 });
   const begun = next(page.onJobs, ({ running }) => running.length === 1);
-  expect(await page.startBackground(`Tidy up in ${join(folder, "project")}`)).toEqual({ ok: true });
+  await page.setWorkingDirectory(join(folder, "project"));
+  expect(await page.startBackground("Tidy up here")).toEqual({ ok: true });
   const [id = ""] = (await begun).running;
   expect(shell.power.isBlocking(1)).toBe(true);
   const ended = next(page.onJobs, ({ running }) => running.length === 0);

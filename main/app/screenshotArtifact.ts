@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import type { Stats } from "node:fs";
 import { lstat, open, realpath } from "node:fs/promises";
-import { pathInsideRoot } from "../safety/paths.ts";
+import { pathInsideRoot } from "../core/files/paths.ts";
 
 /** Also for all artifacts together, as there is only this one. */
 export const mostScreenshotBytes = 16_777_216;

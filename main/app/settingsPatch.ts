@@ -8,6 +8,7 @@ import {
   isFrontierHarness,
   normalizeDelegationModels,
 } from "../core/settings/harnesses.ts";
+import { normalizeLifecycleChecks } from "../core/settings/lifecycleCheckRecords.ts";
 import type { SettingsPatch } from "../core/settings/settingsStore.ts";
 import {
   clampRetentionDays,
@@ -19,7 +20,6 @@ import {
   normalizeToolShortcuts,
 } from "../core/settings/settingValues.ts";
 import { cleanAllowlistRules } from "../safety/commands/allowlistRules.ts";
-import { normalizeLifecycleChecks } from "../turn/lifecycleCheckRecords.ts";
 
 /** Undefined for a value that isn't taken. */
 type Rule = (value: unknown) => unknown;

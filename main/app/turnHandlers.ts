@@ -115,8 +115,15 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const prompt = textOf(given);
+    // The composer shows this folder, and its task has nobody to ask for one.
+    const cwdOverride = chat.current?.cwdOverride ?? chat.chosenFolder;
     const isStarted = await new Promise((resolve) => {
-      const task = { prompt, imageDataUrls: images.dataUrls, onSession: () => resolve(true) };
+      const task = {
+        prompt,
+        cwdOverride,
+        imageDataUrls: images.dataUrls,
+        onSession: () => resolve(true),
+      };
       const options = { services, decider, jobs, running: jobs.running };
       void runBackgroundTask(options, task).then((id) => resolve(id !== null || !prompt.trim()));
     });

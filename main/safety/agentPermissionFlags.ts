@@ -1,13 +1,13 @@
 /** Puts a contract into the words of each coding-agent program, since they read and write by rules of their own. */
 import path from "node:path";
 import type { EffectiveCapabilityContract } from "../../common/capability.ts";
+import { pathInsideRoot } from "../core/files/paths.ts";
 import {
   type FrontierHarness,
   type FrontierHarnessId,
   frontierHarnesses,
   frontierHarnessIds,
 } from "../core/settings/harnesses.ts";
-import { pathInsideRoot } from "./paths.ts";
 import { isOnPath } from "./searchPath.ts";
 
 type Contract = EffectiveCapabilityContract | null | undefined;
@@ -124,7 +124,9 @@ export function claudeContractArgs(contract: Contract, cwd = ""): string[] {
 
 /** A table on one line. Both sides are written as JSON strings, which escape whatever a folder's name holds. */
 export function inlineTable(entries: readonly (readonly [key: string, value: string])[]): string {
-  return `{ ${entries.map(([key, value]) => `${JSON.stringify(key)}=${JSON.stringify(value)}`).join(", ")} }`;
+  // The one control character that a JSON string may hold as it is and a configuration may not.
+  const quoted = (text: string) => JSON.stringify(text).replaceAll("\x7f", "\\u007f");
+  return `{ ${entries.map(([key, value]) => `${quoted(key)}=${quoted(value)}`).join(", ")} }`;
 }
 
 const inlineList = (values: readonly string[]) =>
@@ -168,11 +170,14 @@ export function codexContractArgs(contract: Contract, cwd = ""): string[] {
   ];
 }
 
+/** Never to be taken for an option. */
+const promptArgument = (prompt: string) => (prompt.startsWith("-") ? ` ${prompt}` : prompt);
+
 export const frontierAgents: Record<FrontierHarnessId, FrontierAgentSpec> = {
   claude: {
     ...frontierHarnesses.claude,
     args: (prompt, { model, capabilityContract, cwd } = {}) => [
-      ...["-p", prompt, "--output-format", "text"],
+      ...["-p", promptArgument(prompt), "--output-format", "text"],
       ...(model ? ["--model", model] : []),
       ...claudeContractArgs(capabilityContract, cwd),
     ],
@@ -184,7 +189,7 @@ export const frontierAgents: Record<FrontierHarnessId, FrontierAgentSpec> = {
       ...(model ? ["-m", model] : []),
       ...(effort ? ["-c", `model_reasoning_effort=${effort}`] : []),
       ...codexContractArgs(capabilityContract, cwd),
-      prompt,
+      promptArgument(prompt),
     ],
   },
 };

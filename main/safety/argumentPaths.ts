@@ -1,5 +1,7 @@
 /** Finds the paths in a tool call's arguments and in the words of a command. */
+import path from "node:path";
 import { isRecord } from "../../common/records.ts";
+import { splitShellWords, splitSubcommands } from "./commands/commandText.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 import {
   assessPathSensitivity,
@@ -111,9 +113,14 @@ export function shellPathCandidates(command: unknown): string[] {
 }
 
 export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
+  const { cwd } = options;
+  // The tables know names in plain letters, so words count also as the shell reads them: without quotes and escapes.
+  const read = splitSubcommands(command).flatMap(splitShellWords);
   let held: PathSensitivity | null = null;
-  for (const word of shellPathCandidates(command)) {
-    const verdict = assessPathSensitivity(word, options);
+  for (const word of new Set([...shellPathCandidates(command), ...read])) {
+    // A shell follows a link before the ".." behind it, so the path may not be shortened.
+    const climbs = cwd && word.includes("..") && !word.startsWith("~") && !path.isAbsolute(word);
+    const verdict = assessPathSensitivity(climbs ? cwd + path.sep + word : word, options);
     if (verdict?.tier === "danger") return verdict;
     held ??= verdict;
   }

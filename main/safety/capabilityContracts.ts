@@ -13,7 +13,7 @@ import type {
   EffectiveCapabilityContract,
 } from "../../common/capability.ts";
 import { isRecord, textOf } from "../../common/records.ts";
-import { pathInsideRoot, realPathOf, realPathOfNearest } from "./paths.ts";
+import { pathInsideRoot, realPathOf, realPathOfNearest } from "../core/files/paths.ts";
 import { assessPathSensitivity } from "./sensitivePaths.ts";
 
 export const contractVersion = 1;

@@ -1,10 +1,12 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ToolDefinition } from "../../common/toolDefinition.ts";
 import { createToolRegistry } from "../turn/toolRegistry.ts";
-import { authorizeContract } from "./capabilityContracts.ts";
+import { authorizeContract, resolveDestination } from "./capabilityContracts.ts";
 import { contractEnv } from "./contractEnv.ts";
-import { contractRegistry } from "./contractRegistry.ts";
+import { contractRegistry, deriveCapabilityUse } from "./contractRegistry.ts";
 
 const folder = `${tmpdir()}/mivo-no-such-folder`;
 
@@ -58,6 +60,7 @@ test.each([
   [{ path: { a: 1 }, paths: [null, 1], cwd: 3 }, "did writes"],
   [{ path: "../a.txt" }, "writes: destination_out_of_scope"],
   [{ path: "a.txt", cwd: ".." }, "writes: destination_out_of_scope"],
+  [{ path: "~/a.txt" }, "writes: destination_out_of_scope"],
   [{ path: "../a.txt", cwd: "sub" }, "did writes"],
   [{ paths: ["a", "/etc/hosts"] }, "writes: destination_out_of_scope"],
   [{ path: "a.png", output: "/etc/a.png" }, "writes: destination_out_of_scope"],
@@ -68,6 +71,26 @@ test.each([
   const { run, told } = contracted(tool("writes", { effects: ["filesystem"] }));
   await run("writes", args).catch((error) => expect(error.capabilityTraced).toBe(true));
   expect(told).toEqual([expected]);
+});
+
+test("a path is checked as the tool would open it", () => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "mivo-contract-paths-")));
+  const project = join(root, "project");
+  mkdirSync(project);
+  mkdirSync(join(root, "other/deep"), { recursive: true });
+  symlinkSync(join(root, "other/deep"), join(project, "link"));
+  symlinkSync(join(root, "other"), join(project, "blank "));
+  const destinations = (path: string) =>
+    deriveCapabilityUse("writes", tool("writes"), { path }, { defaultCwd: project }).destinations?.map(
+      (found) => resolveDestination(found),
+    );
+  try {
+    expect(destinations(`${project}/link/../secret`)).toEqual([join(root, "other/secret")]);
+    expect(destinations("link/../inside")).toEqual([join(project, "inside")]);
+    expect(destinations("blank ")).toEqual([join(root, "other")]);
+  } finally {
+    rmSync(root, { recursive: true });
+  }
 });
 
 test.each<[Partial<ToolDefinition>, string]>([

@@ -4,6 +4,7 @@ import type { CapabilityUse, EffectiveCapabilityContract } from "../../common/ca
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../common/toolDefinition.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { normalizeRequires } from "../../common/toolRequirements.ts";
+import { fromHome, realPathOfNearest } from "../core/files/paths.ts";
 import { CapabilityContractError, checkCapabilityUse, revalidateContract } from "./capabilityContracts.ts";
 
 export interface ContractCallbacks {
@@ -66,13 +67,22 @@ function argumentDestinations(
   folder: string,
 ): string[] {
   if (tool?.mcp || tool?.openapi || tool?.connector) return [];
-  const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
-  const cwd = text(args.cwd);
-  const place = (value: string, from: string) => (from ? path.resolve(from, value) : value);
+  const text = (value: unknown) => (typeof value === "string" && value.trim() !== "" ? value : "");
+  const cwd = text(args.cwd).trim();
   const base = cwd ? place(cwd, folder) : folder;
   const paths = Array.isArray(args.paths) ? args.paths : [];
   const named = [...pathArguments.slice(1).map((key) => args[key]), ...paths].map(text).filter(Boolean);
   return [...new Set([...(cwd ? [base] : []), ...named.map((value) => place(value, base))])].sort();
+}
+
+/**
+ * The file that a tool would open. An absolute path stays as it is, since a ".." after a link leads elsewhere than it
+ * seems to; and a name that ends in a blank would be taken for another one later, so it counts as what it stands for.
+ */
+function place(given: string, from: string): string {
+  const value = fromHome(given);
+  const placed = from && !path.isAbsolute(value) ? path.resolve(from, value) : value;
+  return placed === placed.trim() ? placed : (realPathOfNearest(placed) ?? placed);
 }
 
 function resolved(value: string, base: string): string {

@@ -1,4 +1,5 @@
 /** The coding-agent programs that work can be delegated to, with the account that each needs in a contract. */
+import { textOf } from "../../common/records.ts";
 import { type FrontierHarnessId, frontierHarnesses } from "../core/settings/harnesses.ts";
 
 export interface DelegationTarget {
@@ -38,7 +39,7 @@ export function targetForHarness(harness: unknown): DelegationTargetId | null {
 
 export function targetHarness(id: unknown): FrontierHarnessId {
   const found = getDelegationTarget(id);
-  if (!found) throw new Error(`delegation target "${id}" has no frontier CLI adapter`);
+  if (!found) throw new Error(`delegation target "${textOf(id)}" has no frontier CLI adapter`);
   return found.harness;
 }
 

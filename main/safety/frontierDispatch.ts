@@ -6,8 +6,10 @@ import type {
   CapabilityUse,
   EffectiveCapabilityContract,
 } from "../../common/capability.ts";
+import { textOf } from "../../common/records.ts";
 import { quoteText } from "../../common/text.ts";
 import type { ToolArguments } from "../../common/toolDefinition.ts";
+import { pathInsideRoot } from "../core/files/paths.ts";
 import { argumentPathVerdict } from "./argumentPaths.ts";
 import {
   authorizeContract,
@@ -26,7 +28,6 @@ import {
   targetCredential,
   targetForHarness,
 } from "./delegationTargets.ts";
-import { pathInsideRoot } from "./paths.ts";
 
 export interface FrontierDispatch {
   requested: unknown;
@@ -120,7 +121,7 @@ function dispatchTarget({ target, agent }: Pick<FrontierDispatch, "target" | "ag
     new CapabilityContractError("credential_required", message, target ?? agent);
   if (target !== undefined && target !== null) {
     if (isDelegationTarget(target)) return target;
-    throw refused(`delegation target "${target}" is not in the target roster`);
+    throw refused(`delegation target "${textOf(target)}" is not in the target roster`);
   }
   const found = targetForHarness(agent);
   if (!found) throw refused("delegation requires a target identity");

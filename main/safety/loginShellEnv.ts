@@ -22,7 +22,12 @@ export interface LoginShellOptions {
   onLog?: (line: string) => void;
 }
 
-const notImported: LoginShellEnv = Object.freeze({ source: "none", shell: null, env: {}, importedAt: null });
+const notImported: LoginShellEnv = Object.freeze({
+  source: "none",
+  shell: null,
+  env: Object.freeze({}),
+  importedAt: null,
+});
 const defaultTimeoutMs = 5000;
 const mostOutput = 1_000_000;
 const mostVariables = 64;

@@ -98,9 +98,11 @@ test("a stored provision is read back whole or not at all", () => {
   for (const broken of [
     { version: 2 },
     { backend: " " },
+    { backend: 5 },
     { effects: ["fly"] },
     { filesystem: "write-roots" },
     { filesystemRoots: [""] },
+    { filesystemRoots: [5] },
     { process: "yes" },
   ]) {
     expect(() => validateProvision({ ...stored, ...broken })).toThrow(

@@ -1,5 +1,4 @@
 /** Compares what a piece of work needs with what the place where it would run can guarantee. */
-import path from "node:path";
 import type {
   CapabilityProvision,
   CapabilityRequirement,
@@ -7,9 +6,9 @@ import type {
   WorkEffect,
 } from "../../common/capability.ts";
 import type { ConfinementEnforcement, ConfinementPolicy } from "../../common/confinement.ts";
-import { isRecord, textOf } from "../../common/records.ts";
+import { isRecord } from "../../common/records.ts";
+import { pathInsideRoot } from "../core/files/paths.ts";
 import { revalidateContract } from "./capabilityContracts.ts";
-import { pathInsideRoot } from "./paths.ts";
 
 export const provisionVersion = 1;
 
@@ -78,7 +77,7 @@ export function validateProvision(value: unknown): CapabilityProvision {
     : filesystemOf(confinement as CapabilityProvision["confinement"]);
   const isValid =
     value.version === provisionVersion &&
-    textOf(value.backend).trim() !== "" &&
+    isText(value.backend) &&
     isOneOf(value.approvals, approvalKinds) &&
     isOneOf(value.cancellation, cancellationLadder) &&
     isOneOf(confinement, confinementKinds) &&
@@ -97,8 +96,12 @@ export function validateProvision(value: unknown): CapabilityProvision {
   return makeProvision({ ...provision, backend: provision.backend.trim() });
 }
 
+function isText(value: unknown): value is string {
+  return typeof value === "string" && value.trim() !== "";
+}
+
 function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((entry) => textOf(entry).trim() !== "");
+  return Array.isArray(value) && value.every(isText);
 }
 
 /** What a confined launch really got. */
@@ -119,19 +122,18 @@ export function provisionFromEnforcement(
   const scope = (isRecord(enforcement.scope) ? enforcement.scope : {}) as Partial<
     ConfinementEnforcement["scope"]
   >;
-  const listOf = (value: unknown) =>
-    Array.isArray(value) ? value.filter((entry) => textOf(entry).trim()) : undefined;
+  const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isText) : undefined);
   const isHeld = enforcement.level === "partial" && scope.filesystem === "write-roots";
   return makeProvision({
     ...asked,
-    backend: textOf(enforcement.backend) || "none",
+    backend: isText(enforcement.backend) ? enforcement.backend : "none",
     confinement: isHeld ? "contract-roots" : "none",
     network: networkKinds.find((kind) => kind === scope.network) ?? "unchanged",
     effects: [],
     filesystemRoots: listOf(scope.writableRoots),
     networkDomains: listOf(scope.networkDomains),
     process: typeof scope.process === "boolean" ? scope.process : undefined,
-    reason: textOf(enforcement.reason),
+    reason: typeof enforcement.reason === "string" ? enforcement.reason : "",
   });
 }
 
@@ -201,7 +203,7 @@ function unmetItems(requirement: CapabilityRequirement, provision: CapabilityPro
 }
 
 export function rootContains(given: string, wanted: string): boolean {
-  return pathInsideRoot(path.resolve(given), path.resolve(wanted));
+  return pathInsideRoot(given, wanted);
 }
 
 /** Whether a domain pattern covers a domain; `*.` covers the names below a domain but not itself. */

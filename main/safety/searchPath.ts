@@ -1,5 +1,6 @@
 /** Where programs are found. */
 import { statSync } from "node:fs";
+import { homedir } from "node:os";
 import path from "node:path";
 
 export interface SearchPathOptions {
@@ -37,6 +38,7 @@ export function findOnPath(program: string, options: SearchPathOptions = {}): st
   const {
     env = process.env,
     platform = process.platform,
+    home = homedir(),
     extraDirs = extraProgramDirs,
     exists = isFile,
   } = options;
@@ -49,7 +51,7 @@ export function findOnPath(program: string, options: SearchPathOptions = {}): st
   const folders = [
     ...extraDirs,
     ...lookUpEnv(env, "PATH").split(pathSeparator(platform)),
-    ...userBinDirs(options),
+    ...userBinDirs({ platform, home }),
   ];
   for (const folder of folders.filter(Boolean)) {
     const found = endings.map((ending) => join(folder, program + ending)).find(exists);

@@ -1,5 +1,5 @@
 /** Looks into files whose names only suggest a secret. */
-import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 
 export type ReadProbe = (path: string) => { text: string; eof: boolean };
@@ -8,7 +8,8 @@ const mostBytes = 4_194_304;
 
 /** The whole of a small file, byte for byte; nothing of a larger one. */
 export const readProbeFile: ReadProbe = (path) => {
-  const file = openSync(path, "r");
+  // A named pipe would otherwise wait for a writer, and the whole program with it.
+  const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const stat = fstatSync(file);
     if (!stat.isFile()) throw new Error(`not a regular file: ${path}`);
@@ -21,7 +22,7 @@ export const readProbeFile: ReadProbe = (path) => {
   }
 };
 
-const privateKeyHeader = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----/;
+const privateKeyHeader = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;
 const publicHeader =
   /-----BEGIN (?:CERTIFICATE|TRUSTED CERTIFICATE|(?:[A-Z0-9]+ )?PUBLIC KEY|(?:NEW )?CERTIFICATE REQUEST|X509 CRL|DH PARAMETERS|PGP PUBLIC KEY BLOCK)-----/;
 
@@ -51,7 +52,8 @@ export function probeSecretsFile(path: string, read: ReadProbe): PathSensitivity
 
 const liveCredentials = [
   privateKeyHeader,
-  /\beyJ[\w-]{8,}\.[\w-]{8,}\./,
+  // What follows the run of letters is looked at once for each run, whatever stands in it.
+  /(?<![\w-])(?=[\w-]+\.[\w-]{8,}\.)[\w-]*?\beyJ[\w-]{8}/,
   /\b[scp]k-[\w-]{16,}\b/,
   /\bgh[pousr]_[A-Za-z0-9]{20,}/,
   /\bAKIA[A-Z0-9]{16}/,

@@ -1,3 +1,4 @@
+import { execFileSync, spawn } from "node:child_process";
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -12,6 +13,7 @@ import {
   assessPathSensitivity,
   classifySensitivePath,
   listSensitivity,
+  pathCheckOptions,
   readSensitivity,
 } from "./sensitivePaths.ts";
 
@@ -61,6 +63,20 @@ test("files that can't be looked into are judged by their name", () => {
   expect(assessPathSensitivity(at("big.pem"))?.tier).toBe("prompt");
 });
 
+test("a file whose every word looks like the start of a token is read once", () => {
+  fs.writeFileSync(at("many-secrets.json"), `{"token": "changeme", "x": "${"eyJaaaaaaaa-".repeat(50_000)}"}`);
+  expect(assessPathSensitivity(at("many-secrets.json"))).toBeNull();
+});
+
+test.skipIf(process.platform === "win32")("a named pipe isn't waited for", () => {
+  const pipe = at("pipe-secrets.json");
+  execFileSync("mkfifo", [pipe]);
+  const writer = spawn("/bin/sh", ["-c", 'sleep 2; : > "$0.late"; : > "$0"', pipe], { stdio: "ignore" });
+  expect(assessPathSensitivity(pipe)?.tier).toBe("danger");
+  expect(fs.existsSync(`${pipe}.late`)).toBe(false);
+  writer.kill();
+});
+
 test("a link doesn't hide where it leads", () => {
   fs.mkdirSync(at(".aws"));
   fs.mkdirSync(at("project"));
@@ -77,6 +93,9 @@ test("a link doesn't hide where it leads", () => {
   expect(readSensitivity("up/other", options)).toMatchObject({ tier: "prompt" });
   expect(readSensitivity("new/file", options)).toBe("safe");
   expect(readSensitivity("..foo", options)).toBe("safe");
+  fs.mkdirSync(at(".aws/sub"));
+  fs.symlinkSync(at(".aws/sub"), at("project/sub"));
+  expect(commandPathVerdict("cat sub/../config", options)?.tier).toBe("danger");
 });
 
 test("outside the folder is asked about, but for places that the user named", () => {
@@ -94,13 +113,23 @@ test("outside the folder is asked about, but for places that the user named", ()
   });
   expect(readSensitivity("/x", { confinePlaceless: true })).toMatchObject({ tier: "prompt" });
   expect(readSensitivity("/x", {})).toBe("safe");
+  // Without a turn's folder, the one that the call brings doesn't make its files inside.
+  const placeless = pathCheckOptions({ cwd: "/etc", confinePlaceless: true });
+  expect(argumentPathVerdict({ file: "hosts" }, placeless)).toMatchObject({ tier: "prompt" });
 });
 
 test("paths are found wherever a call's arguments hold them", () => {
   const options = { cwd: "/p" };
   expect(argumentPathVerdict({ a: [{ output_file: "id_rsa" }] }, options)?.tier).toBe("danger");
   expect(argumentPathVerdict({ profile: "id_rsa", url: "https://x/.ssh/a" }, options)).toBeNull();
-  expect(firstOutsidePath({ source: "file:///etc/hosts" }, options)).toBe("file:///etc/hosts");
+  for (const source of [
+    "file:///etc/hosts",
+    "file:/etc/hosts",
+    "file://host/etc/hosts",
+    "file:///etc%2Fhosts",
+  ]) {
+    expect(firstOutsidePath({ source }, options)).toBe(source);
+  }
   const many = Array.from({ length: 5000 }, (_, i) => `/p/${i}`);
   expect(argumentPathVerdict(many, options)).toMatchObject({ tier: "prompt", exhausted: true });
   expect(argumentPathVerdict(["/h/.ssh/x", ...many], options)).toMatchObject({ tier: "danger" });
@@ -117,5 +146,11 @@ test("paths are found in a command's words", () => {
     "http://h:1/x",
     "out",
   ]);
-  expect(commandPathVerdict("ls ~/.kube && cat ~/.ssh/id_rsa", {})?.tier).toBe("danger");
+  for (const command of [
+    "ls ~/.kube && cat ~/.ssh/id_rsa",
+    'cat ~/".aws"/config',
+    "cat ~/.a\\ws/config|head",
+  ]) {
+    expect(commandPathVerdict(command, {})?.tier).toBe("danger");
+  }
 });

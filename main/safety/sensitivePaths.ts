@@ -2,8 +2,8 @@
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { tildePath } from "../../common/workingFolder.ts";
+import { fromHome, pathInsideRoot, realPathOf, realPathOfNearest } from "../core/files/paths.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
-import { pathInsideRoot, realPathOf, realPathOfNearest } from "./paths.ts";
 import { probeKeyFile, probeSecretsFile, type ReadProbe, readProbeFile } from "./secretProbes.ts";
 import {
   dangerFolders,
@@ -135,9 +135,7 @@ export function isOutsideRoot(
   const absolute = absolutePath(expandedPath(value, { home }), {
     cwd: cwd && path.isAbsolute(cwd) ? cwd : root,
   });
-  return ![root, ...named.map((place) => place.trim()).filter((place) => path.isAbsolute(place))].some(
-    (place) => isInsideFolder(absolute, place, realpath),
-  );
+  return !isInsideAny(absolute, [root, ...named], realpath);
 }
 
 export function outsideFolderVerdict(value: string, options: PathCheckOptions): PathSensitivity | null {
@@ -149,9 +147,9 @@ export function outsideFolderVerdict(value: string, options: PathCheckOptions): 
       reason: `This is outside ${tildePath(root, home)}, the folder this chat is working in.`,
     };
   }
-  const expanded = expandedPath(value, options);
-  const isPlaceless = confinePlaceless && path.isAbsolute(expanded);
-  if (!isPlaceless || named.some((place) => isInsideFolder(expanded, place.trim(), realpath))) return null;
+  const absolute = absolutePath(expandedPath(value, options), options);
+  const isPlaceless = confinePlaceless && path.isAbsolute(absolute);
+  if (!isPlaceless || isInsideAny(absolute, named, realpath)) return null;
   return { tier: "prompt", reason: "No folder is chosen for this chat, so there is nothing this is inside." };
 }
 
@@ -184,24 +182,27 @@ export function listSensitivity(
   return { tier: verdict.tier, danger: false, sensitive: true, reason };
 }
 
-/** What of a tool's context the checks of its paths need. */
+/** What of a tool's context the checks of its paths need. Where the turn has no folder, the call's own is none either. */
 export function pathCheckOptions(context: PathCheckOptions): PathCheckOptions {
-  const { cwd, root, home, named, confinePlaceless } = context;
+  const { cwd, root = "", home, named, confinePlaceless } = context;
   return { cwd, root, home, named, confinePlaceless };
 }
 
 /** "~/x" and "file:///x" as the paths that they stand for. */
 export function expandedPath(value: string, { home }: Pick<PathCheckOptions, "home">): string {
   const text = value.trim();
-  if (home && (text === "~" || /^~[\\/]/.test(text))) return path.join(home, text.slice(1));
-  if (/^file:\/\//i.test(text)) {
-    try {
-      return fileURLToPath(text);
-    } catch {
-      return value;
-    }
+  const whole = fromHome(text, home ?? "");
+  if (whole !== text) return whole;
+  return /^file:\//i.test(text) ? fileUrlPath(text) : value;
+}
+
+/** Also of an address with a host or with odd escapes, which others may still open. */
+function fileUrlPath(url: string): string {
+  try {
+    return fileURLToPath(url);
+  } catch {
+    return url.replace(/^file:(?:\/\/[^/]*)?/i, "") || "/";
   }
-  return value;
 }
 
 function absolutePath(value: string, { cwd }: Pick<PathCheckOptions, "cwd">): string {
@@ -216,10 +217,17 @@ function listingSensitivity(value: string): PathSensitivity | null {
   return what ? { tier: "prompt", reason: `This path is inside ${what}.` } : null;
 }
 
-/** With links followed, also above a file that isn't there yet. */
-function isInsideFolder(target: string, folder: string, realpath: (path: string) => string | null): boolean {
+/** With links followed, also above a file that isn't there yet. Only absolute folders count. */
+function isInsideAny(
+  target: string,
+  folders: readonly string[],
+  realpath: (path: string) => string | null,
+): boolean {
   const real = (value: string) => realPathOfNearest(value, realpath) ?? value;
-  return pathInsideRoot(real(folder), real(target));
+  const realTarget = real(target);
+  return folders
+    .map((folder) => folder.trim())
+    .some((folder) => path.isAbsolute(folder) && pathInsideRoot(real(folder), realTarget));
 }
 
 function normalized(value: string): { text: string; segments: string[]; names: string[] } {

@@ -14,6 +14,7 @@ test.each([
   [{ windowTitle: " /w ", home: "/h" }, "/w", "window", "warn"],
   [{ windowTitle: "app — /w", home: "/h" }, null, "home", "invite"],
   [{ remembered: "/h", windowTitle: "/h", home: "/h/" }, null, "home", "invite"],
+  [{ remembered: "/", windowTitle: "/home", home: "/home/u" }, null, "home", "invite"],
   [{ chosen: "/h", home: "/h" }, "/h", "chosen", "neutral"],
   [{ windowTitle: "C:\\w" }, null, "unset", "invite"],
 ])("%j works in %s", (inputs, path, source, tone) => {
@@ -51,5 +52,7 @@ test.each([
 test("a relative path needs a folder", () => {
   expect(resolveToolPath("src", { defaultCwd: "/p" })).toBe("/p/src");
   expect(resolveToolPath("/x", {})).toBe("/x");
+  expect(resolveToolPath("~/x", { defaultCwd: "/p", home: "/h" })).toBe("/h/x");
+  expect(resolveToolPath("~x", { defaultCwd: "/p", home: "/h" })).toBe("/p/~x");
   expect(() => resolveToolPath("", {})).toThrow('"." is a relative path and there is no working directory');
 });

@@ -5,6 +5,7 @@ import {
   type WorkingFolder,
   type WorkingFolderSource,
 } from "../../common/workingFolder.ts";
+import { fromHome, pathInsideRoot } from "../core/files/paths.ts";
 
 export interface WorkingFolderInputs {
   /** Picked by the user for this chat. */
@@ -35,9 +36,10 @@ export function resolveWorkingFolder(
   });
   if (chosen) return found("chosen", chosen);
   if (stated) return found("stated", stated);
-  // Only the user may say that the home folder is meant.
-  if (remembered && !isSamePath(remembered, home)) return found("remembered", remembered);
-  if (title.startsWith("/") && !isSamePath(title, home) && exists(title)) return found("window", title);
+  // Only the user may say that the home folder is meant, or one around it.
+  const holdsHome = (folder: string) => home !== "" && pathInsideRoot(folder, home);
+  if (remembered && !holdsHome(remembered)) return found("remembered", remembered);
+  if (title.startsWith("/") && !holdsHome(title) && exists(title)) return found("window", title);
   return { path: null, source: home ? "home" : "unset", inherited: true, usable: false };
 }
 
@@ -64,7 +66,7 @@ const mention = /(?<=^|[\s"'`([<])(?:~\/[^\s"'`)\]>]*|\/[^\s"'`)\]>]+)/g;
 /** The absolute paths that a text names. */
 export function extractPaths(text: unknown, home: string): string[] {
   const found = [...trimmedString(text).matchAll(mention)].map(([match]) => {
-    const written = match.replace(/[.,;:!?]+$/, "");
+    const written = match.replace(/(?<![.,;:!?])[.,;:!?]+$/, "");
     if (!written.startsWith("~/")) return written;
     return home ? home + written.slice(1) : "";
   });
@@ -98,8 +100,12 @@ export class NoWorkingDirectoryError extends Error {
 }
 
 /** The absolute path that a tool was given; throws when it is relative and the turn has no folder. */
-export function resolveToolPath(value: unknown, context: { defaultCwd?: string }, fallback = "."): string {
-  const given = trimmedString(value) ? (value as string) : fallback;
+export function resolveToolPath(
+  value: unknown,
+  context: { defaultCwd?: string; home?: string },
+  fallback = ".",
+): string {
+  const given = fromHome(trimmedString(value) ? (value as string) : fallback, context.home);
   return path.isAbsolute(given) ? given : path.resolve(requireWorkingFolder(context, given), given);
 }
 
@@ -111,8 +117,4 @@ export function requireWorkingFolder({ defaultCwd }: { defaultCwd?: string }, va
 
 function trimmedString(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
-}
-
-function isSamePath(a: string, b: string): boolean {
-  return b !== "" && path.resolve(a) === path.resolve(b);
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { LifecycleCheck } from "../../common/settings.ts";
+import { normalizeLifecycleChecks } from "../core/settings/lifecycleCheckRecords.ts";
 import { execCommand } from "../tools/shellRunner.ts";
-import { normalizeLifecycleChecks } from "./lifecycleCheckRecords.ts";
 import { lifecycleDenialText, runLifecycleChecks, withLifecycleReports } from "./lifecycleChecks.ts";
 
 const call = { id: "1", name: "grep", args: { q: "x" }, command: null, cwd: "/", summary: "grep x" };

@@ -2,7 +2,7 @@
 import path from "node:path";
 import type { Assessment } from "../../common/toolAssessment.ts";
 import type { ToolArguments } from "../../common/toolDefinition.ts";
-import { pathInsideRoot, realPathOfNearest } from "../safety/paths.ts";
+import { pathInsideRoot, realPathOfNearest } from "../core/files/paths.ts";
 import { resolveToolPath } from "../safety/workingFolder.ts";
 import type { PolicyDecision, PolicyVerdict } from "./approvalPolicy.ts";
 

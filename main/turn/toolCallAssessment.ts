@@ -4,6 +4,7 @@ import path from "node:path";
 import type { Assessment, AssessmentContext } from "../../common/toolAssessment.ts";
 import type { ToolArguments } from "../../common/toolDefinition.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
+import { fromHome } from "../core/files/paths.ts";
 
 export interface AssessedCall
   extends Pick<AssessmentContext, "allowlist" | "consent" | "named" | "confinePlaceless" | "home"> {
@@ -31,7 +32,7 @@ export function assessToolCall(
 /** The call's own folder, which may be given from the turn's folder on, else the turn's folder. */
 export function callCwd({ args, cwd }: { args: ToolArguments; cwd?: string | null }): string {
   const folder = cwd ?? "";
-  const own = typeof args.cwd === "string" ? args.cwd.trim() : "";
+  const own = typeof args.cwd === "string" ? fromHome(args.cwd.trim()) : "";
   if (!own) return folder;
   return path.isAbsolute(folder) ? path.resolve(folder, own) : own;
 }

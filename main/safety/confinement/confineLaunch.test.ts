@@ -1,5 +1,15 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer, type Server } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
@@ -132,9 +142,13 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     rmSync(inTmp, { recursive: true, force: true });
   });
 
-  function run(script: string, policy: ConfinementPolicy, env: Record<string, string> = {}) {
+  function run(
+    script: string,
+    policy: ConfinementPolicy,
+    { command: shell = "/bin/sh", ...env }: Record<string, string> = {},
+  ) {
     const result = confineLaunch({
-      launch: { command: "/bin/sh", args: ["-c", script], env: { PATH: "/usr/bin:/bin", ...env } },
+      launch: { command: shell, args: ["-c", script], env: { PATH: "/usr/bin:/bin", ...env } },
       policy,
       controlSocket: socket,
     });
@@ -168,6 +182,37 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     const { stdout, stderr } = run(script, policy);
     expect(stdout).toBe(`given${work}\n`);
     expect(stderr).toMatch(/No such file[\s\S]*Read-only file system[\s\S]*Read-only file system/);
+  });
+
+  it("works in folders that are reached by a link", () => {
+    const link = join(home, "link");
+    mkdirSync(join(work, "below"));
+    symlinkSync(work, link);
+    for (const cwd of [link, join(link, "below")]) {
+      const script = "echo a > linked && cat linked";
+      expect(run(script, commandSandboxPolicy({ cwd, tmpdir: inTmp })).stdout).toBe("a\n");
+      expect(run(script, { filesystem: { readOnlyRoots: [home], writableRoots: [cwd] } }).stdout).toBe("a\n");
+    }
+  });
+
+  it("keeps its own devices and processes when the whole host is a root", () => {
+    const script = "echo a > /dev/null && ls -d /proc/1 && test ! -e /proc/$(cat outer) && echo apart";
+    writeFileSync(join(work, "outer"), String(process.pid));
+    for (const filesystem of [{ writableRoots: ["/"] }, { readOnlyRoots: ["/"] }]) {
+      expect(run(`cd ${work}; ${script}`, { filesystem }).stdout).toBe("/proc/1\napart\n");
+    }
+  });
+
+  it("doesn't show the home folder for a program that lies in it", () => {
+    const command = join(homedir(), `.mivo-sh-${process.pid}`);
+    copyFileSync("/bin/sh", command);
+    chmodSync(command, 0o755);
+    try {
+      const { stdout, stderr } = run(`echo ran; cat ${secret}`, writable(work), { command });
+      expect([stdout, stderr]).toEqual(["ran\n", expect.stringContaining("No such file")]);
+    } finally {
+      rmSync(command);
+    }
   });
 
   it("cuts the network when it isn't wanted", () => {

@@ -5,8 +5,8 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import type { ConfinementEnforcement, ConfinementPolicy } from "../../../common/confinement.ts";
+import { realPathOf } from "../../core/files/paths.ts";
 import { localMcpEndpoint } from "../localMcpEndpoint.ts";
-import { realPathOf } from "../paths.ts";
 import type { ConfinementBackend, LaunchRequest, ProbeState } from "./confinementBackend.ts";
 import { backendFor, describeConfinement } from "./confinementBackends.ts";
 import { confinementProbeState, findConfinementHelper, type HelperOptions } from "./confinementProbes.ts";

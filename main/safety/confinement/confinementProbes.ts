@@ -77,17 +77,17 @@ function tryHelper(
   return new Promise((resolve) => {
     try {
       const child = spawn(helper, args, { stdio: "ignore" });
-      const timer = setTimeout(() => {
-        resolve("timed_out");
-        child.kill("SIGKILL");
-      }, timeoutMs);
-      timer.unref();
       const end = (state: ProbeState) => {
         clearTimeout(timer);
         resolve(state);
       };
       child.once("error", () => end("failed"));
       child.once("exit", (code) => end(code === 0 ? "usable" : "failed"));
+      const timer = setTimeout(() => {
+        resolve("timed_out");
+        child.kill("SIGKILL");
+      }, timeoutMs);
+      timer.unref();
     } catch {
       resolve("failed");
     }

@@ -1,6 +1,7 @@
 import path from "node:path";
-import { pathInsideRoot } from "../paths.ts";
+import { pathInsideRoot } from "../../core/files/paths.ts";
 import type { ConfinedLaunch, ConfinementBackend, LaunchRequest } from "./confinementBackend.ts";
+import { launcherRoot } from "./roots.ts";
 
 const systemRuntimeDirs = ["/usr", "/bin", "/sbin", "/lib", "/lib64", "/etc", "/run"];
 
@@ -35,16 +36,17 @@ export const linuxBubblewrap: ConfinementBackend = {
       : "Linux bubblewrap capability probe has not completed";
   },
   wrap(confined) {
-    const { launch, readOnlyRoots, writableRoots, readAll, network } = confined;
+    const { launch, network } = confined;
+    const { host, readOnly, writable } = boundRoots(confined);
     return [
       ...["--die-with-parent", "--new-session", ...namespaces],
       ...systemBinds,
-      ...(readAll ? bind("--ro-bind-try", "/") : [...["--tmpfs", "/tmp"], ...launcherBinds(launch.command)]),
+      ...(host ? bind(host, "/") : [...["--tmpfs", "/tmp"], ...launcherBinds(launch.command)]),
       ...["--dev", "/dev", "--proc", "/proc"],
-      ...readOnlyRoots.flatMap((root) => bind("--ro-bind", root)),
-      ...writableRoots.flatMap((root) => bind("--bind", root)),
+      ...readOnly.flatMap((root) => bind("--ro-bind", root)),
+      ...writable.flatMap((root) => bind("--bind", root)),
       // Only now, since the roots below it had to get their places first.
-      ...(readAll || writableRoots.includes("/tmp") ? [] : ["--remount-ro", "/tmp"]),
+      ...(host || writable.includes("/tmp") ? [] : ["--remount-ro", "/tmp"]),
       ...hiddenControlSocket(confined),
       ...["--chdir", startFolder(confined)],
       ...(network ? [] : ["--unshare-net"]),
@@ -58,14 +60,29 @@ export const linuxBubblewrap: ConfinementBackend = {
   },
 };
 
-/** The folder that the program is started from, where nothing else shows it. */
+/** How the whole host is bound, if it is, and the roots that need binds of their own. */
+function boundRoots({ readOnlyRoots, writableRoots, readAll, realpath }: ConfinedLaunch): {
+  host: "--bind" | "--ro-bind-try" | null;
+  readOnly: string[];
+  writable: string[];
+} {
+  const isReadable = readAll || readOnlyRoots.includes("/");
+  const host = writableRoots.includes("/") ? "--bind" : isReadable ? "--ro-bind-try" : null;
+  const isReal = (root: string) => (realpath(root) ?? root) === root;
+  const shown = [...systemRuntimeDirs, ...readOnlyRoots, ...writableRoots].filter(isReal);
+  // Nothing can be mounted on a link. Where one is shown, it leads to its real folder, which is a root as well.
+  const isShownLink = (root: string) =>
+    !isReal(root) && (host !== null || shown.some((folder) => pathInsideRoot(folder, root)));
+  const needsBind = (root: string) => root !== "/" && !isShownLink(root);
+  return { host, readOnly: readOnlyRoots.filter(needsBind), writable: writableRoots.filter(needsBind) };
+}
+
+/** What the program is started from, where nothing else shows it. */
 function launcherBinds(command: string): string[] {
-  const folder = path.dirname(command);
-  const launcher = path.isAbsolute(command) && folder !== "/" && folder !== "/tmp" ? folder : command;
-  const isShown =
-    !path.isAbsolute(launcher) ||
-    launcher === "/tmp" ||
-    systemRuntimeDirs.some((shown) => pathInsideRoot(shown, launcher));
+  if (!path.isAbsolute(command) || command === "/tmp") return [];
+  const root = launcherRoot(command);
+  const launcher = root === "/tmp" ? command : root;
+  const isShown = systemRuntimeDirs.some((shown) => pathInsideRoot(shown, launcher));
   return isShown ? [] : bind("--ro-bind-try", launcher);
 }
 

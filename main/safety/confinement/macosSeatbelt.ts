@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { ConfinedLaunch, ConfinementBackend } from "./confinementBackend.ts";
-import { resolveRoots } from "./roots.ts";
+import { launcherRoot, resolveRoots } from "./roots.ts";
 
 const runtimeReadRoots = ["/private/var/select"];
 const writableDevices = [
@@ -116,11 +116,11 @@ function networkStatements({
   return network ? [] : ["(deny network*)"];
 }
 
-/** What a program needs to read to start: its application bundle, or the folder it lies in. */
+/** What a program needs to read to start: its application bundle, else the folder it lies in. */
 export function launcherReadRoots(command: string, realpath: (path: string) => string | null): string[] {
   if (!path.posix.isAbsolute(command)) return [];
   const bundle = command.indexOf(".app/");
-  const root = bundle < 0 ? path.posix.dirname(command) : command.slice(0, bundle + 4);
+  const root = bundle < 0 ? launcherRoot(command) : command.slice(0, bundle + 4);
   return resolveRoots([root], "darwin", realpath);
 }
 
