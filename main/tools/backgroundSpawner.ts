@@ -89,7 +89,11 @@ export function createSpawner({
       // An open pipe would keep the program alive, too.
       (stream as Socket | null)?.unref?.();
     }
-    child.on("error", fail);
+    const { pid } = child;
+    child.on("error", (error) => {
+      // With a process there, it only tells that a signal couldn't be sent.
+      if (pid === undefined) fail(error);
+    });
     child.on("exit", end);
     child.unref();
     return handle;

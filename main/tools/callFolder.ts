@@ -1,12 +1,13 @@
 /** Where the relative paths of a call stand. Its own `cwd` counts in every tool, as it does when a call is judged. */
 import path from "node:path";
 import type { ToolArguments } from "../../common/toolDefinition.ts";
+import { fromHome } from "../core/files/paths.ts";
 import { resolveToolPath } from "../safety/workingFolder.ts";
 
 /** The call's own folder, which may be given from the turn's folder on, else the turn's folder; empty for none. */
 export function commandCwd(cwd: unknown, defaultCwd = ""): string {
   const folder = defaultCwd.trim();
-  const own = typeof cwd === "string" ? cwd.trim() : "";
+  const own = typeof cwd === "string" ? fromHome(cwd.trim()) : "";
   if (!own || path.isAbsolute(own)) return own || folder;
   return path.isAbsolute(folder) ? path.resolve(folder, own) : "";
 }

@@ -67,11 +67,14 @@ function occurrences(text: string, needle: string): number[] {
 
 function replaceAt(text: string, found: readonly number[], needle: string, inserted: string): string {
   // A needle may begin with the second half of a CRLF. Its first half then goes as well, or it would be left alone.
-  const mayCutEnding = needle.startsWith("\n") && !inserted.startsWith("\n");
+  const mayCutStart = needle.startsWith("\n") && !inserted.startsWith("\n");
+  // One that ends with the first half, and is replaced by a whole CRLF, would leave the second as one more line.
+  const mayCutEnd = needle.endsWith("\r") && inserted.endsWith("\r\n");
   let rest = 0;
   const pieces = found.map((at) => {
-    const piece = text.slice(rest, mayCutEnding && text[at - 1] === "\r" ? at - 1 : at);
-    rest = at + needle.length;
+    const piece = text.slice(rest, mayCutStart && text[at - 1] === "\r" ? at - 1 : at);
+    const end = at + needle.length;
+    rest = mayCutEnd && text[end] === "\n" ? end + 1 : end;
     return piece;
   });
   return [...pieces, text.slice(rest)].join(inserted);

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   mkdirSync,
@@ -71,6 +72,7 @@ describe("edit_file", () => {
     ],
     ["prefers LF to CR", "a\rb\nc", { old_string: "c", new_string: "c\r\nd" }, "a\rb\nc\nd"],
     ["never cuts a CRLF", "a\r\nb\r\n", { old_string: "\nb", new_string: "\nc" }, "a\r\nc\r\n"],
+    ["never doubles a CRLF", "a\r\nb\r\n", { old_string: "a\r", new_string: "c\r" }, "c\r\nb\r\n"],
     ["joins lines whole", "a\r\nb\r\nc", { old_string: "\n", new_string: " ", replace_all: true }, "a b c"],
     [
       "leaves odd line endings to their lines",
@@ -197,7 +199,7 @@ describe("write_file", () => {
 
   it.each<[string, ToolArguments, object, RegExp]>([
     ["content that is no text", { content: { a: 1 } }, {}, /^error: `content` must be/],
-    ["a folder in place of a file", { path: ".", content: "x" }, {}, /^error: EISDIR/],
+    ["a folder in place of a file", { path: ".", content: "x" }, {}, /^error: not a regular file: /],
     ["a stopped turn", { content: "x" }, { signal: AbortSignal.abort() }, /^\(cancelled before it ran\)$/],
   ])("leaves the file after %s", async (_, args, more, output) => {
     writeFileSync(file, "kept");
@@ -227,6 +229,26 @@ describe("write_file", () => {
     expect(verdict).toEqual(amount ? { tier: "danger", danger: true, reason } : "safe");
   });
 });
+
+test.runIf(process.platform !== "win32")(
+  "a pipe is refused, since nobody may be at its other end",
+  async () => {
+    execFileSync("mkfifo", [file]);
+    const args = {
+      path: file,
+      content: "x",
+      old_string: "a",
+      new_string: "b",
+      edits: [{ old_string: "a", new_string: "b" }],
+    };
+    for (const tool of [write, edit, multi]) {
+      expect(await tool.run(args, context())).toMatchObject({
+        error: true,
+        output: `error: not a regular file: ${file}`,
+      });
+    }
+  },
+);
 
 test("a relative path without a folder is refused", async () => {
   const args = { path: "a.txt", content: "x", old_string: "a", new_string: "b" };

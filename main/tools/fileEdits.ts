@@ -1,6 +1,6 @@
 /** Replaces exact texts in a file: all of a call's edits, or none. */
 import { isUtf8 } from "node:buffer";
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, stat, writeFile } from "node:fs/promises";
 import { fenceToolOutput, fileAuthor } from "../../common/fences.ts";
 import { isRecord, type UnknownRecord } from "../../common/records.ts";
 import { cleanText } from "../../common/text.ts";
@@ -39,7 +39,7 @@ export async function applyEdits(
   context: Pick<ToolContext, "signal" | "beforeFileMutation">,
   files: EditFileOperations = {},
 ): Promise<ToolResult> {
-  const { readFile: read = readFile, writeFile: write = writeFile } = files;
+  const { readFile: read = readRegularFile, writeFile: write = writeFile } = files;
   const fail = (message: string, more: Partial<ToolResult> = {}) =>
     failedResult(tool, message, { path, ...more });
   const cancelled = cancelledResult(tool, context);
@@ -105,6 +105,12 @@ export async function applyEdits(
     newline,
     retargeted,
   });
+}
+
+/** Reading a pipe may never end. */
+async function readRegularFile(path: string): Promise<Buffer> {
+  if (!(await stat(path)).isFile()) throw new Error(`not a regular file: ${path}`);
+  return readFile(path);
 }
 
 /** An edit's result for the model. */

@@ -46,6 +46,9 @@ test("a repository is told from any folder inside it", async () => {
   expect(await tool.run({}, { ...context, exec, signal: stop.signal })).toMatchObject({ aborted: true });
   const outside = await tool.run({ cwd: tmpdir() }, context);
   expect(outside).toMatchObject({ exitCode: 1, output: `error: not a git repository (${tmpdir()})` });
+  // A relative folder stands in the turn's folder, not in the one that this program was started from.
+  expect(await tool.run({ cwd: ".." }, context)).toMatchObject({ repo: folder });
+  expect(await tool.run({ cwd: "." }, {})).toMatchObject({ exitCode: 1, error: true });
 });
 
 test("a repository can't pass an option off as a branch", async () => {

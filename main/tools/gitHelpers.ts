@@ -2,6 +2,7 @@
 import { textOf } from "../../common/records.ts";
 import { indentText } from "../../common/text.ts";
 import type { ToolArguments, ToolContext } from "../../common/toolDefinition.ts";
+import { commandCwd } from "./callFolder.ts";
 import { clipToolText, runToolCommandOk } from "./toolCommand.ts";
 
 export interface GitStatusSummary {
@@ -21,13 +22,16 @@ const mostLogCharacters = 2000;
 
 /** The top folder of the repository that a call means, or null. */
 export async function gitRoot(context: ToolContext, args: ToolArguments): Promise<string | null> {
-  const { ok, stdout } = await runToolCommandOk(context, "git rev-parse --show-toplevel", calledFolder(args));
+  const folder = commandCwd(args.cwd, context.defaultCwd);
+  // A command without a folder runs in the home folder, which may be a repository that nobody meant.
+  if (!folder) return null;
+  const { ok, stdout } = await runToolCommandOk(context, "git rev-parse --show-toplevel", folder);
   return (ok && stdout.split("\n").at(-1)?.trim()) || null;
 }
 
 /** What a tool answers without a repository. */
 export function noRepositoryText(context: ToolContext, args: ToolArguments): string {
-  return `not a git repository (${calledFolder(args) || context.defaultCwd || "cwd"})`;
+  return `not a git repository (${commandCwd(args.cwd, context.defaultCwd) || "cwd"})`;
 }
 
 /** The current branch; empty when there is none that commands can name. */
@@ -103,8 +107,4 @@ export function formatGitStatus(status: GitStatusSummary): string {
     "recent commits:",
     log ? indentText(log) : "  (none)",
   ].join("\n");
-}
-
-function calledFolder({ cwd }: ToolArguments): string {
-  return typeof cwd === "string" ? cwd.trim() : "";
 }

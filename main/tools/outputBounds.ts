@@ -94,8 +94,14 @@ export function writeSpillFile(folder: string | undefined, label: string, text: 
 }
 
 function parseArray(text: string): unknown[] | null {
+  // Integers that a number can't hold stay exact as texts, since they are identifiers.
+  const exact = text.replace(
+    /([[,:]\s*)(-?\d{16,})(?=\s*[\],}])/g,
+    (whole, before: string, digits: string) =>
+      Number.isSafeInteger(Number(digits)) ? whole : `${before}"${digits}"`,
+  );
   try {
-    const value: unknown = JSON.parse(text);
+    const value: unknown = JSON.parse(exact);
     return Array.isArray(value) ? value : null;
   } catch {
     return null;

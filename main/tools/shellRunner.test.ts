@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -54,6 +55,20 @@ test.each([
   expect(await spawnCommand({ command, cwd: folder }, options)).toMatchObject(expected);
 });
 
+test("a run whose stop signal isn't let through goes on until it ends or is given up", async () => {
+  const spawnGuarded = ((...args: Parameters<typeof spawn>) => {
+    const child = spawn(...args);
+    // What a program of another user answers to a signal.
+    setTimeout(() => child.emit("error", new Error("kill EPERM")), 20);
+    return child;
+  }) as typeof spawn;
+  const request = { command: "sleep 0.2; echo done", cwd: folder };
+  expect(await spawnCommand(request, { spawn: spawnGuarded })).toMatchObject({ output: "done\n" });
+  const server = createSpawner({ spawnImpl: spawnGuarded })(request);
+  await expect.poll(() => server.running).toBe(false);
+  expect(server.output()).toBe("done\n");
+});
+
 test("nothing starts after a stop, and a missing folder is named", async () => {
   const marker = join(folder, "ran");
   const result = await execCommand(
@@ -87,6 +102,8 @@ test("a JSON list keeps whole items from both ends and says how many there were"
   expect(parsed.total_items).toBe(10_000);
   expect(parsed.items.length - 1 + parsed.omitted_items).toBe(10_000);
   expect([parsed.items[0], parsed.items.at(-1)]).toEqual([{ id: 0 }, { id: 9999 }]);
+  const ids = `[${"12345678901234567890,   ".repeat(99)}9007199254740991]`;
+  expect(truncateOutput(ids, 2300)).toMatch(/^\["12345678901234567890",.*,9007199254740991]$/);
   expect(truncateOutput(` ${JSON.stringify([1, 2], null, 9)}`, 20)).toBe("[1,2]");
   expect(truncateOutput("[".repeat(50_000) + "]".repeat(50_000), 24_000)).toBe("[null]");
 });

@@ -149,7 +149,11 @@ export function spawnCommand(
       failToStart(error);
       return;
     }
-    child.on("error", failToStart);
+    const { pid } = child;
+    child.on("error", (error) => {
+      // With a process there, it only tells that a signal couldn't be sent.
+      if (pid === undefined) failToStart(error);
+    });
     child.stdout?.setEncoding("utf8").on("data", hear("stdout"));
     child.stderr?.setEncoding("utf8").on("data", hear("stderr"));
     child.on("exit", (code) => {

@@ -51,10 +51,10 @@ export function createWriteFileTool(files: WriteFileOperations = {}): ToolDefini
       if (typeof content !== "string") {
         return failedResult(name, "`content` must be the file's full text. Nothing was written.", { path });
       }
-      const existed = await look(path).then(
-        (found) => found.isFile(),
-        () => false,
-      );
+      const found = await look(path).catch(() => null);
+      // Writing to a pipe may never end, and a device would lose what it holds.
+      if (found && !found.isFile()) return failedResult(name, `not a regular file: ${path}`, { path });
+      const existed = found !== null;
       try {
         // A missing snapshot must not keep the file from being written.
         await context.beforeFileMutation?.(path).catch(() => {});
