@@ -1,5 +1,12 @@
 /** A menu over the page. A click elsewhere and Escape close it; the arrow keys walk through it. */
-import { type CSSProperties, type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useRef,
+} from "react";
 import { Check } from "./icons.ts";
 import styles from "./PopUpMenu.module.css";
 import { useCloseOnEscape } from "./popUps.ts";
@@ -31,18 +38,25 @@ export function PopUpMenu({ label, at, onClose, children }: PopUpMenuProps) {
 
   function onKeyDown(event: KeyboardEvent) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step) return;
+    if (!step && event.key !== "Tab") return;
     event.preventDefault();
+    if (!step) return onClose();
     const all = items(menu.current);
     const here = all.indexOf(document.activeElement as HTMLElement);
     all[(here + step + all.length) % all.length]?.focus();
+  }
+
+  function onOtherMenu(event: MouseEvent) {
+    event.preventDefault();
+    event.stopPropagation();
+    onClose();
   }
 
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a click anywhere else closes the menu; Escape does it by key */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: see above */}
-      <div className={styles.shield} onClick={onClose} onContextMenu={onClose} />
+      <div className={styles.shield} onClick={onClose} onContextMenu={onOtherMenu} />
       <div
         ref={menu}
         className={styles.menu}

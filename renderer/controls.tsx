@@ -1,5 +1,5 @@
 /** Buttons that all pages share. */
-import { type ComponentProps, useEffect, useState } from "react";
+import { type ComponentProps, type MouseEvent, useEffect, useState } from "react";
 import styles from "./controls.module.css";
 import { Check, Copy } from "./icons.ts";
 
@@ -29,6 +29,11 @@ export function IconButton({ label, className = "", ...props }: ButtonProps & { 
 
 export function LinkButton(props: ButtonProps) {
   return <button type="button" className={styles.link} {...props} />;
+}
+
+/** For a button's `onMouseDown`: the keyboard stays where it is. */
+export function keepFocus(event: MouseEvent): void {
+  event.preventDefault();
 }
 
 const copiedMs = 1200;

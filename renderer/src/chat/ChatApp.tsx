@@ -28,6 +28,12 @@ export function ChatApp() {
     document.addEventListener("keydown", onKey);
     return () => document.removeEventListener("keydown", onKey);
   }, [root]);
+  useEffect(() => {
+    for (const type of dropEvents) document.addEventListener(type, refuseFile);
+    return () => {
+      for (const type of dropEvents) document.removeEventListener(type, refuseFile);
+    };
+  }, []);
   const isCollapsed = useStore(root.store, ({ sidebarCollapsed }) => sidebarCollapsed);
   return (
     <div className={styles.window}>
@@ -35,4 +41,13 @@ export function ChatApp() {
       <MainPane root={root} textbox={textbox} />
     </div>
   );
+}
+
+const dropEvents = ["dragover", "drop"] as const;
+
+/** A browser opens a file that is dropped where nobody takes it, in place of this page. */
+function refuseFile(event: DragEvent) {
+  if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = "none";
 }

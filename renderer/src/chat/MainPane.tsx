@@ -74,7 +74,9 @@ function Conversation({ root }: { root: ChatRoot }) {
   }));
   return isEmpty ? (
     <div className={styles.welcome}>
-      <EmptyTranscript text={emptyText} folder={folder} onChooseFolder={() => void root.chooseFolder()} />
+      {emptyText && (
+        <EmptyTranscript text={emptyText} folder={folder} onChooseFolder={() => void root.chooseFolder()} />
+      )}
     </div>
   ) : (
     // Each chat is followed from its own end.

@@ -11,9 +11,8 @@ import {
 import { isRecord, textOf } from "../../../../common/records.ts";
 import { toolMentions } from "../../../../common/toolMention.ts";
 import { enterAction } from "../../../composerKeys.ts";
-import { IconButton } from "../../../controls.tsx";
+import { IconButton, keepFocus } from "../../../controls.tsx";
 import { CircleStop, X } from "../../../icons.ts";
-import { consumeEscape } from "../../../popUps.ts";
 import { useStore } from "../../../store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { isShownTurnRunning } from "../state/chatState.ts";
@@ -22,7 +21,7 @@ import { autoGrowComposer } from "./composerHeight.ts";
 import { FolderPickers } from "./FolderPickers.tsx";
 import { filesFromTransfer, transferHasImages } from "./imageFiles.ts";
 import { SendButton } from "./SendButton.tsx";
-import { ToolMenu } from "./ToolMenu.tsx";
+import { ToolMenu, toolMenuId, toolOptionId } from "./ToolMenu.tsx";
 import { TurnPickers } from "./TurnPickers.tsx";
 import { type ComposerTool, pickTool, type ToolMenuState, toolMenuAt, toolMenuEntries } from "./toolMenu.ts";
 import { useComposerImages } from "./useComposerImages.ts";
@@ -40,7 +39,7 @@ export function Composer({ root, textbox }: ComposerProps) {
     error: state.composerError,
     queue: state.queue,
   }));
-  const images = useComposerImages();
+  const images = useComposerImages(root);
   const tools = useInstalledTools(root);
   const [menu, setMenu] = useState<ToolMenuState | null>(null);
   const [highlight, setHighlight] = useState(0);
@@ -48,6 +47,7 @@ export function Composer({ root, textbox }: ComposerProps) {
   const [dragDepth, setDragDepth] = useState(0);
   const entries = menu && toolsEnabled ? toolMenuEntries(tools, menu) : [];
   const chosen = Math.min(highlight, entries.length - 1);
+  const isMenuShown = menu !== null && (entries.length > 0 || !toolsEnabled);
   const platform = root.api.platform;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
@@ -56,8 +56,9 @@ export function Composer({ root, textbox }: ComposerProps) {
   }, [draftText, textbox]);
 
   function look(element: HTMLTextAreaElement) {
-    setMenu(toolMenuAt(element.value, element.selectionStart));
-    setHighlight(0);
+    const next = toolMenuAt(element.value, element.selectionStart);
+    setMenu(next);
+    if (next?.start !== menu?.start || next?.query !== menu?.query) setHighlight(0);
   }
 
   function pick(tool: ComposerTool) {
@@ -73,7 +74,7 @@ export function Composer({ root, textbox }: ComposerProps) {
   }
 
   async function send(submit: ChatRoot["submitPrompt"]) {
-    if (isSending || images.isAttaching) return;
+    if (isSending || images.isAttaching()) return;
     setSending(true);
     const sent = images.images;
     try {
@@ -85,18 +86,25 @@ export function Composer({ root, textbox }: ComposerProps) {
     }
   }
 
+  /** Whether the open menu had a use for the key. */
+  function menuTakes(key: string): boolean {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    const tool = entries[chosen];
+    if (key === "Escape") setMenu(null);
+    else if (!tool) return false;
+    else if (key === "Enter" || key === "Tab") pick(tool);
+    else if (step) {
+      const next = (chosen + step + entries.length) % entries.length;
+      setHighlight(next);
+      document.getElementById(toolOptionId(next))?.scrollIntoView({ block: "nearest" });
+    } else return false;
+    return true;
+  }
+
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
     // The keys of an input method belong to it until it has composed its text.
     if (event.nativeEvent.isComposing) return;
-    if (menu && entries.length > 0) {
-      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-      const tool = entries[chosen];
-      if (step) setHighlight((chosen + step + entries.length) % entries.length);
-      else if ((event.key === "Enter" || event.key === "Tab") && tool) pick(tool);
-      else if (event.key === "Escape") {
-        consumeEscape(event.nativeEvent);
-        setMenu(null);
-      } else return;
+    if (isMenuShown && menuTakes(event.key)) {
       event.preventDefault();
       return;
     }
@@ -109,18 +117,19 @@ export function Composer({ root, textbox }: ComposerProps) {
   const onDrag = (change: number) => (event: DragEvent) => {
     if (!transferHasImages(event.dataTransfer)) return;
     event.preventDefault();
-    setDragDepth((depth) => Math.max(0, depth + change));
+    event.dataTransfer.dropEffect = "copy";
+    setDragDepth((depth) => depth + change);
   };
-  function onDrop(event: DragEvent) {
-    event.preventDefault();
-    setDragDepth(0);
-    void images.attach(filesFromTransfer(event.dataTransfer));
-  }
-  function onPaste(event: ClipboardEvent) {
-    const files = filesFromTransfer(event.clipboardData);
+  /** Text goes its usual way. */
+  function attachFrom(transfer: DataTransfer, event: ClipboardEvent | DragEvent) {
+    const files = filesFromTransfer(transfer);
     if (files.length === 0) return;
     event.preventDefault();
     void images.attach(files);
+  }
+  function onDrop(event: DragEvent) {
+    setDragDepth(0);
+    attachFrom(event.dataTransfer, event);
   }
 
   return (
@@ -129,7 +138,7 @@ export function Composer({ root, textbox }: ComposerProps) {
       data-drop={dragDepth > 0}
       onDragEnter={onDrag(1)}
       onDragOver={onDrag(0)}
-      onDragLeave={onDrag(-1)}
+      onDragLeave={() => setDragDepth((depth) => Math.max(0, depth - 1))}
       onDrop={onDrop}
       aria-label="Message"
     >
@@ -144,10 +153,10 @@ export function Composer({ root, textbox }: ComposerProps) {
         </p>
       )}
       <FolderPickers root={root} />
-      <ImageStrip images={images} />
       <ToolChips text={draftText} toolsEnabled={toolsEnabled} />
+      <ImageStrip images={images} />
       <div className={styles.field}>
-        {menu && (
+        {isMenuShown && (
           <ToolMenu
             entries={entries}
             chosen={chosen}
@@ -163,6 +172,9 @@ export function Composer({ root, textbox }: ComposerProps) {
           value={draftText}
           autoComplete="off"
           aria-label="Message to Mivo"
+          aria-autocomplete="list"
+          aria-controls={isMenuShown ? toolMenuId : undefined}
+          aria-activedescendant={isMenuShown && chosen >= 0 ? toolOptionId(chosen) : undefined}
           placeholder={
             toolsEnabled
               ? "Describe a task — / or $ for tools, ⇧⏎ for a new line"
@@ -173,12 +185,18 @@ export function Composer({ root, textbox }: ComposerProps) {
             look(target);
           }}
           onClick={({ currentTarget }) => look(currentTarget)}
+          onSelect={({ currentTarget }) => menu && look(currentTarget)}
           onFocus={() => void root.api.warm().catch(() => {})}
           onKeyDown={onKeyDown}
-          onPaste={onPaste}
+          onPaste={(event) => attachFrom(event.clipboardData, event)}
         />
         {isRunning && (
-          <IconButton label="Stop the running task (Esc)" onClick={root.stop}>
+          <IconButton
+            label="Stop the running task"
+            title="Stop the running task (Esc)"
+            onMouseDown={keepFocus}
+            onClick={root.stop}
+          >
             <CircleStop size={20} />
           </IconButton>
         )}
@@ -194,14 +212,17 @@ function ImageStrip({ images: { images, error, remove } }: { images: ReturnType<
     <>
       {images.length > 0 && (
         <ul className={styles.images} aria-label="Attached images">
-          {images.map(({ id, name, dataUrl }, index) => (
-            <li key={id}>
-              <img src={dataUrl} alt={`Attached ${index + 1}: ${name}`} />
-              <IconButton label={`Remove attached image ${name}`} onClick={() => remove(id)}>
-                <X size={13} />
-              </IconButton>
-            </li>
-          ))}
+          {images.map(({ id, name, dataUrl }, index) => {
+            const description = `Attached image ${index + 1}: ${name}`;
+            return (
+              <li key={id}>
+                <img src={dataUrl} alt={description} />
+                <IconButton label={`Remove attached image ${name}`} onClick={() => remove(id)}>
+                  <X size={13} />
+                </IconButton>
+              </li>
+            );
+          })}
           <li className={styles.hint}>Up to 4 images, 1500 KiB total.</li>
         </ul>
       )}

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { keyHintGlyphs } from "../../../composerKeys.ts";
-import { Button } from "../../../controls.tsx";
+import { Button, keepFocus } from "../../../controls.tsx";
 import { ArrowUp } from "../../../icons.ts";
 import { MenuItem, type MenuPoint, PopUpMenu } from "../../../PopUpMenu.tsx";
 import { useStore } from "../../../store.ts";
@@ -38,8 +38,8 @@ export function SendButton({ root, isRunning, canSend, onSend }: SendButtonProps
         className={styles.send}
         aria-label={label}
         title={menu ? undefined : hints.map((hint) => hint.join("  ")).join("\n")}
-        aria-disabled={isBlank}
-        disabled={!canSend}
+        aria-disabled={isBlank || !canSend}
+        onMouseDown={keepFocus}
         onClick={() => void onSend(root.submitPrompt)}
         onContextMenu={(event) => {
           event.preventDefault();

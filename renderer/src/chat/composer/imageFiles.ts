@@ -1,11 +1,6 @@
 /** Turns pasted and dropped files into images that go along with a message. */
 import { imageAttachmentProblem } from "../../../../common/imageAttachments.ts";
-
-export interface ComposerImage {
-  id: string;
-  name: string;
-  dataUrl: string;
-}
+import type { ComposerImage } from "../state/chatState.ts";
 
 const imageTypes = ["image/png", "image/jpeg", "image/webp", "image/gif"];
 const unusableText = "Attach a PNG, JPEG, WebP, or GIF image copied from this device.";

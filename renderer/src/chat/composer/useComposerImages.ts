@@ -1,57 +1,51 @@
 import { useRef, useState } from "react";
 import { imageLimitText, mostImages, validateImageAttachments } from "../../../../common/imageAttachments.ts";
-import { type ComposerImage, readImageFile } from "./imageFiles.ts";
+import { useStore } from "../../../store.ts";
+import type { ChatRoot } from "../state/chatRoot.ts";
+import type { ComposerImage } from "../state/chatState.ts";
+import { readImageFile } from "./imageFiles.ts";
 
 /** The images of the message that is being written. */
-export function useComposerImages() {
-  const [images, setImages] = useState<ComposerImage[]>([]);
+export function useComposerImages({ store }: ChatRoot) {
+  const images = useStore(store, (state) => state.images);
   const [error, setError] = useState("");
-  const [isAttaching, setAttaching] = useState(false);
-  /** What asynchronous work finds, whatever was drawn last. */
-  const latest = useRef({ images, isAttaching });
-
-  function replace(next: ComposerImage[]) {
-    latest.current.images = next;
-    setImages(next);
-  }
+  const isAttaching = useRef(false);
 
   async function attach(files: readonly File[]) {
-    if (latest.current.isAttaching || files.length === 0) return;
-    const free = Math.max(0, mostImages - latest.current.images.length);
+    if (isAttaching.current || files.length === 0) return;
+    const free = Math.max(0, mostImages - store.get().images.length);
     if (free === 0) return setError(imageLimitText);
-    latest.current.isAttaching = true;
-    setAttaching(true);
+    isAttaching.current = true;
     setError("");
     try {
       const read = await Promise.all(files.slice(0, free).map(readImageFile));
-      const next = [...latest.current.images, ...read];
+      const next = [...store.get().images, ...read];
       const checked = validateImageAttachments(next);
       if (!checked.ok) return setError(checked.error);
-      replace(next);
+      store.set({ images: next });
       if (files.length > free) setError(imageLimitText);
     } catch (failure) {
       setError((failure instanceof Error && failure.message) || "Mivo could not attach that image.");
     } finally {
-      latest.current.isAttaching = false;
-      setAttaching(false);
+      isAttaching.current = false;
     }
   }
 
   return {
     images,
     error,
-    isAttaching,
+    isAttaching: () => isAttaching.current,
     setError,
     attach,
     remove(id: string) {
-      replace(latest.current.images.filter((image) => image.id !== id));
+      store.set((state) => ({ images: state.images.filter((image) => image.id !== id) }));
       setError("");
     },
     /** After a message was taken; images that were added meanwhile stay. */
     clearSent(sent: readonly ComposerImage[]) {
-      if (latest.current.images !== sent) return;
-      replace([]);
-      setError("");
+      const { images: now } = store.get();
+      if (now === sent) setError("");
+      store.set({ images: now.filter((image) => !sent.includes(image)) });
     },
   };
 }

@@ -17,35 +17,37 @@ export interface EventParts {
 export function followMainProcess(context: RootContext, parts: EventParts): () => void {
   const { api, store } = context;
   const { environment, navigation, sends, refreshSessions } = parts;
-  /** Answered while their session was still being opened. */
-  const resolved = new Set<string>();
+  /** Approvals whose session is still being opened; an answer that comes meanwhile takes them out. */
+  const awaited = new Set<string>();
 
   function onEvent({ sessionId, event, foreground }: SessionEventMessage): void {
     const isAside = event.type === "file_rewind" || event.type.startsWith("trace_");
-    if (foreground === true && !isAside) {
-      if (context.foreground.id !== sessionId) context.foreground = { id: sessionId, rows: [] };
-      context.foreground.rows.push(event);
+    const isForeground = foreground === true && !isAside;
+    const { shownSession, events } = store.get();
+    if (isForeground && context.foreground.id !== sessionId) {
+      context.foreground = { id: sessionId, rows: sessionId === shownSession ? [...events] : [] };
     }
-    const { shownSession } = store.get();
+    const { id, rows } = context.foreground;
+    if (id === sessionId) rows.push(event);
     if (sessionId === shownSession) {
-      store.set(({ events }) => ({
-        events: [...events, event],
-        ...(foreground === true && !isAside && { foregroundSession: sessionId }),
-      }));
+      store.set({ events: [...events, event], ...(isForeground && { foregroundSession: sessionId }) });
       return;
     }
-    if (foreground !== true || isAside) return;
+    if (!isForeground || context.archived.has(sessionId)) return;
+    store.set({ foregroundSession: sessionId });
+    refreshSessions();
+    if (rows[0]?.type !== "session_started") {
+      // A resumed chat: the window hasn't seen how it began.
+      void navigation.showSession(sessionId);
+      return;
+    }
     store.set({
-      foregroundSession: sessionId,
       shownSession: sessionId,
       view: "session",
       composeNew: false,
-      events: context.foreground.rows.slice(),
+      events: rows.slice(),
       hookProvenance: null,
     });
-    void environment.refreshApproval();
-    void environment.refreshModel();
-    refreshSessions();
   }
 
   function onBusy({ sessionId, busy, state, escalation }: BusyState): void {
@@ -60,21 +62,18 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
     store.set(({ approvals }) => ({
       approvals: approvals.filter((approval) => approval.sessionId !== sessionId),
     }));
-    if (sessionId === store.get().foregroundSession) sends.sendQueued();
+    if (sessionId === store.get().foregroundSession) void sends.sendQueued();
   }
 
-  async function onApproval(request: ApprovalRequest): Promise<void> {
-    const { view, shownSession, foregroundSession } = store.get();
-    const target = request.sessionId || foregroundSession;
+  /** Brings up the chat that asks before it shows what is asked. */
+  async function showApprovals(requests: readonly ApprovalRequest[], target: string | null): Promise<void> {
+    for (const { id } of requests) awaited.add(id);
+    const { view, shownSession } = store.get();
     if (target && (view !== "session" || target !== shownSession)) await navigation.showSession(target);
-    if (resolved.delete(request.id)) return;
-    addApprovals([request]);
-  }
-
-  function addApprovals(requests: readonly ApprovalRequest[]): void {
+    const open = requests.filter(({ id }) => awaited.delete(id));
     store.set(({ approvals }) => {
       const known = new Map(approvals.map((approval) => [approval.id, approval]));
-      for (const request of requests) known.set(request.id, request);
+      for (const request of open) known.set(request.id, request);
       return { approvals: [...known.values()] };
     });
   }
@@ -88,24 +87,38 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
     }
     const [first] = pending.approvals;
     if (!first) return;
-    const target = first.sessionId || pending.sessionId;
-    if (!pending.busy && target) await navigation.showSession(target);
-    addApprovals(pending.approvals);
+    const target = pending.busy ? null : first.sessionId || pending.sessionId;
+    await showApprovals(pending.approvals, target);
+  }
+
+  /** The model and how much is asked are those of the shown chat. */
+  let settledFor = store.get().shownSession;
+  function onStateChange(): void {
+    const { shownSession } = store.get();
+    if (shownSession === settledFor) return;
+    settledFor = shownSession;
+    void environment.refreshModel();
+    void environment.refreshApproval();
   }
 
   const subscriptions = [
+    store.subscribe(onStateChange),
     api.onEvent(onEvent),
     api.onBusy(onBusy),
     api.onJobs(({ running }) => {
+      const { runningJobs, view, shownSession } = store.get();
+      const hasEnded = shownSession && runningJobs.has(shownSession) && !running.includes(shownSession);
+      // Who saw it end has read it; a session is marked as read when it is loaded.
+      if (hasEnded && view === "session") void api.loadSession(shownSession).catch(() => {});
       store.set({ runningJobs: new Set(running) });
       refreshSessions();
     }),
-    api.onApproval((request) => void onApproval(request)),
+    api.onApproval((request) => {
+      void showApprovals([request], request.sessionId || store.get().foregroundSession);
+    }),
     api.onApprovalResolved(({ id }) => {
-      const { approvals } = store.get();
-      if (approvals.some((approval) => approval.id === id)) {
-        store.set({ approvals: approvals.filter((approval) => approval.id !== id) });
-      } else resolved.add(id);
+      awaited.delete(id);
+      store.set(({ approvals }) => ({ approvals: approvals.filter((approval) => approval.id !== id) }));
     }),
     api.onSessionsChanged(({ sessions }) => store.set({ sessions })),
     api.onSessionSearchResults((batch) =>
@@ -118,6 +131,7 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
     api.onSessionApprovalChanged(({ id, mode, folder }) => {
       if (id === (store.get().shownSession ?? "")) store.set({ sessionApproval: { mode, folder } });
     }),
+    api.onNewChat(() => void navigation.startNewChat()),
   ];
 
   void api

@@ -1,44 +1,14 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import type { PageApi } from "../../../../common/pageChannels.ts";
-import type { ApprovalRequest, BusyState, SessionEventMessage } from "../../../../common/pageRecords.ts";
+import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import type { SessionListRow } from "../../../../common/sessionRecords.ts";
+import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "./chatRoot.ts";
-
-type Answers = { -readonly [Name in keyof PageApi]?: (...args: never[]) => unknown };
-
-/** A main process that answers what a test tells it to, and null to all else. */
-function fakeMain(answers: Answers) {
-  const calls: unknown[][] = [];
-  const listeners = new Map<string, (payload: never) => void>();
-  const api = new Proxy({} as Record<string, unknown>, {
-    get(_, name: string) {
-      if (name === "platform") return "linux";
-      if (/^on[A-Z]/.test(name)) {
-        return (hear: (payload: never) => void) => {
-          listeners.set(name, hear);
-          return () => listeners.delete(name);
-        };
-      }
-      return async (...args: never[]) => {
-        calls.push([name, ...args]);
-        return answers[name as keyof PageApi]?.(...args) ?? null;
-      };
-    },
-  }) as unknown as PageApi;
-  const send = (name: string, payload: unknown) => listeners.get(name)?.(payload as never);
-  return {
-    api,
-    called: (name: string) => calls.filter(([known]) => known === name).map(([, ...args]) => args),
-    event: (message: SessionEventMessage) => send("onEvent", message),
-    busy: (sessionId: string, state: BusyState["state"]) =>
-      send("onBusy", { sessionId, busy: state !== "idle", state, voice: false }),
-    approval: (request: Partial<ApprovalRequest>) => send("onApproval", request),
-    approvalResolved: (id: string) => send("onApprovalResolved", { id }),
-  };
-}
 
 const settled = () => new Promise((done) => setTimeout(done, 0));
 const prompt = (text: string): SessionEvent => ({ type: "user_prompt", text });
+const sealed = (row: SessionEvent): SessionEvent => ({ ...row, traceSeq: 1, traceSeal: "5ea1" });
+const image = { id: "i", name: "cat.png", dataUrl: "data:image/png;base64,AAAA" };
 
 let stored: Record<string, SessionEvent[]>;
 let answers: Answers;
@@ -93,6 +63,23 @@ describe("a message", () => {
     });
   });
 
+  it("that waited goes to its chat from wherever the user is, and comes back when it is refused", async () => {
+    main.event({ sessionId: "a", event: prompt("go"), foreground: true });
+    main.busy("a", "running");
+    for (const text of ["one", "two"]) {
+      write(text);
+      await root.submitPrompt([image]);
+    }
+    root.goHome();
+    answers.followUp = () => false;
+    main.busy("a", "idle");
+    await settled();
+    expect(main.called("followUp")).toEqual([["one", "a", [image]]]);
+    expect(main.called("startChat")).toEqual([]);
+    expect(state()).toMatchObject({ queue: [], draftText: "one\n\ntwo", images: [image, image] });
+    expect(state().composerError).toContain("could not send");
+  });
+
   it("waits for the running turn, and comes back when that is stopped", async () => {
     main.event({ sessionId: "a", event: prompt("go"), foreground: true });
     main.busy("a", "running");
@@ -132,6 +119,25 @@ describe("events", () => {
     expect(state().events).toEqual([prompt("1"), prompt("2")]);
   });
 
+  it("of a resumed chat bring it up whole", async () => {
+    stored.a = [prompt("long ago")];
+    await root.showSession("a");
+    await root.startNewChat();
+    stored.a = [prompt("long ago"), prompt("again")];
+    main.event({ sessionId: "a", event: prompt("again"), foreground: true });
+    await settled();
+    expect(state()).toMatchObject({ shownSession: "a", events: stored.a });
+  });
+
+  it("of a chat that was archived while it worked don't bring it back", async () => {
+    answers.archiveSession = () => [];
+    main.event({ sessionId: "a", event: prompt("go"), foreground: true });
+    await root.archive({ id: "a" } as SessionListRow);
+    main.event({ sessionId: "a", event: { type: "ledger" }, foreground: true });
+    expect(state()).toMatchObject({ shownSession: null, events: [] });
+    expect(state().emptyText).toContain("Chat archived.");
+  });
+
   it("that come while their session opens are neither lost nor doubled", async () => {
     let answer = (_: unknown) => {};
     answers.loadSession = () =>
@@ -141,9 +147,14 @@ describe("events", () => {
     const opened = root.showSession("task");
     main.event({ sessionId: "task", event: prompt("told"), foreground: false });
     main.event({ sessionId: "task", event: prompt("late"), foreground: false });
-    answer({ id: "task", live: false, events: [prompt("old"), prompt("told")], hookProvenance: null });
+    answer({
+      id: "task",
+      live: false,
+      events: [prompt("old"), sealed(prompt("told"))],
+      hookProvenance: null,
+    });
     await opened;
-    expect(state().events).toEqual([prompt("old"), prompt("told"), prompt("late")]);
+    expect(state().events).toEqual([prompt("old"), sealed(prompt("told")), prompt("late")]);
   });
 
   it("for a session that was left meanwhile are void", async () => {
@@ -179,5 +190,18 @@ describe("an approval", () => {
     main.approvalResolved("ap_2");
     await settled();
     expect(state().approvals).toEqual([]);
+  });
+
+  it("that waited before the window opened is shown with its session", async () => {
+    const approvals = [{ id: "ap_3", sessionId: "a" }, { id: "ap_4" }] as ApprovalRequest[];
+    answers.pendingApprovals = () => ({ sessionId: null, busy: false, approvals });
+    answers.loadSession = (id: string) => {
+      main.approvalResolved("ap_4");
+      return { id, live: false, events: [], hookProvenance: null };
+    };
+    root = createChatRoot({ api: main.api, schedule: () => () => {} });
+    root.start();
+    await settled();
+    expect(state()).toMatchObject({ shownSession: "a", approvals: [{ id: "ap_3" }] });
   });
 });

@@ -69,6 +69,7 @@ export function createChatRoot({
     storage,
     schedule,
     foreground: { id: "", rows: [] },
+    archived: new Set(),
     focusComposer,
   };
   const environment = createComposerEnvironment(context);
@@ -85,12 +86,15 @@ export function createChatRoot({
     ...environment,
     ...sends,
     ...navigation,
-    ...createSessionActions(context, sends),
+    ...createSessionActions(context, sends.dropQueue),
     start: () => followMainProcess(context, { environment, navigation, sends, refreshSessions }),
   };
 }
 
-function createSessionActions({ api, store, storage, schedule }: RootContext, sends: Sends): SessionActions {
+function createSessionActions(
+  { api, store, storage, schedule, archived }: RootContext,
+  dropQueue: Sends["dropQueue"],
+): SessionActions {
   let searches = 0;
   let cancelSearch = () => {};
 
@@ -132,12 +136,16 @@ function createSessionActions({ api, store, storage, schedule }: RootContext, se
     // Leaving the field afterwards finds nothing to commit.
     cancelRename: () => store.set({ editingId: null }),
     async archive({ id }) {
+      archived.add(id);
       const sessions = await api.archiveSession(id).catch(() => null);
-      if (!sessions) return;
+      if (!sessions) {
+        archived.delete(id);
+        return;
+      }
       store.set({ sessions });
       if (store.get().shownSession !== id) return;
       const emptyText = "Chat archived. Restore it from Settings › Archive, or start a new one below.";
-      store.set({ shownSession: null, events: [], emptyText });
+      store.set({ shownSession: null, events: [], hookProvenance: null, emptyText });
     },
     toggleGroup(key) {
       const keys = toggleCollapsedGroup(store.get().collapsedGroups, key);
@@ -149,7 +157,7 @@ function createSessionActions({ api, store, storage, schedule }: RootContext, se
     },
     stop() {
       if (!isShownTurnRunning(store.get())) return;
-      sends.dropQueue();
+      dropQueue();
       void api.stop();
     },
     resolveApproval(id, send) {

@@ -16,10 +16,16 @@ import type { SettingsSnapshot } from "../../../../common/settingsSnapshot.ts";
 import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
 import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
 
+/** An image of the message that is being written. */
+export interface ComposerImage extends ImageAttachment {
+  id: string;
+  name: string;
+}
+
 /** A message that waits for the running turn to end. */
 export interface QueuedMessage {
   text: string;
-  images: ImageAttachment[];
+  images: ComposerImage[];
 }
 
 export interface ChatWindowState {
@@ -52,12 +58,16 @@ export interface ChatWindowState {
   emptyText: string;
   composerError: string;
   draftText: string;
+  images: ComposerImage[];
   draftFolder: WorkingFolderView | null;
   gitContext: GitContext | null;
   sessionModel: SessionModelView | null;
   sessionApproval: SessionApprovalView;
   queue: readonly QueuedMessage[];
 }
+
+/** Stands where a conversation has no rows. */
+export const startText = "Describe a task below, or press the hotkey anywhere to act on your screen.";
 
 export const askMode: SessionApprovalView = { mode: "default", folder: null };
 
@@ -84,9 +94,10 @@ export function initialChatState(stored: {
     editingId: null,
     editingTitle: "",
     settings: null,
-    emptyText: "Describe a task below, or press the hotkey anywhere to act on your screen.",
+    emptyText: startText,
     composerError: "",
     draftText: "",
+    images: [],
     draftFolder: null,
     gitContext: null,
     sessionModel: null,
@@ -95,9 +106,10 @@ export function initialChatState(stored: {
   };
 }
 
-/** A turn of the shown session runs here. */
-export function isShownTurnRunning({ busy, shownSession, foregroundSession }: ChatWindowState): boolean {
-  return busy && shownSession !== null && shownSession === foregroundSession;
+/** The current chat is on screen and works. */
+export function isShownTurnRunning(state: ChatWindowState): boolean {
+  const { busy, view, shownSession, foregroundSession } = state;
+  return busy && view === "session" && shownSession !== null && shownSession === foregroundSession;
 }
 
 /** A turn of the shown session runs anywhere. */

@@ -6,9 +6,10 @@ const draftDelayMs = 200;
 
 export interface ComposerEnvironment {
   changeDraft(text: string): void;
-  resolveDraftFolder(draft?: string): Promise<void>;
+  /** Asks where the text in the composer would run. */
+  resolveDraftFolder(): Promise<void>;
   /** Without a path the user is asked; null clears the choice. */
-  chooseFolder(path?: string | null): Promise<void>;
+  chooseFolder(path?: string | null, options?: { forNextChat: boolean }): Promise<void>;
   chooseWorktree(path: string): void;
   refreshModel(): Promise<void>;
   chooseModel(model: string): Promise<void>;
@@ -21,6 +22,8 @@ export interface ComposerEnvironment {
 
 export function createComposerEnvironment({ api, store, schedule }: RootContext): ComposerEnvironment {
   let cancelDraft = () => {};
+  const draftFolderAsk = newestOnly();
+  const gitContextAsk = newestOnly();
   const sessionId = () => store.get().shownSession ?? "";
   /** Answers about one chat are void once another one is shown. */
   const forShown = async <Answer>(
@@ -41,19 +44,22 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     changeDraft(draftText) {
       store.set({ draftText });
       cancelDraft();
-      cancelDraft = schedule(() => void environment.resolveDraftFolder(draftText), draftDelayMs);
+      cancelDraft = schedule(() => void environment.resolveDraftFolder(), draftDelayMs);
     },
-    async resolveDraftFolder(draft = "") {
-      const draftFolder = await api.workingDirectory({ draft }).catch(() => null);
-      if (draft === store.get().draftText) store.set({ draftFolder });
+    async resolveDraftFolder() {
+      const isNewest = draftFolderAsk();
+      const draftFolder = await api.workingDirectory({ draft: store.get().draftText }).catch(() => null);
+      if (isNewest()) store.set({ draftFolder });
     },
-    async chooseFolder(path) {
+    async chooseFolder(path, options) {
       try {
-        const draftFolder = await api.setWorkingDirectory(path);
+        const draftFolder = await api.setWorkingDirectory(path, options);
+        // What was asked before the choice is out of date.
+        draftFolderAsk();
         store.set({ draftFolder });
         await environment.readGitContext(draftFolder.source === "chosen" ? draftFolder.path : null);
       } catch {
-        await environment.resolveDraftFolder(store.get().draftText);
+        await environment.resolveDraftFolder();
       }
     },
     chooseWorktree(path) {
@@ -102,9 +108,19 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
       store.set({ settings });
     },
     async readGitContext(folder) {
+      const isNewest = gitContextAsk();
       const gitContext = await api.gitContext(folder ?? undefined).catch(() => null);
-      store.set({ gitContext });
+      if (isNewest()) store.set({ gitContext });
     },
   };
   return environment;
+}
+
+/** Marks a question; what it returns tells whether no newer one was asked since. */
+function newestOnly(): () => () => boolean {
+  let newest = 0;
+  return () => {
+    const own = ++newest;
+    return () => own === newest;
+  };
 }

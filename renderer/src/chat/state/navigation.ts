@@ -2,6 +2,7 @@
 
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { latestWorkingFolder } from "../transcript/sessionLabels.ts";
+import { startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import { errorText, type RootContext } from "./rootContext.ts";
 
@@ -24,32 +25,39 @@ export function createNavigation(
   const navigation: Navigation = {
     async showSession(id) {
       const turn = ++opening;
-      const { foreground } = context;
+      context.archived.delete(id);
       dropQueue();
       const isOther = store.get().shownSession !== id;
-      const atFirst = id === foreground.id ? foreground.rows.slice() : [];
+      const atFirst = id === context.foreground.id ? context.foreground.rows.slice() : [];
       store.set({
         shownSession: id,
         view: "session",
         composeNew: false,
-        ...(isOther && { events: atFirst }),
+        composerError: "",
+        // No words flash up in the moment until the rows are there.
+        ...(isOther && { events: atFirst, emptyText: "" }),
       });
       const known = store.get().events.length;
-      void environment.refreshModel();
-      void environment.refreshApproval();
       try {
         const { events, live, hookProvenance } = await api.loadSession(id);
-        if (turn !== opening) return;
+        if (turn !== opening || store.get().shownSession !== id) return;
+        const { foreground } = context;
         // A private chat isn't stored: what the window saw of it is all there is.
         const seen = id === foreground.id ? foreground.rows : [];
         const told = events.length >= seen.length ? events : seen;
         const rows = withLateRows(told, store.get().events.slice(known));
         if (id === foreground.id) foreground.rows = rows.slice();
-        store.set({ events: rows, hookProvenance, ...(live && { foregroundSession: id }) });
+        store.set(({ sessions }) => ({
+          events: rows,
+          emptyText: startText,
+          hookProvenance,
+          sessions: sessions.map((row) => (row.id === id && row.unread ? { ...row, unread: false } : row)),
+          ...(live && { foregroundSession: id }),
+        }));
         const folder = latestWorkingFolder(rows);
         void environment.readGitContext(folder?.source === "chosen" ? folder.path : null);
       } catch (error) {
-        if (turn !== opening) return;
+        if (turn !== opening || store.get().shownSession !== id) return;
         const text = `This session could not be opened: ${errorText(error)}`;
         store.set({ events: [{ type: "error", text }], hookProvenance: null });
       }
@@ -67,16 +75,15 @@ export function createNavigation(
         emptyText: "New chat — describe a task and press ⏎.",
       });
       focusComposer();
-      void environment.refreshModel();
-      void environment.refreshApproval();
       await environment.chooseFolder(null);
+      // The text that was kept may name a folder.
+      await environment.resolveDraftFolder();
     },
     async newChatInProject(folder) {
-      await navigation.startNewChat();
-      const draftFolder = await api.setWorkingDirectory(folder, { forNextChat: true }).catch(() => null);
-      if (!draftFolder) return environment.resolveDraftFolder();
-      store.set({ draftFolder });
-      await environment.readGitContext(draftFolder.source === "chosen" ? draftFolder.path : null);
+      const cleared = navigation.startNewChat();
+      const turn = opening;
+      await cleared;
+      if (turn === opening) await environment.chooseFolder(folder, { forNextChat: true });
     },
     goHome() {
       opening++;
@@ -89,6 +96,11 @@ export function createNavigation(
 /** Rows that came while the list was on its way are in it or not: none is lost, none shown twice. */
 function withLateRows(told: readonly SessionEvent[], late: readonly SessionEvent[]): SessionEvent[] {
   if (late.length === 0) return [...told];
-  const known = new Set(told.map((row) => JSON.stringify(row)));
-  return [...told, ...late.filter((row) => !known.has(JSON.stringify(row)))];
+  const known = new Set(told.map(contentOf));
+  return [...told, ...late.filter((row) => !known.has(contentOf(row)))];
+}
+
+/** A stored row has a seal, the same one as it was told has none yet. */
+function contentOf({ traceSeq: _, traceSeal: __, ...row }: SessionEvent): string {
+  return JSON.stringify(row);
 }

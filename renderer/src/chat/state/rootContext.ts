@@ -12,6 +12,8 @@ export interface RootContext {
   schedule: (action: () => void, ms: number) => () => void;
   /** The rows of the current chat as they came, also while something else is shown. */
   foreground: { id: string; rows: SessionEvent[] };
+  /** Chats that the user has put away: their last rows don't bring them back. */
+  archived: Set<string>;
   focusComposer: () => void;
 }
 

@@ -1,15 +1,14 @@
 /** Hands messages to the main process. What isn't taken stays in the composer. */
-import type { ImageAttachment } from "../../../../common/pageRecords.ts";
-import { isShownTurnRunning, submitRoute } from "./chatState.ts";
+import { type ComposerImage, isShownTurnRunning, submitRoute } from "./chatState.ts";
 import type { RootContext } from "./rootContext.ts";
 
 export interface Sends {
   /** Each answers whether the text was taken. */
-  submitPrompt(images?: ImageAttachment[]): Promise<boolean>;
-  runInBackground(images?: ImageAttachment[]): Promise<boolean>;
+  submitPrompt(images?: ComposerImage[]): Promise<boolean>;
+  runInBackground(images?: ComposerImage[]): Promise<boolean>;
   pickReading(text: string): void;
-  /** Sends the next waiting message, when there is one. */
-  sendQueued(): void;
+  /** Sends the next waiting message, when there is one, to the chat that it was written for. */
+  sendQueued(): Promise<void>;
   /** Puts waiting messages back into the composer. */
   dropQueue(): void;
 }
@@ -26,7 +25,7 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
     return false;
   }
 
-  async function send(text: string, images: ImageAttachment[]): Promise<boolean> {
+  async function send(text: string, images: ComposerImage[]): Promise<boolean> {
     const state = store.get();
     const id = state.shownSession ?? "";
     try {
@@ -45,6 +44,13 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
     } catch {
       return refuse(text, retryText);
     }
+  }
+
+  function dropQueue(): void {
+    const { queue, draftText, images } = store.get();
+    if (queue.length === 0) return;
+    store.set({ queue: [], images: [...images, ...queue.flatMap((message) => message.images)] });
+    changeDraft([draftText, ...queue.map(({ text }) => text)].filter((text) => text.trim()).join("\n\n"));
   }
 
   return {
@@ -77,17 +83,19 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
       const isHere = submitRoute(state) === "follow-up";
       void (isHere ? api.followUp(text, state.shownSession) : api.startChat(text));
     },
-    sendQueued() {
-      const [next, ...queue] = store.get().queue;
+    async sendQueued() {
+      const {
+        queue: [next, ...queue],
+        foregroundSession,
+      } = store.get();
       if (!next) return;
       store.set({ queue });
-      void send(next.text, next.images);
+      const isTaken = await api.followUp(next.text, foregroundSession, next.images).catch(() => false);
+      if (isTaken !== false) return;
+      // No turn begins whose end would send the others.
+      store.set(({ queue: others }) => ({ queue: [next, ...others], composerError: retryText }));
+      dropQueue();
     },
-    dropQueue() {
-      const { queue, draftText } = store.get();
-      if (queue.length === 0) return;
-      store.set({ queue: [] });
-      changeDraft([draftText, ...queue.map(({ text }) => text)].filter(Boolean).join("\n\n"));
-    },
+    dropQueue,
   };
 }

@@ -1,0 +1,71 @@
+// @vitest-environment happy-dom
+import { act, createRef } from "react";
+import { createRoot } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SettingsSnapshot } from "../../../../common/settingsSnapshot.ts";
+import { fakeMain } from "../../../../testing/fakeMain.ts";
+import { type ChatRoot, createChatRoot } from "../state/chatRoot.ts";
+import { Composer } from "./Composer.tsx";
+
+let root: ChatRoot;
+let page: ReturnType<typeof createRoot>;
+const textbox = createRef<HTMLTextAreaElement>();
+
+beforeEach(async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  document.body.innerHTML = "<main></main>";
+  const { api } = fakeMain({ listTools: () => [{ name: "grep", description: "Finds text", enabled: true }] });
+  root = createChatRoot({ api, schedule: () => () => {} });
+  page = createRoot(document.querySelector("main") as HTMLElement);
+  await act(async () => page.render(<Composer root={root} textbox={textbox} />));
+});
+afterEach(() => act(() => page.unmount()));
+
+const box = () => textbox.current as HTMLTextAreaElement;
+const menu = () => document.querySelector('[role="listbox"]')?.textContent;
+const png = (name: string) => new File([new Uint8Array(3)], name, { type: "image/png" });
+
+/** Whether the page left the event to the browser. */
+async function happens(type: string, fields: object): Promise<boolean> {
+  const event = Object.assign(new Event(type, { bubbles: true, cancelable: true }), fields);
+  await act(async () => {
+    box().dispatchEvent(event);
+    await new Promise((done) => setTimeout(done, 20));
+  });
+  return !event.defaultPrevented;
+}
+
+async function type(text: string): Promise<void> {
+  act(() => root.changeDraft(text));
+  box().setSelectionRange(text.length, text.length);
+  await happens("click", {});
+}
+
+test("the menu takes the keys that it needs, and leaves the others alone", async () => {
+  await type("/gr");
+  expect(menu()).toContain("grep");
+  expect(await happens("keydown", { key: "Enter" })).toBe(false);
+  expect(root.store.get().draftText).toBe("@tool:grep ");
+  expect(menu()).toBeUndefined();
+  expect(await happens("keydown", { key: "Escape" })).toBe(true);
+});
+
+test("Escape closes the notice that tools are off, and does nothing else", async () => {
+  act(() => root.store.set({ settings: { toolsEnabled: false } as SettingsSnapshot }));
+  await type("$");
+  expect(menu()).toContain("Tools are off");
+  expect(await happens("keydown", { key: "Escape" })).toBe(false);
+  expect(menu()).toBeUndefined();
+});
+
+test("pasted images are attached as far as there is room; text is left to the browser", async () => {
+  const files = [1, 2, 3, 4, 5].map((n) => png(`${n}.png`));
+  expect(await happens("paste", { clipboardData: { files, items: [] } })).toBe(false);
+  expect(root.store.get().images.map(({ name }) => name)).toEqual(["1.png", "2.png", "3.png", "4.png"]);
+  expect(document.body.textContent).toContain("You can attach up to 4 images per message.");
+  expect(document.querySelector("img")?.alt).toBe("Attached image 1: 1.png");
+  for (const type of ["drop", "paste"]) {
+    const text = { files: [], items: [{ kind: "string", type: "text/plain" }], types: ["text/plain"] };
+    expect(await happens(type, { dataTransfer: text, clipboardData: text })).toBe(true);
+  }
+});

@@ -1,0 +1,37 @@
+/** Stands in for the main process where a page's parts are tested without one. */
+import type { PageApi } from "../common/pageChannels.ts";
+import type { ApprovalRequest, BusyState, SessionEventMessage } from "../common/pageRecords.ts";
+
+/** What it answers, by the name of the operation. */
+export type Answers = { -readonly [Name in keyof PageApi]?: (...args: never[]) => unknown };
+
+/** A main process that answers what a test tells it to, and null to all else. */
+export function fakeMain(answers: Answers) {
+  const calls: unknown[][] = [];
+  const listeners = new Map<string, (payload: never) => void>();
+  const api = new Proxy({} as Record<string, unknown>, {
+    get(_, name: string) {
+      if (name === "platform") return "linux";
+      if (/^on[A-Z]/.test(name)) {
+        return (hear: (payload: never) => void) => {
+          listeners.set(name, hear);
+          return () => listeners.delete(name);
+        };
+      }
+      return async (...args: never[]) => {
+        calls.push([name, ...args]);
+        return answers[name as keyof PageApi]?.(...args) ?? null;
+      };
+    },
+  }) as unknown as PageApi;
+  const send = (name: string, payload: unknown) => listeners.get(name)?.(payload as never);
+  return {
+    api,
+    called: (name: string) => calls.filter(([known]) => known === name).map(([, ...args]) => args),
+    event: (message: SessionEventMessage) => send("onEvent", message),
+    busy: (sessionId: string, state: BusyState["state"]) =>
+      send("onBusy", { sessionId, busy: state !== "idle", state, voice: false }),
+    approval: (request: Partial<ApprovalRequest>) => send("onApproval", request),
+    approvalResolved: (id: string) => send("onApprovalResolved", { id }),
+  };
+}
