@@ -24,7 +24,7 @@ import {
   type SessionApproval,
   sessionApprovalMode,
 } from "../turn/sessionApproval.ts";
-import { askSignature, isFolder, remembered } from "../turn/turnBackground.ts";
+import { askSignature, isFolder, remembered, sessionFolder } from "../turn/turnBackground.ts";
 import type { TurnServices } from "../turn/turnServices.ts";
 import type { ChatWindow } from "./chatWindow.ts";
 import { readGitContext } from "./gitContext.ts";
@@ -52,9 +52,10 @@ export function registerChatChoiceHandlers(pages: PageHandlers, options: ChatCho
 function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
   const { shell, services, store, chat, chatWindow } = options;
 
-  pages.handle("workingDirectory", (_, request) =>
-    folderView(options, isRecord(request) ? textOf(request.draft) : ""),
-  );
+  pages.handle("workingDirectory", (_, request) => {
+    const { draft, sessionId } = isRecord(request) ? request : {};
+    return folderView(options, textOf(draft), textOf(sessionId));
+  });
 
   pages.handle("setWorkingDirectory", async (_, path, choice) => {
     const forNextChat = isRecord(choice) && choice.forNextChat === true;
@@ -94,9 +95,11 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
   });
 }
 
+/** Where a draft would run, in the chat that it continues if any. */
 export function folderView(
   { services, chat }: Pick<ChatChoiceOptions, "services" | "chat">,
   draft = "",
+  sessionId = "",
 ): WorkingFolderView {
   const { home } = services;
   const context = services.baseContext();
@@ -105,7 +108,9 @@ export function folderView(
     {
       chosen: chat.current?.cwdOverride ?? chat.chosenFolder,
       stated: draft.trim() ? firstMentionedPath(draft, isFolder, home) : null,
-      remembered: signature && remembered(services, (memory) => memory.resolveCwd(signature), null),
+      remembered:
+        sessionFolder(services, sessionId) ??
+        (signature && remembered(services, (memory) => memory.resolveCwd(signature), null)),
       windowTitle: context.windowTitle,
       home,
     },

@@ -67,6 +67,24 @@ it("continues a stored chat after a restart", async () => {
   );
 });
 
+it("stays in the folder that an earlier message named", async () => {
+  mkdirSync(join(home, "shop"));
+  const { runChatTurn, rows, state } = startChats();
+  await runChatTurn({ prompt: `Look at ${home}/shop`, forceNew: true });
+  await runChatTurn({ prompt: "And now?" });
+  expect(rows("working_directory").map(({ path }) => path)).toEqual([join(home, "shop")]);
+  const next = startChats();
+  next.state.current = createChatSession({
+    id: state.current?.id ?? "",
+    context: next.services.baseContext(),
+  });
+  await next.runChatTurn({ prompt: "And after a restart?" });
+  expect(next.rows("working_directory").at(-1)).toMatchObject({
+    path: join(home, "shop"),
+    source: "remembered",
+  });
+});
+
 it("refuses a message while a turn runs, and answers the first one", async () => {
   service.answer({ ...says("One."), delayMs: 100 }, says("Two."));
   const { startChatTurn, runChatTurn, rows, busy } = startChats();

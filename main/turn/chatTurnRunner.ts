@@ -19,6 +19,7 @@ import {
   contextSlice,
   placePath,
   remembered,
+  sessionFolder,
   tellFolder,
   turnFolder,
   usualPlace,
@@ -267,10 +268,12 @@ function prepareTurn(
     ? remembered(services, (memory) => memory.recall(signature).precedents, [])
     : [];
 
-  const folder = turnFolder(services, { context, signature, prompt, chosen, place });
+  const earlier = sessionFolder(services, session.id);
+  const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
   const cwd = folder.usable && folder.path ? folder.path : "";
   session.namedPlaces = extractPaths(prompt, home);
-  if (!sameWorkingFolder(session.workingDirectory, folder)) {
+  const goesOn = folder.source === "remembered" && folder.path === session.workingDirectory?.path;
+  if (!goesOn && !sameWorkingFolder(session.workingDirectory, folder)) {
     session.workingDirectory = folder;
     tellFolder(services, session.id, folder, append);
   }

@@ -72,11 +72,22 @@ export interface FolderQuestion {
   /** Chosen by the user, already a path. */
   chosen: string | null;
   place: DestinationChoice | null;
+  /** Where the conversation worked before. */
+  earlier?: string | null;
+}
+
+/** The folder that a session worked in last, if it is still there. */
+export function sessionFolder(
+  { sessions, log }: Pick<TurnServices, "sessions" | "log">,
+  id: string,
+): string | null {
+  const path = id && attempt(log, "project not read", () => sessions.metadata(id).project?.path, "");
+  return path && isFolder(path) ? path : null;
 }
 
 export function turnFolder(
   services: TurnServices,
-  { context, signature, prompt, chosen, place }: FolderQuestion,
+  { context, signature, prompt, chosen, place, earlier }: FolderQuestion,
 ): WorkingFolder {
   const { home } = services;
   const known = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
@@ -84,7 +95,7 @@ export function turnFolder(
     {
       chosen,
       stated: firstMentionedPath(prompt, isFolder, home),
-      remembered: known ?? (place?.mode === "preselect" ? place.path : null),
+      remembered: earlier ?? known ?? (place?.mode === "preselect" ? place.path : null),
       windowTitle: context.windowTitle,
       home,
     },

@@ -1,5 +1,5 @@
 /** Where and how the next message runs: folder, model, effort and how much is asked. */
-import { askMode } from "./chatState.ts";
+import { askMode, submitRoute } from "./chatState.ts";
 import type { RootContext } from "./rootContext.ts";
 
 const draftDelayMs = 200;
@@ -48,7 +48,9 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     },
     async resolveDraftFolder() {
       const isNewest = draftFolderAsk();
-      const draftFolder = await api.workingDirectory({ draft: store.get().draftText }).catch(() => null);
+      const state = store.get();
+      const sessionId = submitRoute(state) === "new" ? null : state.shownSession;
+      const draftFolder = await api.workingDirectory({ draft: state.draftText, sessionId }).catch(() => null);
       if (isNewest()) store.set({ draftFolder });
     },
     async chooseFolder(path, options) {
