@@ -33,8 +33,10 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
       store.set({ events: [...events, event], ...(isForeground && { foregroundSession: sessionId }) });
       return;
     }
-    if (!isForeground || context.archived.has(sessionId)) return;
+    if (!isForeground) return;
     store.set({ foregroundSession: sessionId });
+    if (event.type === "user_prompt") context.left.delete(sessionId);
+    if (context.left.has(sessionId)) return;
     refreshSessions();
     if (rows[0]?.type !== "session_started") {
       // A resumed chat: the window hasn't seen how it began.

@@ -111,12 +111,14 @@ describe("events", () => {
     stored.b = [prompt("old")];
     main.event({ sessionId: "a", event: prompt("1"), foreground: true });
     await root.showSession("b");
+    main.event({ sessionId: "a", event: { type: "model_retry" }, foreground: true });
     expect(state().events).toEqual([prompt("old")]);
-    // Rows of the current chat bring it back; its stored log is empty.
+    // A new prompt of the current chat brings it back; its stored log is empty.
     main.event({ sessionId: "a", event: prompt("2"), foreground: true });
-    expect(state()).toMatchObject({ shownSession: "a", events: [prompt("1"), prompt("2")] });
+    const rows = [prompt("1"), { type: "model_retry" }, prompt("2")];
+    expect(state()).toMatchObject({ shownSession: "a", events: rows });
     await root.showSession("a");
-    expect(state().events).toEqual([prompt("1"), prompt("2")]);
+    expect(state().events).toEqual(rows);
   });
 
   it("of a resumed chat bring it up whole", async () => {

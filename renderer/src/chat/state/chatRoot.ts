@@ -69,7 +69,7 @@ export function createChatRoot({
     storage,
     schedule,
     foreground: { id: "", rows: [] },
-    archived: new Set(),
+    left: new Set(),
     focusComposer,
   };
   const environment = createComposerEnvironment(context);
@@ -92,7 +92,7 @@ export function createChatRoot({
 }
 
 function createSessionActions(
-  { api, store, storage, schedule, archived }: RootContext,
+  { api, store, storage, schedule, left }: RootContext,
   dropQueue: Sends["dropQueue"],
 ): SessionActions {
   let searches = 0;
@@ -136,10 +136,10 @@ function createSessionActions(
     // Leaving the field afterwards finds nothing to commit.
     cancelRename: () => store.set({ editingId: null }),
     async archive({ id }) {
-      archived.add(id);
+      left.add(id);
       const sessions = await api.archiveSession(id).catch(() => null);
       if (!sessions) {
-        archived.delete(id);
+        left.delete(id);
         return;
       }
       store.set({ sessions });

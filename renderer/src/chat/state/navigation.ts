@@ -22,10 +22,16 @@ export function createNavigation(
   /** A chat that was opened meanwhile makes the answer for this one void. */
   let opening = 0;
 
+  function leaveShown(): void {
+    const { shownSession } = store.get();
+    if (shownSession) context.left.add(shownSession);
+  }
+
   const navigation: Navigation = {
     async showSession(id) {
       const turn = ++opening;
-      context.archived.delete(id);
+      leaveShown();
+      context.left.delete(id);
       dropQueue();
       const isOther = store.get().shownSession !== id;
       const atFirst = id === context.foreground.id ? context.foreground.rows.slice() : [];
@@ -64,6 +70,7 @@ export function createNavigation(
     },
     async startNewChat() {
       opening++;
+      leaveShown();
       dropQueue();
       store.set({
         composeNew: true,

@@ -12,8 +12,8 @@ export interface RootContext {
   schedule: (action: () => void, ms: number) => () => void;
   /** The rows of the current chat as they came, also while something else is shown. */
   foreground: { id: string; rows: SessionEvent[] };
-  /** Chats that the user has put away: their last rows don't bring them back. */
-  archived: Set<string>;
+  /** Chats that the user turned away from while they worked: only a new prompt or a question brings them back. */
+  left: Set<string>;
   focusComposer: () => void;
 }
 
