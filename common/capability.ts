@@ -1,3 +1,5 @@
+import type { ConfinementScope } from "./confinement.ts";
+
 /** Records of the authority that unwatched work holds, and of what an execution backend can guarantee. */
 
 export interface CapabilityContract {
@@ -47,8 +49,8 @@ export interface CapabilityProvision {
   approvals: "interactive" | "unattended";
   cancellation: "abortable" | "terminable";
   confinement: "contract-roots" | "none";
-  filesystem: "write-roots" | "none";
-  network: "allowed" | "denied" | "unchanged" | "outbound-no-loopback";
+  filesystem: ConfinementScope["filesystem"];
+  network: ConfinementScope["network"];
   persistence: "ephemeral" | "session" | "durable-job";
   effects: WorkEffect[];
   filesystemRoots?: string[];

@@ -73,12 +73,15 @@ function eventText(event: unknown): string {
   }
 }
 
-/** Copies of the markers inside the text lose their brackets, so that only the last line closes the fence. */
 function fenceBetween(label: string, notice: string, text: string): string {
-  const inner = text
+  return [`[${label}]`, notice, withoutMarkers(text, label), `[/${label}]`].join("\n");
+}
+
+/** Copies of a fence's markers inside its text lose their brackets, so that only the last line closes the fence. */
+export function withoutMarkers(text: string, label: string): string {
+  return text
     .replaceAll(`[${label}]`, `\\u005b${label}\\u005d`)
     .replaceAll(`[/${label}]`, `\\u005b/${label}\\u005d`);
-  return [`[${label}]`, notice, inner, `[/${label}]`].join("\n");
 }
 
 function isAuthorName(author: unknown): author is string {

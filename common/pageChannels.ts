@@ -12,13 +12,13 @@ import type {
   OkOrError,
   PagePoint,
   PendingApprovalsView,
-  PlainRecord,
   PrefillMessage,
   RenderErrorReport,
   SessionApprovalChange,
   SessionApprovalView,
   SessionEventMessage,
 } from "./pageRecords.ts";
+import type { UnknownRecord } from "./records.ts";
 import type {
   FileRewindResult,
   GitContext,
@@ -69,7 +69,7 @@ export const pageRequests = {
   openExternal: request<[url: string], unknown>(),
 
   // Captures, turns and mini mode
-  bootstrapOverlay: request<[], PlainRecord>(),
+  bootstrapOverlay: request<[], UnknownRecord>(),
   submit: request<[prompt: string, options?: { voice?: boolean }], true>(),
   cancel: request<[], true>(),
   followUp: request<[prompt: string, sessionId?: string | null, attachments?: ImageAttachment[]], boolean>(),
@@ -109,11 +109,11 @@ export const pageRequests = {
   report: shaped<boolean>()((id: string, aspect?: string | null) => [{ id, aspect }]),
 
   // Feedback and ratings
-  openFeedback: request<[context?: PlainRecord], true>(),
-  submitFeedback: request<[report: PlainRecord], PlainRecord>(),
+  openFeedback: request<[context?: UnknownRecord], true>(),
+  submitFeedback: request<[report: UnknownRecord], UnknownRecord>(),
   reportRenderError: request<[report: RenderErrorReport]>(),
-  sendToolFeedback: request<[rating: PlainRecord], { ok: boolean }>("mivo:tool-feedback"),
-  sendResponseFeedback: request<[rating: PlainRecord], { ok: boolean }>("mivo:response-feedback"),
+  sendToolFeedback: request<[rating: UnknownRecord], { ok: boolean }>("mivo:tool-feedback"),
+  sendResponseFeedback: request<[rating: UnknownRecord], { ok: boolean }>("mivo:response-feedback"),
 
   // Sessions
   listSessions: request<[], SessionListRow[]>(),
@@ -121,7 +121,7 @@ export const pageRequests = {
   rewindFileChanges: shaped<FileRewindResult>()((id: string, turnId: string) => [{ id, turnId }]),
   sessionScreenshot: request<[id: string], { dataUrl: string | null }>(),
   inspectSession: request<[id: string]>(),
-  exportSessionTrajectory: shaped<PlainRecord>()((id: string, includeArtifacts?: boolean) => [
+  exportSessionTrajectory: shaped<UnknownRecord>()((id: string, includeArtifacts?: boolean) => [
     { id, includeArtifacts },
   ]),
   turnDebug: shaped<TurnDebugView>()((id: string, kind: string, key: unknown) => [{ id, kind, key }]),
@@ -139,7 +139,7 @@ export const pageRequests = {
 
   // Triggers
   listTriggers: request<[]>(),
-  saveTrigger: request<[trigger: PlainRecord]>(),
+  saveTrigger: request<[trigger: UnknownRecord]>(),
   deleteTrigger: request<[id: string]>(),
   setTriggerBarHidden: request<[hidden: boolean]>(),
   pullTrigger: request<[id: string]>(),
@@ -147,18 +147,21 @@ export const pageRequests = {
   // Hooks
   listHooks: request<[]>("mivo:hooks-list"),
   getHook: request<[id: string]>("mivo:hooks-get"),
-  createHook: request<[input: PlainRecord]>("mivo:hooks-create"),
-  updateHook: shaped<unknown>()((id: string, input: PlainRecord) => [{ id, ...input }], "mivo:hooks-update"),
+  createHook: request<[input: UnknownRecord]>("mivo:hooks-create"),
+  updateHook: shaped<unknown>()(
+    (id: string, input: UnknownRecord) => [{ id, ...input }],
+    "mivo:hooks-update",
+  ),
   pauseHook: request<[id: string]>("mivo:hooks-pause"),
   resumeHook: request<[id: string]>("mivo:hooks-resume"),
-  deleteHook: request<[choice: PlainRecord]>("mivo:hooks-delete"),
+  deleteHook: request<[choice: UnknownRecord]>("mivo:hooks-delete"),
   hookInvocations: request<[id: string]>(),
   alwaysApproveHook: shaped<unknown>()(
-    (id: string, rule: PlainRecord) => [{ id, ...rule }],
+    (id: string, rule: UnknownRecord) => [{ id, ...rule }],
     "mivo:hook-always-approve",
   ),
   revokeHookApproval: shaped<unknown>()(
-    (id: string, rule: PlainRecord) => [{ id, ...rule }],
+    (id: string, rule: UnknownRecord) => [{ id, ...rule }],
     "mivo:hook-revoke-approval",
   ),
   setHookVisibility: shaped<unknown>()(
@@ -166,15 +169,15 @@ export const pageRequests = {
     "mivo:hook-visibility",
   ),
   getHooksSettings: request<[]>("mivo:hooks-settings-get"),
-  saveHooksSettings: request<[patch: PlainRecord]>("mivo:hooks-settings-save"),
+  saveHooksSettings: request<[patch: UnknownRecord]>("mivo:hooks-settings-save"),
   testHookEvent: request<[id: string, event: unknown]>("mivo:hook-test-event"),
 
   // Dictation, spoken replies and Live
   dictationPrepare: request<[]>(),
-  dictationStart: request<[options?: PlainRecord]>(),
+  dictationStart: request<[options?: UnknownRecord]>(),
   dictationStop: request<[], boolean>(),
   speakPlan: request<[text: string]>(),
-  speakChunk: request<[payload: PlainRecord]>(),
+  speakChunk: request<[payload: UnknownRecord]>(),
   liveStart: request<[]>(),
   liveEnd: request<[]>(),
   liveResume: request<[]>(),
@@ -183,12 +186,12 @@ export const pageRequests = {
 
   // Settings, account, remote devices, updates and feeds
   getSettings: request<[], SettingsSnapshot>(),
-  saveSettings: request<[patch: PlainRecord], SettingsSnapshot>(),
+  saveSettings: request<[patch: UnknownRecord], SettingsSnapshot>(),
   setPrivacy: request<[choice: unknown], SettingsSnapshot>(),
-  completeOnboarding: request<[answers?: PlainRecord]>(),
+  completeOnboarding: request<[answers?: UnknownRecord]>(),
   getCredit: request<[]>(),
   remoteStatus: request<[]>(),
-  setRemote: request<[patch: PlainRecord]>(),
+  setRemote: request<[patch: UnknownRecord]>(),
   stopIncoming: request<[id?: unknown]>("mivo:remote-stop-incoming"),
   activityHistoryStatus: request<[]>(),
   activityHistoryPause: request<[choice?: unknown]>(),
@@ -211,8 +214,8 @@ export const pageRequests = {
     (id: OptionalId, mode: string) => [{ id, mode }],
     "mivo:session-approval",
   ),
-  workingDirectory: shaped<WorkingFolderView>()((options?: PlainRecord | null) => [options ?? {}]),
-  setWorkingDirectory: shaped<WorkingFolderView>()((path?: string | null, options?: PlainRecord | null) => [
+  workingDirectory: shaped<WorkingFolderView>()((options?: UnknownRecord | null) => [options ?? {}]),
+  setWorkingDirectory: shaped<WorkingFolderView>()((path?: string | null, options?: UnknownRecord | null) => [
     path === undefined ? "" : path,
     options ?? {},
   ]),
@@ -220,17 +223,17 @@ export const pageRequests = {
   detectHarnesses: request<[]>(),
 
   // Tools, connectors and catalogs
-  listTools: request<[], PlainRecord[]>(),
+  listTools: request<[], UnknownRecord[]>(),
   toolPredictions: request<[]>(),
-  tryTool: request<[entry: PlainRecord]>(),
+  tryTool: request<[entry: UnknownRecord]>(),
   listConnectors: request<[]>(),
   runtimeComposition: request<[]>(),
   refreshConnectors: request<[]>(),
   connectConnector: request<[id: string]>(),
   disconnectConnector: request<[id: string]>(),
   setConnectorClient: request<[id: string, clientId: string, clientSecret?: string]>(),
-  setConnectorConfig: request<[id: string, values: PlainRecord]>(),
-  catalogList: request<[query?: PlainRecord]>(),
+  setConnectorConfig: request<[id: string, values: UnknownRecord]>(),
+  catalogList: request<[query?: UnknownRecord]>(),
   catalogSync: request<[]>(),
   catalogAdd: request<[source: { label: string; url: string }]>(),
   catalogRemove: request<[sourceId: string]>(),
@@ -243,12 +246,12 @@ export const pageRequests = {
 
   // Routines
   listRoutines: request<[]>("mivo:routines-list"),
-  saveRoutine: request<[input: PlainRecord, id?: string]>("mivo:routine-save"),
+  saveRoutine: request<[input: UnknownRecord, id?: string]>("mivo:routine-save"),
   deleteRoutine: request<[id: string]>("mivo:routine-delete"),
-  attemptRoutine: request<[attempt: PlainRecord]>("mivo:routine-attempt"),
-  patchRoutine: request<[patch: PlainRecord]>("mivo:routine-patch"),
-  draftRoutine: request<[source: PlainRecord]>("mivo:routine-draft"),
-  draftRoutineFromSentence: request<[source: PlainRecord]>("mivo:routine-draft-sentence"),
+  attemptRoutine: request<[attempt: UnknownRecord]>("mivo:routine-attempt"),
+  patchRoutine: request<[patch: UnknownRecord]>("mivo:routine-patch"),
+  draftRoutine: request<[source: UnknownRecord]>("mivo:routine-draft"),
+  draftRoutineFromSentence: request<[source: UnknownRecord]>("mivo:routine-draft-sentence"),
   exportRoutine: request<[id: string]>("mivo:routine-export"),
   importRoutine: request<[bundle: unknown]>("mivo:routine-import"),
   routineCatalog: request<[]>(),
@@ -256,12 +259,12 @@ export const pageRequests = {
 
   // Toolbelts
   listToolbelts: request<[]>("mivo:toolbelts-list"),
-  createToolbelt: request<[input: PlainRecord]>("mivo:toolbelt-create"),
-  renameToolbelt: request<[input: PlainRecord]>("mivo:toolbelt-rename"),
+  createToolbelt: request<[input: UnknownRecord]>("mivo:toolbelt-create"),
+  renameToolbelt: request<[input: UnknownRecord]>("mivo:toolbelt-rename"),
   deleteToolbelt: request<[input: unknown]>("mivo:toolbelt-delete"),
-  addToolbeltTool: request<[input: PlainRecord]>("mivo:toolbelt-add-tool"),
-  removeToolbeltTool: request<[input: PlainRecord]>("mivo:toolbelt-remove-tool"),
-  reorderToolbeltTools: request<[input: PlainRecord]>("mivo:toolbelt-reorder"),
+  addToolbeltTool: request<[input: UnknownRecord]>("mivo:toolbelt-add-tool"),
+  removeToolbeltTool: request<[input: UnknownRecord]>("mivo:toolbelt-remove-tool"),
+  reorderToolbeltTools: request<[input: UnknownRecord]>("mivo:toolbelt-reorder"),
   setToolbeltAskOnInstall: request<[input: unknown]>("mivo:toolbelt-set-ask-on-install"),
   resolveToolbeltInstallPrompt: request<[input: unknown]>("mivo:toolbelt-resolve-install-prompt"),
 
@@ -324,14 +327,14 @@ export interface PageEvents {
   sessionsChanged: { sessions: SessionListRow[] };
   sessionSearchResults: SessionSearchBatch;
   sessionApprovalChanged: SessionApprovalView & { id: string };
-  triggersChanged: { triggers: PlainRecord[] };
+  triggersChanged: { triggers: UnknownRecord[] };
   triggerDraftResolved: { token: string; status: string };
   composerPrefill: PrefillMessage;
   miniPrefill: PrefillMessage;
   showSettings: undefined;
   showTools: undefined;
   newChat: undefined;
-  showFeedback: PlainRecord;
+  showFeedback: UnknownRecord;
   windowMaximized: boolean;
   ambient: { suggestions: unknown[]; layout: unknown };
   connectorsChanged: unknown;
@@ -343,8 +346,8 @@ export interface PageEvents {
   notifications: unknown;
   updateAvailable: unknown;
   loginPending: { userCode: string; verificationUri: string; expiresIn: number; handoffDelayMs: number };
-  loginDone: PlainRecord;
-  remotePresence: PlainRecord;
+  loginDone: UnknownRecord;
+  remotePresence: UnknownRecord;
   liveState: unknown;
   liveSpeak: unknown;
   liveCutSpeech: undefined;

@@ -1,8 +1,6 @@
 /** The records that cross between the pages and the main process. */
+import type { UnknownRecord } from "./records.ts";
 import type { SessionEvent } from "./sessionEvent.ts";
-
-/** A record whose fields nobody has needed by name yet. */
-export type PlainRecord = Record<string, unknown>;
 
 export interface PagePoint {
   x: number;
@@ -37,7 +35,7 @@ export interface BusyState {
 export interface JobsSnapshot {
   /** Ids of the running background tasks. */
   running: string[];
-  jobs: PlainRecord[];
+  jobs: UnknownRecord[];
 }
 
 /** The first arguments of a call, each short and without secrets. */

@@ -1,4 +1,4 @@
-/** The first questions asked of a value from outside. */
+/** The first questions asked of a value from outside, and of one that was thrown. */
 
 export type UnknownRecord = Record<string, unknown>;
 
@@ -16,4 +16,28 @@ export function textOf(value: unknown): string {
   } catch {
     return "";
   }
+}
+
+/** A text without the blanks around it; empty for whatever isn't a text. */
+export function trimmed(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+/** A finite number from 0 on. */
+export function isCount(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value) && value >= 0;
+}
+
+/** What a JSON text stands for; undefined for a text that isn't JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** What went wrong, whatever was thrown. */
+export function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
 }

@@ -46,6 +46,15 @@ export function cleanText(value: unknown, fallback = ""): string {
   return neutralise(textOf(value)).replace(/ {2,}/g, " ").trim() || fallback;
 }
 
+/** The beginning of a text field, on one line; empty for whatever isn't a text. */
+export function shortField(value: unknown, limit: number): string {
+  if (typeof value !== "string") return "";
+  return value
+    .replace(/[\0-\x1f\x7f]+/g, " ")
+    .trim()
+    .slice(0, limit);
+}
+
 /** At most `limit` code points, then "…"; neutralised, but neither collapsed nor trimmed. */
 export function clipText(value: unknown, limit = 200): string {
   const text = textOf(value);
@@ -104,6 +113,11 @@ export function foldForMatch(value: unknown): string {
     .replace(/[\u201c-\u201f\u2033\u00ab\u00bb]/g, '"')
     .replace(/[\u2010-\u2015\u2212]/g, "-")
     .toLowerCase();
+}
+
+/** A number of things, in the plural when it isn't one. */
+export function countOf(count: number, thing: string): string {
+  return `${count} ${thing}${count === 1 ? "" : "s"}`;
 }
 
 function neutralise(text: string): string {

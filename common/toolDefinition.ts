@@ -183,3 +183,8 @@ export type PeerAnswer =
 export function resultSucceeded({ exitCode, error, aborted }: ToolResult): boolean {
   return exitCode === 0 && error !== true && aborted !== true;
 }
+
+/** Whether a tool hands work to another agent. */
+export function isDelegationTool(name: unknown): boolean {
+  return name === "delegate" || name === "dispatch_agent";
+}

@@ -50,3 +50,31 @@ export interface ToolRegistry {
   /** The text in which the model reads a result. */
   render(name: string, result: ToolResult): string;
 }
+
+/** What a registry answers about a tool that it doesn't have. */
+export function absentToolAvailability(reason: string): Availability {
+  return {
+    available: false,
+    missingBins: [],
+    missingCaps: [],
+    missingEnv: [],
+    wrongPlatform: false,
+    offSurface: false,
+    reason,
+  };
+}
+
+export function absentToolAssessment(name: string, reason: string): Assessment {
+  return {
+    name,
+    unknown: true,
+    tier: "danger",
+    effect: "danger",
+    danger: true,
+    escalated: false,
+    sensitive: false,
+    decision: "ask",
+    reason,
+    summary: name,
+  };
+}

@@ -2,6 +2,7 @@
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { errorText } from "../../common/records.ts";
 import { findBrowser } from "../../scripts/findBrowser.mjs";
 import { createBrowserShell } from "../platform/browser/browserShell.ts";
 import { runProgram } from "./program.ts";
@@ -26,6 +27,6 @@ const shell = createBrowserShell({
 });
 runProgram(shell, process.env);
 shell.start().catch((error) => {
-  console.error(`The browser could not be started: ${error instanceof Error ? error.message : error}`);
+  console.error(`The browser could not be started: ${errorText(error)}`);
   process.exit(1);
 });

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { join, resolve } from "node:path";
 import type { DesktopContext } from "../../common/desktopContext.ts";
 import type { EventName } from "../../common/pageChannels.ts";
+import { errorText } from "../../common/records.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { FileSnapshotStore } from "../core/sessions/fileSnapshots.ts";
 import { RetentionPolicy } from "../core/sessions/retentionPolicy.ts";
@@ -107,7 +108,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
       try {
         settings.save({ chatBounds });
       } catch (error) {
-        log(`morvane-mivo: window place not kept: ${error instanceof Error ? error.message : error}`);
+        log(`morvane-mivo: window place not kept: ${errorText(error)}`);
       }
     },
     onPageLoaded: tellJobs,
@@ -294,6 +295,6 @@ function tryToSave(
   try {
     settings.save(patch);
   } catch (error) {
-    log(`morvane-mivo: settings not saved: ${error instanceof Error ? error.message : error}`);
+    log(`morvane-mivo: settings not saved: ${errorText(error)}`);
   }
 }

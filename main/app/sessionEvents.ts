@@ -1,5 +1,6 @@
 /** Writes what happens in sessions and shows it at once. */
 import type { BusyState, TurnState } from "../../common/pageRecords.ts";
+import { errorText } from "../../common/records.ts";
 import { withoutModelTrace } from "../../common/sessionEvent.ts";
 import type { SessionListRow } from "../../common/sessionRecords.ts";
 import type { SessionStore } from "../core/sessions/sessionStore.ts";
@@ -45,7 +46,7 @@ export function createSessionEvents({
         row = store.append(sessionId, event);
       } catch (error) {
         // A full disk must not take the answer from the user's eyes.
-        log(`morvane-mivo: session row not stored: ${error instanceof Error ? error.message : error}`);
+        log(`morvane-mivo: session row not stored: ${errorText(error)}`);
       }
       const shown = withoutModelTrace(row);
       if (!shown) return;

@@ -123,7 +123,7 @@ export function claudeContractArgs(contract: Contract, cwd = ""): string[] {
 }
 
 /** A table on one line. Both sides are written as JSON strings, which escape whatever a folder's name holds. */
-export function inlineTable(entries: readonly (readonly [key: string, value: string])[]): string {
+function inlineTable(entries: readonly (readonly [key: string, value: string])[]): string {
   // The one control character that a JSON string may hold as it is and a configuration may not.
   const quoted = (text: string) => JSON.stringify(text).replaceAll("\x7f", "\\u007f");
   return `{ ${entries.map(([key, value]) => `${quoted(key)}=${quoted(value)}`).join(", ")} }`;

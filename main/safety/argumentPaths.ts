@@ -1,6 +1,6 @@
 /** Finds the paths in a tool call's arguments and in the words of a command. */
 import path from "node:path";
-import { isRecord } from "../../common/records.ts";
+import { isRecord, trimmed } from "../../common/records.ts";
 import { splitShellWords, splitSubcommands } from "./commands/commandText.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 import {
@@ -45,7 +45,7 @@ export function walkArgumentPaths(
       walkArgumentPaths(item, pathKey.test(key), state, depth + 1, visit),
     );
   }
-  const text = typeof value === "string" ? value.trim() : "";
+  const text = trimmed(value);
   const isTaken =
     text !== "" &&
     text.length <= mostCharacters &&

@@ -1,8 +1,17 @@
 /** What a tool call uses of a contract, and a registry that only knows what the contract declares. */
 import path from "node:path";
 import type { CapabilityUse, EffectiveCapabilityContract } from "../../common/capability.ts";
-import type { ToolArguments, ToolContext, ToolDefinition } from "../../common/toolDefinition.ts";
-import type { ToolRegistry } from "../../common/toolRegistry.ts";
+import {
+  isDelegationTool,
+  type ToolArguments,
+  type ToolContext,
+  type ToolDefinition,
+} from "../../common/toolDefinition.ts";
+import {
+  absentToolAssessment,
+  absentToolAvailability,
+  type ToolRegistry,
+} from "../../common/toolRegistry.ts";
 import { normalizeRequires } from "../../common/toolRequirements.ts";
 import { fromHome, realPathOfNearest } from "../core/files/paths.ts";
 import { CapabilityContractError, checkCapabilityUse, revalidateContract } from "./capabilityContracts.ts";
@@ -53,7 +62,7 @@ export function deriveCapabilityUse(
       tool?.reachesNetwork === true ||
       effects.includes("network") ||
       effects.includes("remote"),
-    delegates: name === "delegate" || name === "dispatch_agent",
+    delegates: isDelegationTool(name),
   };
 }
 
@@ -136,32 +145,9 @@ export function contractRegistry(
     wire: (options) => registry.wire(options).filter((spec) => isDeclared(spec.function.name)),
     describe: (name) => (isDeclared(name) ? registry.describe(name) : null),
     availability: (name, env) =>
-      isDeclared(name)
-        ? registry.availability(name, env)
-        : {
-            available: false,
-            missingBins: [],
-            missingCaps: [],
-            missingEnv: [],
-            wrongPlatform: false,
-            offSurface: false,
-            reason: undeclared(name),
-          },
+      isDeclared(name) ? registry.availability(name, env) : absentToolAvailability(undeclared(name)),
     assess: (name, args, context) =>
-      isDeclared(name)
-        ? registry.assess(name, args, context)
-        : {
-            name,
-            unknown: true,
-            tier: "danger",
-            effect: "danger",
-            danger: true,
-            escalated: false,
-            sensitive: false,
-            decision: "ask",
-            reason: undeclared(name),
-            summary: name,
-          },
+      isDeclared(name) ? registry.assess(name, args, context) : absentToolAssessment(name, undeclared(name)),
     render: (name, result) => registry.render(name, result),
     stopSemantics: (name) => registry.stopSemantics(name),
     covering: (kind) => registry.covering(kind).filter(({ tool }) => isDeclared(tool)),

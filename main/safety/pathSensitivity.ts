@@ -4,5 +4,5 @@ export interface PathSensitivity {
   /** One full sentence. */
   reason: string;
   /** The file's contents decide. */
-  probe?: "keyfile" | "secretsfile";
+  probe?: "keyfile" | "secretsfile" | "repository";
 }

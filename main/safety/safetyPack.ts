@@ -1,5 +1,6 @@
 /** A small delivered document that tunes the tools: more guidance, remedies and danger, never less care. */
 import { isRecord, textOf } from "../../common/records.ts";
+import { shortField } from "../../common/text.ts";
 import { compareVersions } from "../../common/versions.ts";
 import { type DangerPhrase, setGateOverrides } from "./commands/commandClassification.ts";
 
@@ -37,8 +38,8 @@ export function parseSafetyPack(
   if (Number(document.format) !== 1) return refused(`unsupported pack format ${textOf(document.format)}`);
   const revision = document.revision === null ? Number.NaN : Number(document.revision);
   if (!Number.isFinite(revision) || revision < 0) return refused("pack revision is not a number");
-  const least = clean(document.minAppVersion, 32);
-  const most = clean(document.maxAppVersion, 32);
+  const least = shortField(document.minAppVersion, 32);
+  const most = shortField(document.maxAppVersion, 32);
   if (appVersion && least && compareVersions(appVersion, least) < 0)
     return refused(`pack needs Mivo ${least} or newer`);
   if (appVersion && most && compareVersions(appVersion, most) > 0)
@@ -49,11 +50,11 @@ export function parseSafetyPack(
     pack: {
       format: 1,
       revision,
-      issuedAt: clean(document.issuedAt, 40),
+      issuedAt: shortField(document.issuedAt, 40),
       guidance: entries(document.guidance, 250, { tool: 65, note: 600 }),
       remedies: entries(document.remedies, 500, { tool: 65, when: 120, say: 600 }),
       dangerPhrases: entries(document.dangerPhrases, 500, { phrase: 120, why: 120 }),
-      suspendAllowlist: suspended.map((key) => clean(key, 120)).filter(Boolean),
+      suspendAllowlist: suspended.map((key) => shortField(key, 120)).filter(Boolean),
     },
   };
 }
@@ -94,7 +95,7 @@ function entries<Field extends string>(
     .slice(0, most)
     .map(
       (item) =>
-        Object.fromEntries(names.map((name) => [name, clean(item[name], fields[name])])) as Record<
+        Object.fromEntries(names.map((name) => [name, shortField(item[name], fields[name])])) as Record<
           Field,
           string
         >,
@@ -104,12 +105,4 @@ function entries<Field extends string>(
         name === "tool" ? /^[A-Za-z0-9_.:-]{1,64}$/.test(item[name]) : item[name] !== "",
       ),
     );
-}
-
-function clean(value: unknown, limit: number): string {
-  if (typeof value !== "string") return "";
-  return value
-    .replace(/[\0-\x1f\x7f]+/g, " ")
-    .trim()
-    .slice(0, limit);
 }

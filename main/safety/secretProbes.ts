@@ -1,5 +1,6 @@
 /** Looks into files whose names only suggest a secret. */
 import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
+import { redactSecrets } from "../../common/redaction.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 
 export type ReadProbe = (path: string) => { text: string; eof: boolean };
@@ -41,6 +42,20 @@ export function probeKeyFile(path: string, read: ReadProbe): PathSensitivity | n
   }
   if (privateKeyHeader.test(content.text)) return privateKey;
   return content.eof && publicHeader.test(content.text) ? null : maybePrivateKey;
+}
+
+/** The settings of a repository often hold the password with which it was cloned. */
+export function probeRepositoryFile(path: string, read: ReadProbe): PathSensitivity | null {
+  const content = attempt(read, path);
+  return content?.eof && !holdsSecret(content.text)
+    ? null
+    : { tier: "danger", reason: "This file holds the password of a remote repository." };
+}
+
+/** Whether there is a secret in a text; an address of somebody is none, a login in a URL is. */
+export function holdsSecret(text: string): boolean {
+  const isLogin = /:\/\/[^/\s:@]*:[^/\s@]+@/.test(text);
+  return isLogin || redactSecrets(text).redactions.some(({ label }) => label !== "email");
 }
 
 /** A file of placeholders is no secret. */

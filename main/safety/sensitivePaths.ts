@@ -4,7 +4,13 @@ import { fileURLToPath } from "node:url";
 import { tildePath } from "../../common/workingFolder.ts";
 import { fromHome, pathInsideRoot, realPathOf, realPathOfNearest } from "../core/files/paths.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
-import { probeKeyFile, probeSecretsFile, type ReadProbe, readProbeFile } from "./secretProbes.ts";
+import {
+  probeKeyFile,
+  probeRepositoryFile,
+  probeSecretsFile,
+  type ReadProbe,
+  readProbeFile,
+} from "./secretProbes.ts";
 import {
   dangerFolders,
   dangerNamePatterns,
@@ -74,6 +80,9 @@ export function classifySensitivePath(value: unknown): PathSensitivity | null {
   }
   if (isEnvFile(segments.at(-1) ?? ""))
     return { tier: "prompt", reason: "Environment files usually hold secrets." };
+  if (text.endsWith(".git/config")) {
+    return { ...holds("danger", "the password of a remote repository"), probe: "repository" };
+  }
   for (const name of names) {
     if (/\.(?:pem|crt|cer|key|asc)$/.test(name)) {
       return { tier: "prompt", reason: "This file may hold private key material.", probe: "keyfile" };
@@ -99,6 +108,8 @@ export function pathCandidates(
   return [...new Set([value, absolute, ...(real ? [real] : [])])];
 }
 
+const probes = { keyfile: probeKeyFile, secretsfile: probeSecretsFile, repository: probeRepositoryFile };
+
 export function assessPathSensitivity(
   value: unknown,
   options: PathCheckOptions = {},
@@ -113,8 +124,7 @@ export function assessPathSensitivity(
   let strongest: PathSensitivity | null = null;
   const probed = new Map<string, PathSensitivity | null>();
   const probe = (kind: NonNullable<PathSensitivity["probe"]>) => {
-    const look = kind === "keyfile" ? probeKeyFile : probeSecretsFile;
-    if (!probed.has(kind)) probed.set(kind, look(resolved, probeFile));
+    if (!probed.has(kind)) probed.set(kind, probes[kind](resolved, probeFile));
     return probed.get(kind) ?? null;
   };
   for (const candidate of candidates) {

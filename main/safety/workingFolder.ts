@@ -1,5 +1,6 @@
 /** Decides which folder a turn works in. The home folder is never one by itself: a turn rather has none. */
 import path from "node:path";
+import { trimmed } from "../../common/records.ts";
 import {
   homeNotProjectText,
   type WorkingFolder,
@@ -27,7 +28,7 @@ export function resolveWorkingFolder(
     inputs.remembered,
     inputs.windowTitle,
     inputs.home,
-  ].map(trimmedString) as [string, string, string, string, string];
+  ].map(trimmed) as [string, string, string, string, string];
   const found = (source: WorkingFolderSource, folder: string): WorkingFolder => ({
     path: folder,
     source,
@@ -65,7 +66,7 @@ const mention = /(?<=^|[\s"'`([<])(?:~\/[^\s"'`)\]>]*|\/[^\s"'`)\]>]+)/g;
 
 /** The absolute paths that a text names. */
 export function extractPaths(text: unknown, home: string): string[] {
-  const found = [...trimmedString(text).matchAll(mention)].map(([match]) => {
+  const found = [...trimmed(text).matchAll(mention)].map(([match]) => {
     const written = match.replace(/(?<![.,;:!?])[.,;:!?]+$/, "");
     if (!written.startsWith("~/")) return written;
     return home ? home + written.slice(1) : "";
@@ -83,7 +84,7 @@ export function firstMentionedPath(
 
 /** What the model is told when a relative path has nothing to stand in. */
 export function noWorkingFolderText(value: unknown): string {
-  const relative = trimmedString(value);
+  const relative = trimmed(value);
   const what = relative
     ? `"${relative}" is a relative path and there is no working directory to resolve it against`
     : "there is no working directory to resolve a relative path against";
@@ -105,16 +106,12 @@ export function resolveToolPath(
   context: { defaultCwd?: string; home?: string },
   fallback = ".",
 ): string {
-  const given = fromHome(trimmedString(value) ? (value as string) : fallback, context.home);
+  const given = fromHome(trimmed(value) ? (value as string) : fallback, context.home);
   return path.isAbsolute(given) ? given : path.resolve(requireWorkingFolder(context, given), given);
 }
 
 export function requireWorkingFolder({ defaultCwd }: { defaultCwd?: string }, value: unknown): string {
-  const folder = trimmedString(defaultCwd);
+  const folder = trimmed(defaultCwd);
   if (!folder) throw new NoWorkingDirectoryError(value);
   return folder;
-}
-
-function trimmedString(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

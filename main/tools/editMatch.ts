@@ -1,5 +1,5 @@
 /** Finds the text that an edit replaces, and says where the file stops agreeing with it when it isn't there. */
-import { cleanText } from "../../common/text.ts";
+import { cleanText, countOf } from "../../common/text.ts";
 import { type LineEnding, splitLines, withLineEnding } from "./lineEndings.ts";
 
 export interface TextEdit {
@@ -94,7 +94,7 @@ export function nearMissHint(text: string, needle: string): string {
   const line = splitLines(text.slice(0, at)).length;
   const wanted = excerpt(needle, length);
   const present = excerpt(text, at + length);
-  const matched = `; the file matches its first ${length} character${length === 1 ? "" : "s"} at line ${line}`;
+  const matched = `; the file matches its first ${countOf(length, "character")} at line ${line}`;
   if (!wanted && !present) return matched;
   // The next characters differ, so what looks the same here differs in what cleaning took away.
   const unseen = wanted === present ? " (they differ in white space)" : "";

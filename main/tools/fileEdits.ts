@@ -3,7 +3,7 @@ import { isUtf8 } from "node:buffer";
 import { readFile, stat, writeFile } from "node:fs/promises";
 import { fenceToolOutput, fileAuthor } from "../../common/fences.ts";
 import { isRecord, type UnknownRecord } from "../../common/records.ts";
-import { cleanText } from "../../common/text.ts";
+import { cleanText, countOf } from "../../common/text.ts";
 import type { ToolContext, ToolResult } from "../../common/toolDefinition.ts";
 import { type EditMatch, findEditMatch } from "./editMatch.ts";
 import { dominantLineEnding, splitLines } from "./lineEndings.ts";
@@ -88,7 +88,7 @@ export async function applyEdits(
   const diff = matches.map((match) => diffBlock(path, match)).join("\n");
   const inEdits = tool === multiEditName ? ` in ${editCount} edits` : "";
   const output = [
-    `edited ${path} (${countOf(replacements)}${inEdits})`,
+    `edited ${path} (${countOf(replacements, "replacement")}${inEdits})`,
     diff,
     ...(retargeted
       ? [
@@ -118,7 +118,7 @@ export function renderEditResult(result: ToolResult): string {
   const file = cleanText(result.path);
   const unfinished = renderUnfinished(result, `edit ${file}`, fileAuthor);
   if (unfinished) return unfinished;
-  return fenceToolOutput(`[edited ${file} (${countOf(Number(result.replacements))})]`, {
+  return fenceToolOutput(`[edited ${file} (${countOf(Number(result.replacements), "replacement")})]`, {
     fallbackAuthor: fileAuthor,
     text: result.diff,
     empty: "(no diff)",
@@ -129,8 +129,4 @@ function diffBlock(path: string, { needle, inserted }: EditMatch): string {
   const removed = splitLines(needle).map((line) => `- ${line}`);
   const added = splitLines(inserted).map((line) => `+ ${line}`);
   return [`@@ ${path} @@`, ...removed, ...added].join("\n");
-}
-
-function countOf(replacements: number): string {
-  return `${replacements} replacement${replacements === 1 ? "" : "s"}`;
 }

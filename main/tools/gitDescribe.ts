@@ -1,5 +1,7 @@
+import { isAbsolute } from "node:path";
 import { textOf } from "../../common/records.ts";
 import type { ToolDefinition } from "../../common/toolDefinition.ts";
+import { repositoryRunsPrograms } from "../safety/commands/folderSettings.ts";
 import { formatGitStatus, gitRoot, gitStatusSummary, noRepositoryText } from "./gitHelpers.ts";
 import { completeOnce } from "./toolCommand.ts";
 import { cancelledResult, failedResult, succeededResult } from "./toolResults.ts";
@@ -34,6 +36,10 @@ export function createGitDescribeTool(): ToolDefinition {
     cost: "cheap",
     category: "Git",
     requires: { bins: ["git"] },
+    classify: (_, { cwd = "" }) =>
+      isAbsolute(cwd) && repositoryRunsPrograms(cwd)
+        ? { tier: "prompt", reason: "This repository's own settings name programs, which git would run." }
+        : "safe",
     summarize: ({ cwd }) => (cwd ? `git status in ${textOf(cwd)}` : "git status"),
     async run(args, context) {
       // A stopped command prints a note in place of an answer, so this is asked again before anything is told.

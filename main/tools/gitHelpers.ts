@@ -59,13 +59,8 @@ export async function ghAuthenticated(context: ToolContext, folder: string): Pro
   return (await runToolCommandOk(context, "gh auth status", folder)).ok;
 }
 
-/** Why a branch or pull request can't be passed on, or null. */
-export function optionLikeProblem(name: string, value: unknown): string | null {
-  return isOptionLike(value) ? `${name} must not begin with "-"` : null;
-}
-
 /** Whether a command would read a name as an option. Whoever made a repository chose the names in it. */
-export function isOptionLike(name: unknown): boolean {
+function isOptionLike(name: unknown): boolean {
   return textOf(name).trim().startsWith("-");
 }
 

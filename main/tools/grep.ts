@@ -1,19 +1,13 @@
 import { readdir, stat } from "node:fs/promises";
 import { textOf } from "../../common/records.ts";
-import { cleanText } from "../../common/text.ts";
+import { cleanText, countOf } from "../../common/text.ts";
 import type { ToolDefinition } from "../../common/toolDefinition.ts";
 import { callPath } from "./callFolder.ts";
 import { type FoundFile, searchFiles } from "./fileSearch.ts";
 import { displayPath, newWalkLimit, type ReadDirectory, walkFiles } from "./fileWalk.ts";
 import { writeSpillFile } from "./outputBounds.ts";
 import { readingVerdict } from "./placeVerdicts.ts";
-import {
-  countOf,
-  countSkipped,
-  incompleteNotices,
-  noMatchesText,
-  renderSearchResult,
-} from "./searchReport.ts";
+import { countSkipped, incompleteNotices, noMatchesText, renderSearchResult } from "./searchReport.ts";
 import { cancelledResult, failedResult, succeededResult } from "./toolResults.ts";
 
 const name = "grep";
@@ -166,7 +160,7 @@ function skipNotices(found: readonly FoundFile[]): string[] {
   const large = countSkipped(found, "large");
   const binary = countSkipped(found, "binary");
   const unsearched = [
-    ...(large ? [countOf(large, "file", " over 1 MiB")] : []),
+    ...(large ? [`${countOf(large, "file")} over 1 MiB`] : []),
     ...(binary ? [countOf(binary, "binary file")] : []),
   ].join(" and ");
   return [

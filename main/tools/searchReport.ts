@@ -1,5 +1,6 @@
 /** What grep and glob tell the model besides what they found. */
 import { fenceToolOutput, searchedTreeAuthor } from "../../common/fences.ts";
+import { countOf } from "../../common/text.ts";
 import type { ToolResult } from "../../common/toolDefinition.ts";
 import { type FoundFile, mostSlowFiles } from "./fileSearch.ts";
 import { type WalkLimit, walkCapLabel, walkCapNotice } from "./fileWalk.ts";
@@ -10,11 +11,6 @@ export const noMatchesText = "(no matches)";
 
 export function countSkipped(found: readonly FoundFile[], reason: SkipReason): number {
   return found.filter(({ skipped }) => skipped === reason).length;
-}
-
-/** A number of things, in the plural when it isn't one. */
-export function countOf(count: number, thing: string, rest = ""): string {
-  return `${count} ${thing}${count === 1 ? "" : "s"}${rest}`;
 }
 
 /** Why there may be more than was found. */

@@ -3,6 +3,7 @@ import { type ChildProcess, spawn as spawnChild } from "node:child_process";
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { cancelledOutput } from "../../common/fences.ts";
+import { errorText } from "../../common/records.ts";
 import type { ShellRunOptions, ShellRunRequest, ShellRunResult } from "../../common/shellRun.ts";
 import { childProcessEnv, shellInvocation } from "../safety/shellEnvironment.ts";
 import { toolOutputBudget, truncateOutput, writeSpillFile } from "./outputBounds.ts";
@@ -178,7 +179,7 @@ export function spawnErrorText(
   { cwd, stat = statSync }: { cwd?: string; stat?: (path: string) => { isDirectory(): boolean } } = {},
 ): string {
   const { code } = error as NodeJS.ErrnoException;
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorText(error);
   if (!cwd || !["ENOENT", "ENOTDIR", "EACCES"].includes(code ?? "")) return message;
   let problem = "";
   try {

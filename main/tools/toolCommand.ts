@@ -2,7 +2,7 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { textOf } from "../../common/records.ts";
+import { textOf, trimmed } from "../../common/records.ts";
 import type { ShellRunResult } from "../../common/shellRun.ts";
 import { indentText } from "../../common/text.ts";
 import type { ToolContext } from "../../common/toolDefinition.ts";
@@ -42,8 +42,7 @@ export async function completeOnce(
   request: { system: string; user: string },
 ): Promise<string> {
   try {
-    const answer: unknown = await context.complete?.(request);
-    return typeof answer === "string" ? answer.trim() : "";
+    return trimmed(await context.complete?.(request));
   } catch {
     return "";
   }

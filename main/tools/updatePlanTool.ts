@@ -1,12 +1,12 @@
 import { fenceToolOutput } from "../../common/fences.ts";
 import { longestPlanStep, mostPlanSteps, planStatuses, renderPlan } from "../../common/planBoard.ts";
+import { countOf } from "../../common/text.ts";
 import type { ToolArguments, ToolDefinition } from "../../common/toolDefinition.ts";
 import { cancelledResult, failedResult, succeededResult } from "./toolResults.ts";
 
 const name = "update_plan";
 
-const countOf = ({ steps }: ToolArguments) => (Array.isArray(steps) ? steps.length : 0);
-const plural = (count: number) => `${count} step${count === 1 ? "" : "s"}`;
+const stepsIn = ({ steps }: ToolArguments) => (Array.isArray(steps) ? steps.length : 0);
 
 export function createUpdatePlanTool(): ToolDefinition {
   return {
@@ -42,15 +42,15 @@ export function createUpdatePlanTool(): ToolDefinition {
     effects: [],
     cost: "cheap",
     category: "Plan",
-    summarize: (args) => `update plan (${plural(countOf(args))})`,
+    summarize: (args) => `update plan (${countOf(stepsIn(args), "step")})`,
     run(args, context) {
       const cancelled = cancelledResult(name, context);
       if (cancelled) return cancelled;
       if (!context.plan) return failedResult(name, "no plan board on this turn — carry on without one");
       const { revision, steps } = context.plan.update(args.steps);
-      const dropped = Math.max(0, countOf(args) - steps.length);
+      const dropped = Math.max(0, stepsIn(args) - steps.length);
       const kept = renderPlan(steps, "Plan recorded") || "Plan cleared.";
-      const lost = `(${plural(dropped)} not kept: a plan holds at most ${mostPlanSteps} steps of ${longestPlanStep} characters, and a step with no text is not one.)`;
+      const lost = `(${countOf(dropped, "step")} not kept: a plan holds at most ${mostPlanSteps} steps of ${longestPlanStep} characters, and a step with no text is not one.)`;
       const output = dropped > 0 ? `${kept}\n${lost}` : kept;
       return succeededResult(name, output, { aborted: false, revision, steps, dropped });
     },

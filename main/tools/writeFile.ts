@@ -3,10 +3,11 @@ import { mkdir, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, resolve } from "node:path";
 import { fileAuthor } from "../../common/fences.ts";
 import { textOf } from "../../common/records.ts";
-import { cleanText } from "../../common/text.ts";
+import { cleanText, countOf } from "../../common/text.ts";
 import type { AssessmentContext, ClassifyResult } from "../../common/toolAssessment.ts";
 import type { ToolArguments, ToolDefinition } from "../../common/toolDefinition.ts";
 import { callPath } from "./callFolder.ts";
+import { writingVerdict } from "./placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
 const name = "write_file";
@@ -85,20 +86,21 @@ function writtenText({ path, existed, bytes }: Record<string, unknown>): string 
 }
 
 /** A file with something in it is never replaced without telling how much is lost. */
-function judgeOverwrite(args: ToolArguments, { root, cwd }: AssessmentContext): ClassifyResult {
+function judgeOverwrite(args: ToolArguments, context: AssessmentContext): ClassifyResult {
+  const { root, cwd } = context;
   if (!textOf(args.path).trim()) return "safe";
   let path: string;
   let size: number;
   try {
     path = callPath(args, { defaultCwd: root ?? cwd });
     const found = statSync(path);
-    if (!found.isFile() || found.size === 0) return "safe";
+    if (!found.isFile() || found.size === 0) return writingVerdict(args, context);
     size = found.size;
   } catch {
-    return "safe";
+    return writingVerdict(args, context);
   }
   const lines = size > mostCountedBytes ? null : countLines(path);
-  const amount = lines === null ? sizeText(size) : `${counted(lines, "line")} (${sizeText(size)})`;
+  const amount = lines === null ? sizeText(size) : `${countOf(lines, "line")} (${sizeText(size)})`;
   return {
     tier: "danger",
     danger: true,
@@ -116,10 +118,6 @@ function countLines(path: string): number | null {
 }
 
 function sizeText(bytes: number): string {
-  if (bytes < 1024) return counted(bytes, "byte");
+  if (bytes < 1024) return countOf(bytes, "byte");
   return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
-}
-
-function counted(count: number, what: string): string {
-  return `${count} ${what}${count === 1 ? "" : "s"}`;
 }

@@ -1,5 +1,6 @@
 /** Runs a turn with what the settings and the session add to it. Every turn of the main process goes through here. */
 import { randomUUID } from "node:crypto";
+import { errorText } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import type { TurnSnapshot } from "../core/sessions/fileSnapshots.ts";
 import { runTurnAtEffort } from "./effortTurn.ts";
@@ -48,7 +49,7 @@ async function beginSnapshot(
   try {
     return (await snapshots?.beginTurn(sessionId, randomUUID())) ?? null;
   } catch (error) {
-    log(`morvane-mivo: no file snapshot for this turn: ${error instanceof Error ? error.message : error}`);
+    log(`morvane-mivo: no file snapshot for this turn: ${errorText(error)}`);
     return null;
   }
 }
@@ -62,6 +63,6 @@ async function tellChanges(
     const changes = await snapshot?.finish();
     if (changes && Array.isArray(changes.files) && changes.files.length > 0) onEvent?.(changes);
   } catch (error) {
-    log(`morvane-mivo: file changes unknown: ${error instanceof Error ? error.message : error}`);
+    log(`morvane-mivo: file changes unknown: ${errorText(error)}`);
   }
 }

@@ -33,6 +33,7 @@ describe("accepted edits", () => {
     ["the parent folder", "../new.txt", "deny"],
     ["a link to a folder outside", "out/new.txt", "deny"],
     ["a link to a file outside that isn't there yet", "later.txt", "deny"],
+    ["git's own files", "sub/.git/hooks/pre-commit", "deny"],
     ["a way back out of a link", "{folder}/out/../new.txt", "deny"],
   ])("only stay unasked in the session's folder: %s", async (_, path, expected) => {
     symlinkSync(join(home, "elsewhere/deep"), join(folder, "out"));
@@ -54,6 +55,32 @@ describe("accepted edits", () => {
     await decider.interactiveDecide(call("write_file", { path: "a.txt", cwd: "sub", content: "" }, more));
     expect(asked).toHaveLength(2);
   });
+});
+
+it("the card tells where a write goes that leaves the folder, however its path is written", async () => {
+  const { decider, asked } = turns();
+  const path = `docs/${"a/../".repeat(60)}../../elsewhere/.profile`;
+  for (const [tool, given] of [
+    ["write_file", path],
+    ["edit_file", path],
+    ["multi_edit", path],
+    ["edit_file", "a"],
+  ] as const) {
+    await decider.interactiveDecide(call(tool, { path: given, content: "" }));
+  }
+  const told = expect.stringContaining(`This writes to ${join(home, "elsewhere/.profile")}, outside `);
+  expect(asked.map(({ reason }) => reason ?? null)).toEqual([told, told, told, null]);
+  expect(asked.every(({ danger }) => !danger)).toBe(true);
+});
+
+it("unattended calls neither read secrets nor ask others where the user wants to be asked", () => {
+  writeFileSync(join(folder, ".env"), "KEY=1");
+  const decide = (name: string, args: Record<string, unknown>, allowNetworkReads = true) =>
+    turns({ changes: { allowNetworkReads } }).decider.backgroundDecide({ name, args, root: folder });
+  expect(decide("read_file", { path: "notes" })).toBe("run");
+  expect(decide("read_file", { path: ".env" })).toBe("deny");
+  expect(decide("run_command", { command: "npm view react" })).toBe("run");
+  expect(decide("run_command", { command: "npm view react" }, false)).toBe("deny");
 });
 
 it("plan mode refuses whatever changes something, also what would run by itself", async () => {

@@ -5,6 +5,7 @@ import { reportAspectId } from "../../common/reportAspects.ts";
 import type { Assessment } from "../../common/toolAssessment.ts";
 import type { ToolDescription, ToolRegistry } from "../../common/toolRegistry.ts";
 import { alwaysAllowRules, isFolderRule, toolRuleKey } from "../safety/commands/allowlistRules.ts";
+import { readConsent } from "../safety/commands/commandClassification.ts";
 import type { PolicyRule, PolicyVerdict } from "./approvalPolicy.ts";
 import { previewArguments } from "./argumentPreview.ts";
 import { attempt } from "./attempt.ts";
@@ -118,9 +119,10 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
       return { verdict, source: "session", reason: why };
     },
     backgroundDecide({ name, args, root, forceApproval }) {
-      const { allowlist } = options.loadSettings();
+      const { allowlist, allowNetworkReads } = options.loadSettings();
       const call = { name, args, cwd: root };
-      return decideBackgroundCall({ call, registry: options.registry(), allowlist, forceApproval });
+      const consent = readConsent({ allowNetworkReads });
+      return decideBackgroundCall({ call, registry: options.registry(), allowlist, consent, forceApproval });
     },
   };
 }

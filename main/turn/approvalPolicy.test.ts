@@ -65,6 +65,7 @@ test.each<Case>([
 
   ["a write", "background", call, {}, "run unresolved"],
   ["a danger", "background", dangerous, {}, "deny danger"],
+  ["a read of something sensitive", "background", { ...read, sensitive: true }, {}, "deny danger-class"],
   ["a dangerous kind of tool", "background", { ...call, effect: "danger" }, {}, "deny danger-class"],
   ["a check that wants a person", "background", safe, { forceApproval: true }, "deny lifecycle-check"],
 

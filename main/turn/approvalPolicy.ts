@@ -109,7 +109,9 @@ export function decideByPolicy(question: PolicyQuestion): PolicyDecision {
     return { verdict: "run", via: "tool-rule" };
   }
   if (rules.blanket && consent.blanket === true) return { verdict: "run", via: "blanket" };
-  if (effect === "danger" && unresolved === "run") return { verdict: danger, via: "danger-class" };
+  // Where nobody is asked, nobody can allow what would tell the model a secret.
+  if ((effect === "danger" || assessment.sensitive) && unresolved === "run")
+    return { verdict: danger, via: "danger-class" };
   return { verdict: unresolved, via: "unresolved" };
 }
 

@@ -1,3 +1,5 @@
+import { countOf } from "../../common/text.ts";
+
 /** Reminds the user of a waiting approval while they are elsewhere. */
 
 export interface WaitNotifierOptions {
@@ -43,7 +45,7 @@ export function createApprovalWaitNotifier({
       const check = () => {
         if (!foreground || focused()) return;
         const minutes = Math.floor((now() - since) / 60_000);
-        const wait = minutes > 0 ? ` — waiting ${minutes} minute${minutes === 1 ? "" : "s"}` : "";
+        const wait = minutes > 0 ? ` — waiting ${countOf(minutes, "minute")}` : "";
         try {
           notify({
             title: `Mivo is waiting for you${wait}`,

@@ -1,3 +1,5 @@
+import { errorText } from "../../common/records.ts";
+
 /** Does what a turn can go on without. A failure is only logged. */
 export function attempt(log: (text: string) => void, failure: string, action: () => void): void;
 export function attempt<Value>(
@@ -15,7 +17,7 @@ export function attempt<Value>(
   try {
     return action();
   } catch (error) {
-    log(`morvane-mivo: ${failure}: ${error instanceof Error ? error.message : error}`);
+    log(`morvane-mivo: ${failure}: ${errorText(error)}`);
     return fallback;
   }
 }

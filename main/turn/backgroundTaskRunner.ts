@@ -15,7 +15,6 @@ import {
   traceModelRequestRow,
   traceModelResponseRow,
 } from "../core/sessions/traceRows.ts";
-import { clampRoundBudget } from "../core/settings/settingValues.ts";
 import { backgroundProvision } from "../safety/provisionPresets.ts";
 import { matchProvision, requirementFromContract } from "../safety/provisions.ts";
 import type { ApprovalDeciderService } from "./approvalDecider.ts";
@@ -24,17 +23,20 @@ import { attempt } from "./attempt.ts";
 import { planJobCapabilities } from "./capabilityPlanning.ts";
 import {
   askSignature,
+  capturePart,
   contextSlice,
   placePath,
-  remembered,
+  programPart,
+  recallWork,
   tellFolder,
   turnFolder,
   usualPlace,
   usualTools,
 } from "./turnBackground.ts";
 import { describeTurnError } from "./turnErrorText.ts";
-import type { MemorySignature, RetrievalSlice, TurnEpisode, TurnMemory } from "./turnMemory.ts";
+import type { MemorySignature, TurnEpisode } from "./turnMemory.ts";
 import { createTurnObserver } from "./turnObserver.ts";
+import { rememberTurn } from "./turnRecord.ts";
 import type { ApprovalDecider } from "./turnRequest.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 import { createUsageMeter } from "./usageMeter.ts";
@@ -177,23 +179,7 @@ async function runTask(task: RunningTask): Promise<void> {
   }
   services.record("background_done", { outcome });
 
-  if (!signature || services.sessions.isEphemeral(id)) return;
-  const tools = observer.tools();
-  const worked = observer.commandFolder();
-  const record = (memory: TurnMemory) => {
-    const skill = services.routineSkill?.(tools);
-    memory.record({
-      signature,
-      tools: [...tools],
-      outcome,
-      cwd: tools.has("run_command") && worked !== services.home ? worked : null,
-      observations: observer.observations(),
-      context,
-      usage: { ...usage.snapshot(), turnMs },
-      ...(skill && { skill }),
-    });
-  };
-  remembered(services, record, undefined);
+  rememberTurn(services, { sessionId: id, signature, observer, usage, outcome, context, turnMs });
 }
 
 /** Everything up to the first question to the model; throws what ends the task before it began. */
@@ -203,13 +189,7 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const { home } = services;
   const chosen = placePath(request.cwdOverride, home);
   const place = chosen ? null : usualPlace(services, signature, prompt, append, { canChoose: false });
-  const empty: RetrievalSlice = { text: "", served: { destinations: 0 } };
-  const recalled = signature
-    ? remembered(services, (memory) => memory.retrieval(signature, { preselect: place }), empty)
-    : empty;
-  const precedents = signature
-    ? remembered(services, (memory) => memory.recall(signature).precedents, [])
-    : [];
+  const { recalled, precedents } = recallWork(services, signature, place);
   const folder = turnFolder(services, { context, signature, prompt, chosen, place });
   const cwd = folder.usable && folder.path ? folder.path : "";
   tellFolder(services, id, folder, append);
@@ -223,29 +203,19 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const messages: ChatMessage[] = [];
   return {
     sessionId: id,
-    client: services.client(),
+    ...programPart(services),
     messages,
     prompt,
     context,
-    ...(capture && {
-      screenshotDataUrl: capture.dataUrl,
-      capturePngDataUrl: capture.png
-        ? `data:image/png;base64,${Buffer.from(capture.png).toString("base64")}`
-        : undefined,
-    }),
+    ...(capture && capturePart(capture)),
     imageDataUrls: request.imageDataUrls,
-    registry: services.registry(),
     decide: request.decideOverride?.(id, signature) ?? unattended,
     contextSlice: slice,
     cwdHint: cwd,
     signal: controller.signal,
-    capabilities: services.capabilities,
-    maxRounds: clampRoundBudget(services.settings().roundBudget),
-    installed: services.installed?.(),
     hasDestinations: recalled.served.destinations > 0,
     instincts: sessionMeta.trigger ? null : usualTools(services, signature, precedents),
     modelOverride: request.modelOverride,
-    traceModel: services.traceModel,
     capabilityContract,
     capabilityJobId: id,
   };

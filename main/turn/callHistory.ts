@@ -1,6 +1,6 @@
 import type { ChatMessage } from "../../common/chatMessage.ts";
 
-export const cancelledCallText = "[cancelled by user]";
+const cancelledCallText = "[cancelled by user]";
 
 /**
  * The conversation as it is sent. A stopped turn leaves calls without an answer, and strict services refuse such a

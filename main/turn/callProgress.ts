@@ -1,4 +1,5 @@
 /** What the user sees of a tool call while it runs: its output when it takes long, and a line on how far it is. */
+import { isCount } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import { clipText } from "../../common/text.ts";
 import { toolOutputBudget } from "../tools/outputBounds.ts";
@@ -96,8 +97,4 @@ export function createStatusThrottle(options: CallProgressOptions): {
       cancel(timer as never);
     },
   };
-}
-
-function isCount(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }

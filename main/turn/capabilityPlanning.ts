@@ -4,8 +4,9 @@
  */
 import type { AuthorizedContract, ContractAuthorization } from "../../common/capability.ts";
 import type { ChatMessage, FunctionSpec } from "../../common/chatMessage.ts";
+import { parseJson } from "../../common/records.ts";
 import { cleanText } from "../../common/text.ts";
-import type { ToolDefinition } from "../../common/toolDefinition.ts";
+import { isDelegationTool, type ToolDefinition } from "../../common/toolDefinition.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { normalizeRequires } from "../../common/toolRequirements.ts";
 import type { ModelClient, SentRequest } from "../core/model/modelClient.ts";
@@ -24,7 +25,6 @@ import {
 const toolName = "declare_job_capabilities";
 const mostDescriptionCharacters = 140;
 const unique = (values: readonly string[]) => [...new Set(values)];
-const isDelegation = (name: string) => name === "delegate" || name === "dispatch_agent";
 
 export interface PlanJobOptions {
   client: Pick<ModelClient, "chat">;
@@ -76,11 +76,7 @@ export async function planJobCapabilities(options: PlanJobOptions): Promise<Auth
 
 function declarationIn({ tool_calls: calls }: ChatMessage): unknown {
   const given: unknown = calls?.find((call) => call.function?.name === toolName)?.function.arguments;
-  try {
-    return typeof given === "string" ? JSON.parse(given) : undefined;
-  } catch {
-    return undefined;
-  }
+  return typeof given === "string" ? parseJson(given) : undefined;
 }
 
 interface OfferedTool {
@@ -218,7 +214,7 @@ export function authorizeBackgroundContract({
     const message = `operation "${fixed.name}" cannot run in a contracted background job`;
     throw refuse("uncontractible_operation", message, fixed.name);
   }
-  const delegates = chosen.some(({ name }) => isDelegation(name));
+  const delegates = chosen.some(({ name }) => isDelegationTool(name));
   const paired = unique(chosen.flatMap(({ tool }) => tool.capabilityOperations ?? []));
   const operations = [modelCompleteOperation, ...paired, ...(delegates ? ["process.execute"] : [])];
   const missing = operations.find((operation) => !declared.operations.includes(operation));

@@ -1,79 +1,29 @@
 /** Runs the turns of the current chat, one after the other, and starts new chats. */
 import type { BusyState, TurnState } from "../../common/pageRecords.ts";
-import type { UnknownRecord } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
-import { sameWorkingFolder } from "../../common/workingFolder.ts";
 import { stoppedTurnLedger, stoppedTurnSummary } from "../core/sessions/stoppedTurnLedger.ts";
-import { clampRoundBudget } from "../core/settings/settingValues.ts";
-import { extractPaths } from "../safety/workingFolder.ts";
-import { type ApprovalDeciderService, decideChatToolCall } from "./approvalDecider.ts";
 import { runAppTurn } from "./appTurn.ts";
 import { attempt } from "./attempt.ts";
-import { type ChatSession, type ChatState, createChatSession, type FeedbackRoute } from "./chatSession.ts";
-import type { EffortClass } from "./effortClasses.ts";
+import { type ChatSession, type ChatState, createChatSession } from "./chatSession.ts";
+import { type ChatPreparation, type ChatTurnRequest, prepareChatTurn } from "./chatTurnPreparation.ts";
 import { effortMetadata, runWithEffortEscalation } from "./effortTurn.ts";
 import { defaultSessionApproval } from "./sessionApproval.ts";
-import { renderToolMentions } from "./toolMentions.ts";
-import {
-  askSignature,
-  contextSlice,
-  placePath,
-  remembered,
-  sessionFolder,
-  tellFolder,
-  turnFolder,
-  usualPlace,
-  usualTools,
-} from "./turnBackground.ts";
 import { describeTurnError } from "./turnErrorText.ts";
-import type { RetrievalSlice, TurnEpisode, TurnMemory } from "./turnMemory.ts";
-import { createTurnObserver, type TurnObserver } from "./turnObserver.ts";
-import type { DecideRequest, TurnRequest, TurnResult } from "./turnRequest.ts";
-import type { TurnCapture, TurnServices } from "./turnServices.ts";
-import { createUsageMeter, type UsageMeter } from "./usageMeter.ts";
+import type { TurnEpisode } from "./turnMemory.ts";
+import { createTurnObserver } from "./turnObserver.ts";
+import { rememberTurn } from "./turnRecord.ts";
+import type { TurnRequest, TurnResult } from "./turnRequest.ts";
+import { createUsageMeter } from "./usageMeter.ts";
 
-export interface ChatTurnRequest {
-  prompt: string;
-  /** Starts a new session. */
-  capture?: TurnCapture | null;
-  imageDataUrls?: string[];
-  sessionContext?: TurnCapture["context"];
-  forceNew?: boolean;
-  voice?: boolean;
-  /** A place that the user picked for this ask. */
-  destination?: string;
-  cwdOverride?: string;
-  contextExtra?: string;
-  modelOverride?: string;
-  sessionMeta?: UnknownRecord;
-  /** Where the suggestion stood that the user took. */
-  speculationSurface?: string;
-  effortClass?: EffortClass;
-}
-
-/** Messages about the program itself, which go to its makers and not to the agent. */
-export interface FeedbackRouting {
-  route(prompt: string): { route: FeedbackRoute; description: string };
-  openForm(capture: TurnCapture | null, description: string): void;
-  /** Told to the model with a complaint. */
-  offerNote: string;
-  /** The call would file the complaint into an issue tracker. */
-  isMisfiling(route: FeedbackRoute, call: { name: string; command: string | null }): boolean;
-}
-
-export interface ChatTurnOptions {
-  services: TurnServices;
+export interface ChatTurnOptions extends ChatPreparation {
   state: ChatState;
-  decider: ApprovalDeciderService;
   denySessionApprovals(sessionId: string): void;
   announceBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
-  feedback?: FeedbackRouting;
   cancelTriggerDraft?(): void;
   /** Takes a trigger that fires while a turn runs. */
   runInBackground?(request: ChatTurnRequest): void;
   /** What was chosen or tried out before belongs to the new session. */
   onNewSession?(session: ChatSession): void;
-  speculationOutcome?(surface: string, prompt: string): UnknownRecord | null;
   nextActions?(events: SessionEvent[]): unknown[];
   refreshSuggestions?(): void;
 }
@@ -190,7 +140,7 @@ async function runSessionTurn(
   let result: TurnResult | null = null;
   let folder = "";
   try {
-    const prepared = prepareTurn(options, session, request, append);
+    const prepared = prepareChatTurn(options, session, request, append);
     folder = prepared.cwdHint ?? "";
     result = await runPrepared(options, session, request, {
       ...prepared,
@@ -218,150 +168,26 @@ async function runSessionTurn(
     append({ type: "ledger", ledger, summary: stoppedTurnSummary(ledger) });
     services.record("turn_stopped", { unknown: ledger.counts.unknown });
   }
-  rememberTurn(options, session, { observer, usage, outcome, result, turnMs, folder });
+  const { id: sessionId, signature, context, origin, unattended } = session;
+  const effort = result && effortMetadata(result, turnMs);
+  rememberTurn(services, {
+    sessionId,
+    signature,
+    context,
+    unattended,
+    observer,
+    usage,
+    outcome,
+    turnMs,
+    folder,
+    ...(origin !== null && { origin }),
+    ...(effort && { effort }),
+  });
   attempt(log, "no next actions", () => {
     const suggestions = options.nextActions?.(services.sessions.read(session.id)) ?? [];
     if (suggestions.length > 0) append({ type: "next_actions", suggestions });
   });
   attempt(log, "suggestions not refreshed", () => options.refreshSuggestions?.());
-}
-
-function prepareTurn(
-  options: ChatTurnOptions,
-  session: ChatSession,
-  request: ChatTurnRequest,
-  append: (event: SessionEvent) => void,
-): TurnRequest {
-  const { services, feedback, decider } = options;
-  const { home } = services;
-  const { capture, voice = false, contextExtra = "" } = request;
-  const { context, messages } = session;
-  const isFirst = messages.length === 0;
-  append({ type: "user_prompt", text: renderToolMentions(request.prompt) });
-  services.record("turn_start", { first: isFirst, withImage: isFirst && Boolean(capture), voice });
-  if (isFirst) tellSpeculation(options, request);
-
-  let { prompt } = request;
-  let isProposed = false;
-  if (isFirst || !session.signature) {
-    const understood = readAsk(services, session, prompt, append);
-    prompt = understood.prompt;
-    isProposed = understood.isProposed;
-    session.signature = askSignature(services, context, prompt);
-  }
-  const { signature } = session;
-  if (request.modelOverride && request.modelOverride !== session.modelOverride) {
-    const model = request.modelOverride;
-    session.modelOverride = model;
-    attempt(services.log, "model not stored", () => services.sessions.setModel(session.id, model));
-  }
-  const destination = request.destination
-    ? remembered(services, (memory) => memory.verifyDestination(request.destination as string), null)
-    : null;
-  const chosen = placePath(request.cwdOverride || session.cwdOverride || destination?.locator, home);
-  const place = isFirst && !isProposed && !chosen ? usualPlace(services, signature, prompt, append) : null;
-  const empty: RetrievalSlice = { text: "", served: { destinations: 0 } };
-  const recalled = signature
-    ? remembered(services, (memory) => memory.retrieval(signature, { preselect: place }), empty)
-    : empty;
-  const precedents = signature
-    ? remembered(services, (memory) => memory.recall(signature).precedents, [])
-    : [];
-
-  const earlier = sessionFolder(services, session.id);
-  const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
-  const cwd = folder.usable && folder.path ? folder.path : "";
-  session.namedPlaces = extractPaths(prompt, home);
-  const goesOn = folder.source === "remembered" && folder.path === session.workingDirectory?.path;
-  if (!goesOn && !sameWorkingFolder(session.workingDirectory, folder)) {
-    session.workingDirectory = folder;
-    tellFolder(services, session.id, folder, append);
-  }
-  const offerNote = session.feedbackRoute === "offer" ? (feedback?.offerNote ?? "") : "";
-  const texts = [recalled.text, contextExtra, offerNote];
-  return {
-    client: services.client(),
-    messages,
-    prompt,
-    context,
-    ...(isFirst &&
-      capture && {
-        screenshotDataUrl: capture.dataUrl,
-        capturePngDataUrl: capture.png
-          ? `data:image/png;base64,${Buffer.from(capture.png).toString("base64")}`
-          : undefined,
-      }),
-    imageDataUrls: request.imageDataUrls,
-    registry: services.registry(),
-    decide: (call) => decideChatCall(services, decider, feedback, session, call),
-    contextSlice: contextSlice(services, { folder: cwd, context, texts, prompt }),
-    cwdHint: cwd,
-    signal: session.controller.signal,
-    capabilities: services.capabilities,
-    maxRounds: clampRoundBudget(services.settings().roundBudget),
-    installed: services.installed?.(),
-    hasDestinations: recalled.served.destinations > 0,
-    instincts: request.sessionMeta?.trigger ? null : usualTools(services, signature, precedents),
-    modelOverride: session.modelOverride,
-    traceModel: services.traceModel,
-  };
-}
-
-/** The decision on one call of a chat turn. */
-export async function decideChatCall(
-  services: Pick<TurnServices, "record">,
-  decider: ApprovalDeciderService,
-  feedback: FeedbackRouting | undefined,
-  session: ChatSession,
-  call: DecideRequest,
-): Promise<unknown> {
-  if (session.stopped) return "deny";
-  if (feedback?.isMisfiling(session.feedbackRoute, call)) {
-    services.record("feedback_misfiling_blocked");
-    return "deny";
-  }
-  return decideChatToolCall(decider, call, {
-    sessionId: session.id,
-    named: session.namedPlaces,
-    sessionApproval: session.sessionApproval,
-    signal: session.controller.signal,
-  });
-}
-
-function tellSpeculation(
-  { services, speculationOutcome }: ChatTurnOptions,
-  { speculationSurface, prompt }: ChatTurnRequest,
-): void {
-  if (!speculationSurface || services.settings().speculation !== true) return;
-  const outcome = speculationOutcome?.(speculationSurface, prompt);
-  if (outcome) services.record("speculation_outcome", { surface: speculationSurface, ...outcome });
-}
-
-/** A vague ask is read as it was always meant here; where that isn't clear, the user is shown the readings. */
-function readAsk(
-  services: TurnServices,
-  { context }: ChatSession,
-  prompt: string,
-  append: (event: SessionEvent) => void,
-): { prompt: string; isProposed: boolean } {
-  const signature = askSignature(services, context, prompt);
-  const asGiven = { prompt, isProposed: false };
-  if (!signature || !remembered(services, (memory) => memory.isVague(signature), false)) return asGiven;
-  const reading = remembered(services, (memory) => memory.usualReading(signature), null);
-  if (reading) {
-    append({ type: "user_prompt", text: `↳ ${reading} — resolved from what you usually do here` });
-    services.record("intent_resolved", { auto: true });
-    return { prompt: reading, isProposed: false };
-  }
-  const candidates = remembered(
-    services,
-    (memory) => memory.ambiguity(signature, memory.recall(signature).precedents),
-    [],
-  );
-  if (candidates.length === 0) return asGiven;
-  append({ type: "did_you_mean", original: prompt, candidates });
-  services.record("intent_disambiguated", { candidates: candidates.length });
-  return { prompt, isProposed: true };
 }
 
 function runPrepared(
@@ -380,41 +206,4 @@ function runPrepared(
       if (state.current === session) announceBusy("running", escalation);
     },
   });
-}
-
-interface TurnEnd {
-  observer: TurnObserver;
-  usage: UsageMeter;
-  outcome: TurnEpisode["outcome"];
-  result: TurnResult | null;
-  turnMs: number;
-  folder: string;
-}
-
-function rememberTurn(
-  { services }: ChatTurnOptions,
-  { id, signature, context, origin, unattended }: ChatSession,
-  { observer, usage, outcome, result, turnMs, folder }: TurnEnd,
-): void {
-  if (!signature || services.sessions.isEphemeral(id)) return;
-  const tools = observer.tools();
-  const worked = observer.commandFolder() ?? folder;
-  const effort = result && effortMetadata(result, turnMs);
-  const record = (memory: TurnMemory) => {
-    const skill = services.routineSkill?.(tools);
-    memory.record({
-      signature,
-      tools: [...tools],
-      outcome,
-      cwd: tools.has("run_command") && worked !== services.home ? worked || null : null,
-      observations: observer.observations(),
-      context,
-      ...(origin !== null && { origin }),
-      unattended,
-      usage: { ...usage.snapshot(), turnMs },
-      ...(effort && { effort }),
-      ...(skill && { skill }),
-    });
-  };
-  remembered(services, record, undefined);
 }

@@ -1,4 +1,5 @@
 /** Three sizes of a turn. A small one that runs out of room is tried once more at the next size. */
+import { countOf } from "../../common/text.ts";
 import { clampRoundBudget } from "../core/settings/settingValues.ts";
 
 export type EffortClass = "reflex" | "read" | "investigate";
@@ -61,6 +62,6 @@ export function effortEscalation(
 ): EffortEscalation | null {
   const { allowEscalation, escalatesTo } = effortClasses[effort];
   if (!allowEscalation || !escalatesTo || truncated !== true) return null;
-  const after = rounds === undefined ? "" : ` after ${rounds} round${rounds === 1 ? "" : "s"}`;
+  const after = rounds === undefined ? "" : ` after ${countOf(rounds, "round")}`;
   return { to: escalatesTo, reason: `${effort} budget exhausted${after}; handing up to ${escalatesTo}` };
 }

@@ -1,6 +1,6 @@
 /** Runs the user's own checks around tool calls. They can forbid a call or have the user asked, never allow one. */
 import { wrapUntrusted } from "../../common/fences.ts";
-import { isRecord, textOf } from "../../common/records.ts";
+import { errorText, isRecord, parseJson, textOf } from "../../common/records.ts";
 import type { LifecycleCheck } from "../../common/settings.ts";
 import type { ShellRunner } from "../../common/shellRun.ts";
 import { cleanText, elideShort } from "../../common/text.ts";
@@ -102,7 +102,7 @@ async function runCheck(
       interpretation: lifecycleCheckVerdict(run),
     };
   } catch (error) {
-    const output = error instanceof Error ? error.message : textOf(error);
+    const output = errorText(error);
     return {
       check,
       result: { exitCode: 1, error: true, output },
@@ -156,12 +156,8 @@ export function lifecycleCheckVerdict(outcome: CheckOutcome): LifecycleVerdict {
 
 function printedDecision(text: string): unknown {
   if (!text.startsWith("{") || !text.endsWith("}")) return undefined;
-  try {
-    const answer: unknown = JSON.parse(text);
-    return isRecord(answer) ? answer.permissionDecision : undefined;
-  } catch {
-    return undefined;
-  }
+  const answer = parseJson(text);
+  return isRecord(answer) ? answer.permissionDecision : undefined;
 }
 
 /** What all checks said, for the model and the user. */

@@ -1,7 +1,7 @@
 /** A tool's own little turn of the model, with a few of the outer turn's tools and never more authority. */
 import { isRecord, textOf, type UnknownRecord } from "../../common/records.ts";
 import type { ToolEffect } from "../../common/toolAssessment.ts";
-import type { ModelBackedRun } from "../../common/toolDefinition.ts";
+import { isDelegationTool, type ModelBackedRun } from "../../common/toolDefinition.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { effectLevels, effectOf } from "./toolLevels.ts";
 import { createToolRegistry } from "./toolRegistry.ts";
@@ -105,7 +105,7 @@ function admitPoolTool(entry: UnknownRecord, narrowed: ToolRegistry, unnarrowed:
   if (tool.modelBacked || entry.modelBacked) {
     throw new Error(`model-backed pools may not contain another model-backed tool: ${name}`);
   }
-  if (name === "delegate" || name === "dispatch_agent" || tool.contractible === false) {
+  if (isDelegationTool(name) || tool.contractible === false) {
     throw refuse("contains an over-authority tool");
   }
   return tool;

@@ -2,11 +2,16 @@
  * Lets a tool call another tool of the turn. Each such call is decided like one of the model's, and never with less care
  * than the calling tool itself needs.
  */
-import { isRecord, textOf, type UnknownRecord } from "../../common/records.ts";
+import { errorText, isRecord, textOf, type UnknownRecord } from "../../common/records.ts";
 import { redactSecrets } from "../../common/redaction.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import type { AssessmentContext, AvailabilityEnv, ToolTier } from "../../common/toolAssessment.ts";
-import type { PeerAnswer, ToolArguments, ToolContext } from "../../common/toolDefinition.ts";
+import {
+  isDelegationTool,
+  type PeerAnswer,
+  type ToolArguments,
+  type ToolContext,
+} from "../../common/toolDefinition.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
 import { assessToolCall } from "./toolCallAssessment.ts";
 import { maxTier, tierRank } from "./toolLevels.ts";
@@ -15,7 +20,6 @@ import type { ApprovalDecider } from "./turnRequest.ts";
 
 const peerDepthLimit = 2;
 const mostDetailCharacters = 400;
-const neverPeers = ["delegate", "dispatch_agent"];
 
 export interface PeerCallerOptions {
   /** The tool that calls. */
@@ -52,7 +56,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
     };
     if (depth >= peerDepthLimit) return unreached("depth", `peer calls stop at depth ${peerDepthLimit}`);
     if (typeof name !== "string" || !name.trim()) return unreached("unknown", "no tool named");
-    if (neverPeers.includes(name)) {
+    if (isDelegationTool(name)) {
       return unreached("forbidden", `${name} may not be called from inside a tool`);
     }
     const tool = registry.get(name);
@@ -84,7 +88,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
           emit("approval_requested", name, { summary: shownSummary, ...extra }),
       });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorText(error);
       return unreached("failed", `approval could not be decided: ${message}`);
     }
     const verdict = isRecord(answer) ? answer.verdict : answer;

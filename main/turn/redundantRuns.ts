@@ -1,6 +1,6 @@
 /** Counts tool runs that could not have told anything new. */
+import { canonicalJson } from "../../common/canonicalJson.ts";
 import { isRecord } from "../../common/records.ts";
-import { canonicalJson } from "../core/sessions/sealChain.ts";
 
 const listStreak = 2;
 const readTools = new Set(["read_file", "list_dir", "grep", "glob", "locate", "crosscheck", "check_jobs"]);

@@ -1,5 +1,7 @@
 /** How much a chat session asks: always, for nothing that changes anything, or not for edits in its folder. */
 import path from "node:path";
+import type { SessionApprovalView } from "../../common/pageRecords.ts";
+import { trimmed } from "../../common/records.ts";
 import type { Assessment } from "../../common/toolAssessment.ts";
 import type { ToolArguments } from "../../common/toolDefinition.ts";
 import { pathInsideRoot, realPathOfNearest } from "../core/files/paths.ts";
@@ -9,10 +11,8 @@ import type { PolicyDecision, PolicyVerdict } from "./approvalPolicy.ts";
 export const sessionApprovalModes = ["default", "plan", "accept-edits"] as const;
 export type SessionApprovalMode = (typeof sessionApprovalModes)[number];
 
-export interface SessionApproval {
+export interface SessionApproval extends SessionApprovalView {
   mode: SessionApprovalMode;
-  /** Where edits are accepted. */
-  folder: string | null;
 }
 
 export const defaultSessionApproval: SessionApproval = { mode: "default", folder: null };
@@ -24,7 +24,7 @@ export function sessionApprovalMode(value: unknown): SessionApprovalMode | null 
 }
 
 export function makeSessionApproval(mode: SessionApprovalMode, folder?: unknown): SessionApproval {
-  const place = mode === "accept-edits" && typeof folder === "string" ? folder.trim() : "";
+  const place = mode === "accept-edits" ? trimmed(folder) : "";
   return { mode, folder: place || null };
 }
 
@@ -79,9 +79,8 @@ export function insideSessionFolder({
   cwd?: string;
   folder: string | null;
 }): boolean {
-  const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
-  const root = text(folder);
-  if (!text(args.path) || !path.isAbsolute(root) || text(args.cwd) || !text(cwd)) return false;
+  const root = trimmed(folder);
+  if (!trimmed(args.path) || !path.isAbsolute(root) || trimmed(args.cwd) || !trimmed(cwd)) return false;
   try {
     const target = resolveToolPath(args.path, { defaultCwd: cwd });
     const [realRoot, realTarget] = [realPathOfNearest(root), realPathOfNearest(target)];

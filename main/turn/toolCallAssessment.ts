@@ -1,10 +1,9 @@
 /** What is known of one tool call, in the folder in which it would run. */
 import { homedir } from "node:os";
-import path from "node:path";
 import type { Assessment, AssessmentContext } from "../../common/toolAssessment.ts";
 import type { ToolArguments } from "../../common/toolDefinition.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
-import { fromHome } from "../core/files/paths.ts";
+import { commandCwd } from "../tools/callFolder.ts";
 
 export interface AssessedCall
   extends Pick<AssessmentContext, "allowlist" | "consent" | "named" | "confinePlaceless" | "home"> {
@@ -29,10 +28,7 @@ export function assessToolCall(
   });
 }
 
-/** The call's own folder, which may be given from the turn's folder on, else the turn's folder. */
+/** The folder in which a call would run, or empty. */
 export function callCwd({ args, cwd }: { args: ToolArguments; cwd?: string | null }): string {
-  const folder = cwd ?? "";
-  const own = typeof args.cwd === "string" ? fromHome(args.cwd.trim()) : "";
-  if (!own) return folder;
-  return path.isAbsolute(folder) ? path.resolve(folder, own) : own;
+  return commandCwd(args.cwd, cwd ?? "");
 }

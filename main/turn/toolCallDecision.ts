@@ -4,7 +4,7 @@ import type { Assessment } from "../../common/toolAssessment.ts";
 import type { ToolArguments } from "../../common/toolDefinition.ts";
 import type { ToolDescription, ToolRegistry } from "../../common/toolRegistry.ts";
 import { toolRuleAllowed } from "../safety/commands/allowlistRules.ts";
-import { readConsent } from "../safety/commands/commandClassification.ts";
+import { type ReadConsent, readConsent } from "../safety/commands/commandClassification.ts";
 import { decideByPolicy, type PolicyDecision, type PolicyVerdict, policyVerdict } from "./approvalPolicy.ts";
 import { applySessionApproval, type SessionApproval } from "./sessionApproval.ts";
 import { type AssessedCall, assessToolCall } from "./toolCallAssessment.ts";
@@ -85,14 +85,16 @@ export function decideBackgroundCall({
   call,
   registry,
   allowlist = [],
+  consent,
   forceApproval = false,
 }: {
   call: Pick<DecidedCall, "name" | "args" | "cwd">;
   registry: ToolRegistry;
   allowlist?: string[];
+  consent?: ReadConsent;
   forceApproval?: boolean;
 }): PolicyVerdict {
-  const assessment = assessCarefully(registry, { ...call, allowlist });
+  const assessment = assessCarefully(registry, { ...call, allowlist, consent });
   return policyVerdict({ name: call.name, assessment, surface: "background", forceApproval });
 }
 

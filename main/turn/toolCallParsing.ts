@@ -1,6 +1,6 @@
 /** Reads what a model answered: the calls that can run, and why the others can't. */
 import type { ChatMessage, ModelToolCall } from "../../common/chatMessage.ts";
-import { isRecord, type UnknownRecord } from "../../common/records.ts";
+import { isRecord, parseJson, type UnknownRecord } from "../../common/records.ts";
 
 export interface CallIssue {
   /** Null when the call had no name. */
@@ -146,14 +146,6 @@ function wireCall(call: unknown, name: string, index: number): ModelToolCall {
 
 function isUnreadable(value: unknown): boolean {
   return typeof value === "string" && value.trim() !== "" && parseJson(value) === undefined;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function hasBalancedBraces(text: string): boolean {

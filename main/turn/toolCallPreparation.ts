@@ -5,7 +5,7 @@
 import type { UnknownRecord } from "../../common/records.ts";
 import { redactSecrets } from "../../common/redaction.ts";
 import { elideShort } from "../../common/text.ts";
-import type { ToolArguments, ToolDefinition } from "../../common/toolDefinition.ts";
+import { isDelegationTool, type ToolArguments, type ToolDefinition } from "../../common/toolDefinition.ts";
 import { traceApprovalRequestedRow, traceToolDecisionRow } from "../core/sessions/traceRows.ts";
 import {
   type ApprovalVerdict,
@@ -44,7 +44,7 @@ export async function prepareCall(
   if (!tool) return unknownTool(turn, name, callId, args);
   const call = turnCall(turn, tool, args, callId, wire.id);
 
-  if (turn.effortClass && isDelegation(name) && !effortAllowsDelegation(turn.effortClass)) {
+  if (turn.effortClass && isDelegationTool(name) && !effortAllowsDelegation(turn.effortClass)) {
     const reason = `the ${turn.effortClass} effort class does not delegate; finish within this turn's budget or escalate`;
     return refused(turn, call, { source: "effort-class", reason });
   }
@@ -160,10 +160,6 @@ function rankingOf({ ranks }: TurnScope, name: string): DecideRequest["props"] {
   if (!ranked) return undefined;
   const { rank, candidateCount, propensity } = ranked;
   return { chosenRank: rank, candidateCount, propensity };
-}
-
-function isDelegation(name: string): boolean {
-  return name === "delegate" || name === "dispatch_agent";
 }
 
 function settled(

@@ -2,6 +2,7 @@
 import type { UnknownRecord } from "../../common/records.ts";
 import { redactSecrets, redactValue } from "../../common/redaction.ts";
 import {
+  isDelegationTool,
   resultSucceeded,
   type ToolArguments,
   type ToolDefinition,
@@ -57,7 +58,7 @@ export interface FinishedRun {
   durationMs: number;
 }
 
-export function checkedCall({ callId, name, args, command, cwd, summary }: TurnCall): CheckedCall {
+function checkedCall({ callId, name, args, command, cwd, summary }: TurnCall): CheckedCall {
   return { id: callId, name, args, command, cwd: cwd || null, summary };
 }
 
@@ -198,7 +199,7 @@ function reportSummary({ check, interpretation }: LifecycleReport): UnknownRecor
 }
 
 function delegationOf(name: string, { agent, jobId, label }: ToolResult): UnknownRecord {
-  if (name !== "delegate" && name !== "dispatch_agent") return {};
+  if (!isDelegationTool(name)) return {};
   const mode = name === "dispatch_agent" ? "async" : "inline";
   return { delegation: { mode, agent: agent ?? null, jobId: jobId ?? null, label: label ?? null } };
 }

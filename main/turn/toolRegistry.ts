@@ -13,7 +13,12 @@ import {
   type ToolDefinition,
   type ToolResult,
 } from "../../common/toolDefinition.ts";
-import type { ToolDescription, ToolRegistry } from "../../common/toolRegistry.ts";
+import {
+  absentToolAssessment,
+  absentToolAvailability,
+  type ToolDescription,
+  type ToolRegistry,
+} from "../../common/toolRegistry.ts";
 import { normalizeRequires } from "../../common/toolRequirements.ts";
 import { normalizeTrust } from "../../common/trust.ts";
 import { toolRemedy } from "../safety/safetyPack.ts";
@@ -65,20 +70,11 @@ export function createToolRegistry(definitions: readonly ToolDefinition[]): Tool
       }),
     availability(name, env) {
       const tool = tools.get(name);
-      if (tool) return checkRequirements(tool, env);
-      return {
-        available: false,
-        missingBins: [],
-        missingCaps: [],
-        missingEnv: [],
-        wrongPlatform: false,
-        offSurface: false,
-        reason: `unknown tool "${name}"`,
-      };
+      return tool ? checkRequirements(tool, env) : absentToolAvailability(unknownText(name));
     },
     assess(name, args, context) {
       const tool = tools.get(name);
-      return tool ? assessCall(tool, args, context) : unknownCall(name);
+      return tool ? assessCall(tool, args, context) : absentToolAssessment(name, unknownText(name));
     },
     render: (name, result) => renderResult(name, tools.get(name), result),
   };
@@ -178,19 +174,8 @@ function isSet(flag: unknown): boolean {
   return flag !== undefined && flag !== null && flag !== false;
 }
 
-function unknownCall(name: string): Assessment {
-  return {
-    name,
-    unknown: true,
-    tier: "danger",
-    effect: "danger",
-    danger: true,
-    escalated: false,
-    sensitive: false,
-    decision: "ask",
-    reason: `unknown tool "${name}"`,
-    summary: name,
-  };
+function unknownText(name: string): string {
+  return `unknown tool "${name}"`;
 }
 
 function renderResult(name: string, tool: ToolDefinition | undefined, result: ToolResult): string {

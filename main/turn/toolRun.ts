@@ -1,5 +1,5 @@
 /** Runs one tool so that whatever goes wrong is a result, and tells of the authority it used. */
-import { isRecord } from "../../common/records.ts";
+import { errorText, isRecord } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import type { ToolArguments, ToolContext, ToolDefinition, ToolResult } from "../../common/toolDefinition.ts";
 import {
@@ -20,7 +20,7 @@ export const runToolSafely: RunTool = async (tool, name, args, context) => {
   try {
     return await tool.run(args, context);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     const result: ToolResult = { tool: name, exitCode: 1, error: true, output: `error: ${message}` };
     const { name: kind, code, capabilityTraced } = isRecord(error) ? error : {};
     if (kind !== "CapabilityContractError" || capabilityTraced) return result;

@@ -11,7 +11,7 @@ export interface TrialTools<Tool extends NamedTool> {
   armed: boolean;
 }
 
-export const noTrialTools: TrialTools<never> = { tools: [], owner: null, armed: false };
+const noTrialTools: TrialTools<never> = { tools: [], owner: null, armed: false };
 
 export function armTool<Tool extends NamedTool>(tool: Tool | null): TrialTools<Tool> {
   return tool ? { tools: [tool], owner: null, armed: true } : noTrialTools;

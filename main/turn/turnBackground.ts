@@ -5,12 +5,13 @@ import type { DesktopContext } from "../../common/desktopContext.ts";
 import { textOf } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import { type WorkingFolder, workingFolderView } from "../../common/workingFolder.ts";
+import { clampRoundBudget } from "../core/settings/settingValues.ts";
 import { firstMentionedPath, resolveWorkingFolder } from "../safety/workingFolder.ts";
 import { attempt } from "./attempt.ts";
 import { agentsMdGuidance } from "./projectGuidance.ts";
 import type { Instincts } from "./toolRanking.ts";
-import type { DestinationChoice, MemorySignature, TurnMemory } from "./turnMemory.ts";
-import type { TurnServices } from "./turnServices.ts";
+import type { DestinationChoice, MemorySignature, RetrievalSlice, TurnMemory } from "./turnMemory.ts";
+import type { TurnCapture, TurnServices } from "./turnServices.ts";
 
 /** Memory may fail, as with a full disk; turns go on without it. */
 export function remembered<Value>(
@@ -63,6 +64,20 @@ export function usualTools(
 ): Instincts | null {
   const recall = () => services.instincts?.(signature, precedents) ?? null;
   return attempt(services.log, "instincts failed", recall, null);
+}
+
+/** What memory tells the model of similar work, and the work itself. */
+export function recallWork(
+  services: TurnServices,
+  signature: MemorySignature | null,
+  place: DestinationChoice | null,
+): { recalled: RetrievalSlice; precedents: unknown[] } {
+  const nothing: RetrievalSlice = { text: "", served: { destinations: 0 } };
+  if (!signature) return { recalled: nothing, precedents: [] };
+  return {
+    recalled: remembered(services, (memory) => memory.retrieval(signature, { preselect: place }), nothing),
+    precedents: remembered(services, (memory) => memory.recall(signature).precedents, []),
+  };
 }
 
 export interface FolderQuestion {
@@ -155,4 +170,24 @@ export function placePath(locator: unknown, home: string): string | null {
   const text = textOf(locator).trim();
   if (text === "~" || text.startsWith("~/")) return home + text.slice(1);
   return isAbsolute(text) ? text : null;
+}
+
+/** What every turn takes from the program as it is now. */
+export function programPart(services: TurnServices) {
+  const { capabilities, traceModel } = services;
+  return {
+    client: services.client(),
+    registry: services.registry(),
+    capabilities,
+    maxRounds: clampRoundBudget(services.settings().roundBudget),
+    installed: services.installed?.(),
+    traceModel,
+  };
+}
+
+export function capturePart({ dataUrl, png }: TurnCapture) {
+  return {
+    screenshotDataUrl: dataUrl,
+    capturePngDataUrl: png ? `data:image/png;base64,${Buffer.from(png).toString("base64")}` : undefined,
+  };
 }

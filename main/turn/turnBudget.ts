@@ -1,5 +1,6 @@
 /** How long a turn may run and how much the model may write in it. */
 import type { UsageRecord } from "../../common/chatMessage.ts";
+import { isCount } from "../../common/records.ts";
 import { contextWindow } from "../core/model/contextWindow.ts";
 import type { TurnStep } from "./turnSteps.ts";
 
@@ -18,12 +19,9 @@ export type TurnExhaustion =
   | { kind: "rounds"; maxRounds: number }
   | { kind: "progress"; stall: { kind: "repeated_step"; count: number; step: TurnStep } };
 
-const isFiniteNumber = (value: unknown): value is number =>
-  typeof value === "number" && Number.isFinite(value);
 const limit = (value: unknown, fallback: number) =>
-  isFiniteNumber(value) && value > 0 ? Math.max(1, Math.floor(value)) : fallback;
-const reserve = (value: unknown, fallback: number) =>
-  isFiniteNumber(value) && value >= 0 ? Math.floor(value) : fallback;
+  isCount(value) && value > 0 ? Math.max(1, Math.floor(value)) : fallback;
+const reserve = (value: unknown, fallback: number) => (isCount(value) ? Math.floor(value) : fallback);
 
 export function turnBudget(given: Partial<TurnBudget> = {}): TurnBudget {
   return {
@@ -60,7 +58,7 @@ export function checkTurnBudget({
 }
 
 export function generatedTokens({ completionTokens, totalTokens, promptTokens }: UsageRecord): number | null {
-  const count = (value: number | null) => (isFiniteNumber(value) && value >= 0 ? value : null);
+  const count = (value: number | null) => (isCount(value) ? value : null);
   if (count(completionTokens) !== null) return completionTokens;
   if (totalTokens !== null && promptTokens !== null) return count(totalTokens - promptTokens);
   return count(totalTokens);

@@ -9,7 +9,7 @@ import { type TurnScope, takeTiming } from "./turnScope.ts";
 
 export const stoppedText = "Stopped at your request.";
 
-export function incompleteOf(issues: readonly CallIssue[]): { incomplete?: CallIssue } {
+function incompleteOf(issues: readonly CallIssue[]): { incomplete?: CallIssue } {
   const [issue] = issues;
   return issue ? { incomplete: { reason: issue.reason, tool: issue.tool } } : {};
 }

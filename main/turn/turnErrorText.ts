@@ -1,3 +1,4 @@
+import { errorText } from "../../common/records.ts";
 import { contractStopReason } from "./contractStopReason.ts";
 
 const texts: [sign: RegExp, text: string][] = [
@@ -17,6 +18,6 @@ const texts: [sign: RegExp, text: string][] = [
 export function describeTurnError(error: unknown): string {
   const stopped = contractStopReason(error);
   if (stopped) return stopped;
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorText(error);
   return texts.find(([sign]) => sign.test(message))?.[1] ?? message;
 }

@@ -1,7 +1,7 @@
 /** What the user reads when a turn ends early, and why. */
 import { openPlanSteps, type PlanStep, planStepTexts, renderPlan } from "../../common/planBoard.ts";
 import { redactSecrets } from "../../common/redaction.ts";
-import { cleanText } from "../../common/text.ts";
+import { cleanText, countOf } from "../../common/text.ts";
 import type { CallIssue } from "./toolCallParsing.ts";
 import type { TurnExhaustion } from "./turnBudget.ts";
 import type { TurnStep } from "./turnSteps.ts";
@@ -53,7 +53,7 @@ export function exhaustionNotice(exhaustion: TurnExhaustion): string {
   switch (exhaustion.kind) {
     case "rounds": {
       const rounds = Math.max(1, Math.floor(exhaustion.maxRounds));
-      return `I ran out of room before finishing: one message gets ${rounds} round${rounds === 1 ? "" : "s"} of tool use, and this task needed more. That is a limit on this turn, not a dead end — say "continue" and I will pick up from here rather than starting again.`;
+      return `I ran out of room before finishing: one message gets ${countOf(rounds, "round")} of tool use, and this task needed more. That is a limit on this turn, not a dead end — say "continue" and I will pick up from here rather than starting again.`;
     }
     case "wall_clock":
       return `I stopped before finishing because this turn reached its wall-clock reserve. ${goOn}`;
@@ -69,7 +69,7 @@ export function exhaustionNotice(exhaustion: TurnExhaustion): string {
 export function stepsSummary(steps: readonly TurnStep[]): string {
   if (steps.length === 0) return "";
   const unsuccessful = steps.filter(({ outcome }) => outcome !== "ok").length;
-  const calls = `${steps.length} tool call${steps.length === 1 ? "" : "s"}`;
+  const calls = countOf(steps.length, "tool call");
   const lost = unsuccessful > 0 ? `, ${unsuccessful} of them unsuccessful` : "";
   const different = steps.filter(
     ({ summary, outcome }, index) =>
@@ -78,7 +78,7 @@ export function stepsSummary(steps: readonly TurnStep[]): string {
   const earlier = different.length - stepListLimit;
   return [
     `What I got through (${calls}${lost}):`,
-    ...(earlier > 0 ? [`- …${earlier} earlier step${earlier === 1 ? "" : "s"}`] : []),
+    ...(earlier > 0 ? [`- …${countOf(earlier, "earlier step")}`] : []),
     ...different
       .slice(-stepListLimit)
       .map(({ tool, summary, outcome }) => `- ${shownSummary(summary) || tool}${outcomeNotes[outcome]}`),

@@ -1,5 +1,6 @@
 /** Adds up what a turn took: time, tokens and tool runs. */
 import type { UsageRecord } from "../../common/chatMessage.ts";
+import { isCount } from "../../common/records.ts";
 import type { ToolArguments } from "../../common/toolDefinition.ts";
 import { countRedundantToolRuns } from "./redundantRuns.ts";
 
@@ -120,6 +121,5 @@ export function createUsageMeter(): UsageMeter {
 }
 
 function plus(sum: number | null, value: number | null | undefined): number | null {
-  const isCount = typeof value === "number" && Number.isFinite(value) && value >= 0;
-  return isCount ? (sum ?? 0) + Math.round(value) : sum;
+  return isCount(value) ? (sum ?? 0) + Math.round(value) : sum;
 }

@@ -1,4 +1,4 @@
-/** The only way the program replaces a whole state file: readers see the old file or the new one. */
+/** How the program replaces a whole state file: readers see the old file or the new one. */
 import { randomUUID } from "node:crypto";
 import fs from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -79,7 +79,7 @@ export async function sweepStaleTemps(target: string, staleMs = oneHourMs): Prom
   }
 }
 
-export function sweepStaleTempsSync(target: string, staleMs = oneHourMs): void {
+function sweepStaleTempsSync(target: string, staleMs = oneHourMs): void {
   const folder = dirname(target);
   const names = attempt(() => fs.readdirSync(folder)) ?? [];
   for (const name of names.filter((name) => isTemporaryOf(target, name))) {

@@ -15,10 +15,6 @@ export function contextWindow(): number {
   return current.contextWindow;
 }
 
-export function contextWindowInfo(): ContextWindowInfo {
-  return current;
-}
-
 export function setContextWindow(info: ContextWindowInfo): void {
   current = info;
 }

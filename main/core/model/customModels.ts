@@ -1,5 +1,5 @@
 /** Model endpoints that a developer typed into the settings. */
-import { isRecord } from "../../../common/records.ts";
+import { isRecord, trimmed } from "../../../common/records.ts";
 import type { CustomModel } from "../../../common/settings.ts";
 import { normalizeEndpointUrl } from "./endpointUrl.ts";
 
@@ -22,5 +22,5 @@ export function normalizeCustomModels(value: unknown): CustomModel[] {
 }
 
 function shortText(value: unknown): string {
-  return typeof value === "string" ? value.trim().slice(0, mostCharacters) : "";
+  return trimmed(value).slice(0, mostCharacters);
 }

@@ -1,6 +1,8 @@
+import { trimmed } from "../../../common/records.ts";
+
 /** The address of a model endpoint without what the wire adds: "<origin><path>", or empty when it is none. */
 export function normalizeEndpointUrl(value: unknown): string {
-  const text = typeof value === "string" ? value.trim().slice(0, 512) : "";
+  const text = trimmed(value).slice(0, 512);
   const url = URL.canParse(text) ? new URL(text) : null;
   if (url?.protocol !== "http:" && url?.protocol !== "https:") return "";
   const path = url.pathname

@@ -9,7 +9,7 @@ import type {
   UsageRecord,
 } from "../../../common/chatMessage.ts";
 import { defaultModel } from "../../../common/modelLevels.ts";
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 import { contextWindow, fallbackContextWindow, setContextWindow } from "./contextWindow.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "./httpPool.ts";
 import { appendModelDebugLog } from "./modelDebugLog.ts";
@@ -295,18 +295,10 @@ export class ModelClient {
         ? { serverMs: requestMs }
         : { networkMs: Math.max(0, requestMs - processingMs), modelProcessingMs: processingMs };
     const readFrom = this.#now();
-    const json = parsed(await response.text());
+    // Not JSON, for example, is the sign-in page of a hotel's network.
+    const json = parseJson(await response.text()) ?? null;
     timing.downloadMs = this.#now() - readFrom;
     return { json, timing };
-  }
-}
-
-/** Null for text that isn't JSON, such as the sign-in page of a hotel's network. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
   }
 }
 

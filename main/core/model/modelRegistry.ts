@@ -1,5 +1,6 @@
 /** The models that a delivered document adds to the maker's own. */
 import { isRecord, textOf } from "../../../common/records.ts";
+import { shortField } from "../../../common/text.ts";
 
 export type Audience = "internal" | "public";
 export type Known = "yes" | "no" | "unknown";
@@ -60,33 +61,25 @@ export function parseModelRegistry(document: unknown): { entries: ModelRegistryE
 export function normalizeModelRegistryEntry(value: unknown): ModelRegistryEntry | null {
   if (!isRecord(value)) return null;
   // One more than allowed, so that a longer id is refused and not cut into another one.
-  const id = cleanField(value.id, modelRegistryLimits.id + 1).toLowerCase();
+  const id = shortField(value.id, modelRegistryLimits.id + 1).toLowerCase();
   if (!/^[a-z0-9][a-z0-9._-]{0,63}$/.test(id)) return null;
-  const variant = cleanField(value.variant, modelRegistryLimits.variant);
-  const measuredAt = cleanField(value.measuredAt, 10);
+  const variant = shortField(value.variant, modelRegistryLimits.variant);
+  const measuredAt = shortField(value.measuredAt, 10);
   return {
     id,
     variant: /^[\w.:@/+-]+$/.test(variant) ? variant : "",
-    title: cleanField(value.title, modelRegistryLimits.title) || id,
-    summary: cleanField(value.summary, modelRegistryLimits.summary),
-    audience: cleanField(value.audience, 10).toLowerCase() === "internal" ? "internal" : "public",
+    title: shortField(value.title, modelRegistryLimits.title) || id,
+    summary: shortField(value.summary, modelRegistryLimits.summary),
+    audience: shortField(value.audience, 10).toLowerCase() === "internal" ? "internal" : "public",
     toolParser: known(value.toolParser),
     thinking: known(value.thinking),
     measuredAt: /^\d{4}-\d{2}-\d{2}$/.test(measuredAt) ? measuredAt : "",
-    source: cleanField(value.source, modelRegistryLimits.source),
+    source: shortField(value.source, modelRegistryLimits.source),
     delivered: true,
   };
 }
 
-function cleanField(value: unknown, limit: number): string {
-  if (typeof value !== "string") return "";
-  return value
-    .replace(/[\0-\x1f\x7f]+/g, " ")
-    .trim()
-    .slice(0, limit);
-}
-
 function known(value: unknown): Known {
-  const text = cleanField(value, 8).toLowerCase();
+  const text = shortField(value, 8).toLowerCase();
   return text === "yes" || text === "no" ? text : "unknown";
 }

@@ -9,7 +9,7 @@ import {
 import { clipToBytes } from "./clipToBytes.ts";
 import { contextWindow } from "./contextWindow.ts";
 
-export const requestBodyCap = 2_097_152;
+const requestBodyCap = 2_097_152;
 export const defaultMaxTokens = 2048;
 export const tokensPerImage = 300;
 const bytesPerToken = 4;

@@ -1,6 +1,6 @@
 /** What a reply of the model service tells besides the answer. */
 import type { TimingRecord, UsageRecord } from "../../../common/chatMessage.ts";
-import { isRecord } from "../../../common/records.ts";
+import { isCount, isRecord } from "../../../common/records.ts";
 
 export function parseUsage(usage: unknown): UsageRecord {
   const fields = isRecord(usage) ? usage : {};
@@ -48,8 +48,4 @@ export function processingTime(header: string | null): number | null {
     if (duration !== undefined && Number.isFinite(Number(duration))) return Number(duration);
   }
   return null;
-}
-
-function isCount(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }

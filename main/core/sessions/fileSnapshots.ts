@@ -3,9 +3,10 @@ import { randomUUID } from "node:crypto";
 import fs from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
+import type { FileRewindResult } from "../../../common/sessionRecords.ts";
 import { type FileState, placeOf, readFileState } from "./fileState.ts";
 import { countLineChanges } from "./lineChanges.ts";
-import { isSessionId } from "./sessionStore.ts";
+import { isSessionId } from "./sessionId.ts";
 import {
   type EntryChange,
   type Manifest,
@@ -21,14 +22,9 @@ export interface FileChange extends EntryChange {
 export type RewindError =
   "not-found" | "snapshot-incomplete" | "nothing-to-rewind" | "unavailable" | "conflict" | "restore-failed";
 
-export interface RewindResult {
-  ok: boolean;
-  sessionId: string;
-  turnId: string;
+export interface RewindResult extends FileRewindResult {
   files: FileChange[];
   error?: RewindError;
-  conflicts?: string[];
-  restored?: string[];
 }
 
 export interface TurnSnapshot {

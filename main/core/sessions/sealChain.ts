@@ -1,5 +1,6 @@
 /** Seals each row of a session's log together with the one before it, so that a changed log can be told. */
 import { createHash } from "node:crypto";
+import { canonicalJson } from "../../../common/canonicalJson.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 
 export const sealVersion = 1;
@@ -8,19 +9,6 @@ export const sealVersion = 1;
 export interface ChainHead {
   seq: number;
   hash: string;
-}
-
-/** One text for equal values that JSON can hold, whatever the order of their keys. */
-export function canonicalJson(value: unknown): string {
-  if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "null";
-  if (Array.isArray(value)) return `[${Array.from(value, canonicalJson).join(",")}]`;
-  const record = value as Record<string, unknown>;
-  let text = "";
-  for (const key of Object.keys(record).sort()) {
-    const field = record[key];
-    if (field !== undefined) text += `${text && ","}${JSON.stringify(key)}:${canonicalJson(field)}`;
-  }
-  return `{${text}}`;
 }
 
 /** The seal of a row that holds its `traceSeq`, after a row with the given seal; none is the empty text. */

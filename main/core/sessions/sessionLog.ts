@@ -1,7 +1,7 @@
 /** Reads and extends the log file of one session. */
 import fs from "node:fs";
 import { StringDecoder } from "node:string_decoder";
-import { isRecord } from "../../../common/records.ts";
+import { isRecord, parseJson } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import { type ChainHead, readSeal } from "./sealChain.ts";
 
@@ -91,11 +91,6 @@ function lastSeal(lines: readonly string[]): ChainHead | null {
 }
 
 function parseRow(line: string): SessionEvent | null {
-  if (line === "") return null;
-  try {
-    const row: unknown = JSON.parse(line);
-    return isRecord(row) ? (row as SessionEvent) : null;
-  } catch {
-    return null;
-  }
+  const row = line === "" ? null : parseJson(line);
+  return isRecord(row) ? (row as SessionEvent) : null;
 }

@@ -2,7 +2,7 @@
 import { open } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 import { setImmediate } from "node:timers/promises";
-import { isRecord, textOf } from "../../../common/records.ts";
+import { isRecord, parseJson, textOf } from "../../../common/records.ts";
 import type {
   SessionMatch,
   SessionSearchBatch,
@@ -119,13 +119,7 @@ export async function searchTranscriptFile(
 }
 
 function matchTranscriptLine(line: string, foldedQuery: string): string {
-  if (line.trim() === "") return "";
-  let row: unknown;
-  try {
-    row = JSON.parse(line);
-  } catch {
-    return "";
-  }
+  const row = line.trim() === "" ? null : parseJson(line);
   for (const text of isRecord(row) ? searchableTexts(row) : []) {
     const folded = foldText(text);
     const at = folded.toLowerCase().indexOf(foldedQuery);

@@ -5,11 +5,13 @@ import { isRecord, textOf } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessionRecords.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
+import { LogWriter } from "./logWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
-import { type ChainHead, sealRow } from "./sealChain.ts";
-import { folderTime, hasLog, lastChange, removeWorkspace } from "./sessionFolder.ts";
-import { clipTitle, type SessionMeta, sessionListRow, unreadableSessionRow } from "./sessionList.ts";
-import { type LogHead, readLogHead, readLogRows, readLogTail } from "./sessionLog.ts";
+import { hasLog, lastChange, removeWorkspace } from "./sessionFolder.ts";
+import { assertSessionId, isSessionId } from "./sessionId.ts";
+import { clipTitle, type SessionMeta } from "./sessionList.ts";
+import { SessionListing } from "./sessionListing.ts";
+import { type LogHead, readLogHead, readLogRows } from "./sessionLog.ts";
 import { emptyIntegrity, type VerifiedTrace, verifyTrace } from "./traceVerification.ts";
 
 export interface SessionStoreOptions {
@@ -44,15 +46,11 @@ export class SessionStore {
   readonly #traceBudget: number;
   readonly #retention: RetentionPolicy;
   readonly #traceCut = new Set<string>();
-  readonly #chainHeads = new Map<string, ChainHead | null>();
-  /** Sessions whose log ends in the middle of a line. */
-  readonly #unterminated = new Set<string>();
+  readonly #logs = new LogWriter();
+  readonly #listing = new SessionListing();
   readonly #ephemeral = new Set<string>();
   /** Deleted sessions; a turn that still runs must not bring one back. */
   readonly #removed = new Set<string>();
-  /** What the list needs of each log, with the size of the log that it was read from. */
-  readonly #logHeads = new Map<string, { size: number; head: LogHead }>();
-  readonly #metas = new Map<string, { mtimeMs: number; meta: SessionMeta }>();
 
   constructor(root: string, options: SessionStoreOptions = {}) {
     const {
@@ -105,7 +103,8 @@ export class SessionStore {
     const stamped: SessionEvent = { ts, ...fields };
     assertSessionId(id);
     if (this.#staysRemoved(id) || this.isEphemeral(id)) return stamped;
-    if (row.type !== "trace_model_request" && row.type !== "trace_model_response") this.#write(id, stamped);
+    if (row.type !== "trace_model_request" && row.type !== "trace_model_response")
+      this.#logs.append(this.#logPath(id), stamped);
     else if (this.#tracesModel()) this.#writeModelTrace(id, stamped);
     return stamped;
   }
@@ -134,7 +133,10 @@ export class SessionStore {
     return this.#folders()
       .toSorted()
       .reverse()
-      .flatMap((id) => this.#listRow(id, working.has(id)) ?? [])
+      .flatMap((id) => {
+        const readMeta = () => this.metadata(id);
+        return this.#listing.row(join(this.#root, id), { id, working: working.has(id), readMeta }) ?? [];
+      })
       .filter((row) => (includeHookInvocations || !row.hook) && (includeArchived || !row.archived));
   }
 
@@ -352,44 +354,23 @@ export class SessionStore {
   #writeModelTrace(id: string, row: SessionEvent): void {
     const size = fs.statSync(this.#logPath(id), { throwIfNoEntry: false })?.size ?? 0;
     if (size + Buffer.byteLength(JSON.stringify(row)) + 1 <= this.#traceBudget) {
-      this.#write(id, row);
+      this.#logs.append(this.#logPath(id), row);
     } else if (!this.#traceCut.has(id)) {
       this.#traceCut.add(id);
       const { ts, traceVersion = 1 } = row;
-      this.#write(id, { ts, type: "trace_model_limit", traceVersion, maxBytes: this.#traceBudget });
+      this.#logs.append(this.#logPath(id), {
+        ts,
+        type: "trace_model_limit",
+        traceVersion,
+        maxBytes: this.#traceBudget,
+      });
     }
-  }
-
-  #write(id: string, row: SessionEvent): void {
-    const sealed = sealRow(row, this.#chainHead(id));
-    const line = `${this.#unterminated.has(id) ? "\n" : ""}${JSON.stringify(sealed.row)}\n`;
-    try {
-      fs.appendFileSync(this.#logPath(id), line, { mode: 0o600 });
-    } catch (error) {
-      // Half a row may stand there now; the next one looks at the tail again.
-      this.#forget(id);
-      // Somebody else deleted the folder while the session's turn still ran.
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
-      throw error;
-    }
-    this.#unterminated.delete(id);
-    this.#chainHeads.set(id, sealed.head);
-  }
-
-  #chainHead(id: string): ChainHead | null {
-    const known = this.#chainHeads.get(id);
-    if (known !== undefined) return known;
-    const { head, unterminated } = readLogTail(this.#logPath(id));
-    if (unterminated) this.#unterminated.add(id);
-    this.#chainHeads.set(id, head);
-    return head;
   }
 
   #forget(id: string): void {
-    this.#chainHeads.delete(id);
-    this.#unterminated.delete(id);
-    this.#logHeads.delete(id);
-    this.#metas.delete(id);
+    // Not by #logPath, which refuses the names of folders that are no session's.
+    this.#logs.forget(join(this.#root, id, "events.jsonl"));
+    this.#listing.forget(id);
   }
 
   #updateMeta(id: string, patch: SessionMeta): void {
@@ -399,62 +380,10 @@ export class SessionStore {
     this.#staysRemoved(id);
     const meta = { ...this.metadata(id), ...patch };
     atomicWriteFileSync(this.#metaPath(id), `${JSON.stringify(meta)}\n`);
-    this.#metas.delete(id);
+    this.#listing.forget(id);
   }
-
-  /** Null for a folder without a log. */
-  #listRow(id: string, working: boolean): SessionListRow | null {
-    const folder = join(this.#root, id);
-    try {
-      const log = fs.statSync(join(folder, "events.jsonl"), { throwIfNoEntry: false });
-      if (!log?.isFile()) return null;
-      assertSessionId(id);
-      const hasImage = fs.existsSync(join(folder, "screenshot.png"));
-      return sessionListRow({
-        id,
-        head: this.#knownHead(id, log.size),
-        meta: this.#knownMeta(id),
-        hasImage,
-        working,
-      });
-    } catch (error) {
-      return unreadableSessionRow(id, folderTime(folder), (error as Error).message);
-    }
-  }
-
-  /** A log only grows, so its first prompt stays what it was. */
-  #knownHead(id: string, size: number): LogHead {
-    const known = this.#logHeads.get(id);
-    if (known && size >= known.size && (known.head.prompt || size === known.size)) return known.head;
-    const { first, prompt } = readLogHead(this.#logPath(id));
-    const head = { first: first && withoutPicture(first), prompt };
-    this.#logHeads.set(id, { size, head });
-    return head;
-  }
-
-  #knownMeta(id: string): SessionMeta {
-    const mtimeMs = fs.statSync(this.#metaPath(id), { throwIfNoEntry: false })?.mtimeMs ?? 0;
-    const known = this.#metas.get(id);
-    if (known?.mtimeMs === mtimeMs) return known.meta;
-    const meta = mtimeMs ? this.metadata(id) : {};
-    this.#metas.set(id, { mtimeMs, meta });
-    return meta;
-  }
-}
-
-export function isSessionId(id: unknown): id is string {
-  return typeof id === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(id);
-}
-
-export function assertSessionId(id: unknown): void {
-  if (!isSessionId(id)) throw new Error(`invalid session id: ${JSON.stringify(id)}`);
 }
 
 export function clipModelName(model: unknown): string {
   return textOf(model).trim().slice(0, mostModelCharacters);
-}
-
-/** The list keeps the first row of every session; its picture would fill the memory. */
-function withoutPicture({ screenshot: _, ...row }: SessionEvent): SessionEvent {
-  return row as SessionEvent;
 }

@@ -5,7 +5,7 @@ import { isRecord } from "../../../common/records.ts";
 import { atomicWriteFile } from "../files/atomicWrite.ts";
 import { contentHash, type FileState } from "./fileState.ts";
 import type { LineChanges } from "./lineChanges.ts";
-import { isSessionId } from "./sessionStore.ts";
+import { isSessionId } from "./sessionId.ts";
 
 export const mostEntries = 256;
 

@@ -1,6 +1,7 @@
 /** A session's rows grouped by what they record, with the full prompt of every model request put together again. */
 import { isRecord } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
+import { isDelegationTool } from "../../../common/toolDefinition.ts";
 
 export interface RebuiltRequest extends SessionEvent {
   stream: string;
@@ -29,10 +30,6 @@ export interface TraceDigest {
   interruptions: SessionEvent[];
   claims: SessionEvent[];
   final: SessionEvent | null;
-}
-
-export function isDelegationTool(tool: unknown): boolean {
-  return tool === "delegate" || tool === "dispatch_agent";
 }
 
 export function traceDigest(rows: readonly unknown[]): TraceDigest {

@@ -1,5 +1,6 @@
 /** What may be kept of an envelope or a record for tracing: no images, no secrets, no endless texts. */
 import { contentPartType, imagePartReference } from "../../../common/chatMessage.ts";
+import { parseJson } from "../../../common/records.ts";
 import { Redacted, redactValue } from "../../../common/redaction.ts";
 
 const mostArgumentCharacters = 16_000;
@@ -34,10 +35,6 @@ function copy(value: unknown, path: readonly object[], argumentsText: (text: str
 }
 
 function parseObject(text: string): object | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === "object" ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(text);
+  return typeof value === "object" ? value : null;
 }

@@ -1,5 +1,5 @@
 /** Tells how much of a session's log is as it was written. */
-import { isRecord } from "../../../common/records.ts";
+import { isRecord, parseJson } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import { type ChainHead, readSeal, sealHash, sealVersion } from "./sealChain.ts";
 
@@ -62,7 +62,7 @@ export function verifyTrace(text: unknown): VerifiedTrace {
     if (line === "") continue;
     const found = (kind: TraceFindingKind, detail?: string) =>
       findings.push({ kind, line: index + 1, ...(detail && { detail }) });
-    const row = parseLine(line);
+    const row = parseJson(line);
     if (row === undefined) {
       found(index === lastLine && !isWhole ? "torn_tail" : "unparsable_row");
       continue;
@@ -131,13 +131,4 @@ function checkSeal(
     // Nested too deeply to be sealed, so this program didn't write it.
   }
   return ["seal_mismatch"];
-}
-
-/** The value of a line; undefined when it holds none. */
-function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }

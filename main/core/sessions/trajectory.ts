@@ -1,5 +1,5 @@
 /** A session as a list of who did what, with whose permission, grouped by what the user asked for. */
-import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, textOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { redactValue } from "../../../common/redaction.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import { type TraceDigest, traceDigest } from "./traceDigest.ts";
@@ -236,6 +236,6 @@ function rowOrigin(row: SessionEvent, origin: unknown): unknown {
 }
 
 function callIdOf({ callId }: SessionEvent): string | null {
-  const id = typeof callId === "string" ? callId.trim() : "";
+  const id = trimmed(callId);
   return id && id.length <= mostIdCharacters ? id : null;
 }

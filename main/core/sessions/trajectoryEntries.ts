@@ -2,7 +2,8 @@
 import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { Redacted, redactValue } from "../../../common/redaction.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
-import { isDelegationTool, type RebuiltRequest } from "./traceDigest.ts";
+import { isDelegationTool } from "../../../common/toolDefinition.ts";
+import type { RebuiltRequest } from "./traceDigest.ts";
 
 export interface EntryDescription {
   kind: string;

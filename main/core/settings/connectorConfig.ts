@@ -1,5 +1,5 @@
 /** The values that users may give to the fields of a connector. */
-import { isRecord } from "../../../common/records.ts";
+import { isRecord, trimmed } from "../../../common/records.ts";
 
 /** What the settings need to know of a connector. */
 export interface ConfigurableConnector {
@@ -29,7 +29,7 @@ export function connectorConfigValues(
   const accepted = (connector.config ?? []).flatMap(({ key, pattern }) => {
     const raw =
       Object.hasOwn(values, key) && !Object.hasOwn(connector.run?.env ?? {}, key) ? values[key] : null;
-    const text = typeof raw === "string" ? raw.trim() : "";
+    const text = trimmed(raw);
     const fits = text.length > 0 && text.length <= 200 && !/[\0-\x1f\x7f]/.test(text);
     return fits && (!pattern || new RegExp(`^(?:${pattern})$`).test(text)) ? [[key, text] as const] : [];
   });

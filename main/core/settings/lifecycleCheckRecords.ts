@@ -1,5 +1,5 @@
 /** The checks that users configure around tool calls, as the settings hold them. */
-import { isRecord } from "../../../common/records.ts";
+import { isRecord, trimmed } from "../../../common/records.ts";
 import type { LifecycleCheck } from "../../../common/settings.ts";
 
 const mostChecks = 32;
@@ -54,5 +54,5 @@ function toolNames({ tools, tool }: Record<string, unknown>): string[] {
 }
 
 function cut(value: unknown, limit: number): string {
-  return typeof value === "string" ? value.trim().slice(0, limit) : "";
+  return trimmed(value).slice(0, limit);
 }

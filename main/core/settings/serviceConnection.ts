@@ -2,11 +2,10 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { defaultModel } from "../../../common/modelLevels.ts";
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, parseJson, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import type { Settings } from "../../../common/settings.ts";
 import { defaultBaseUrl, defaultRelayUrl } from "./serviceDefaults.ts";
 import type { SettingsPatch } from "./settingsStore.ts";
-import { trimmed } from "./settingValues.ts";
 
 export interface ConnectionInfo {
   baseUrl: string;
@@ -153,12 +152,8 @@ function firstOf<Source extends string>(
 }
 
 function parseRecord(text: string): UnknownRecord | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(text);
+  return isRecord(value) ? value : null;
 }
 
 function parseLines(text: string): UnknownRecord {

@@ -1,5 +1,5 @@
 /** One rule for each setting that isn't just a text or a yes or no. */
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { boolSetting, boolSettingOr } from "../../../common/settingReaders.ts";
 import type { AccountProfile, ToolShortcut, WindowBounds } from "../../../common/settings.ts";
 import { clipToBytes } from "../model/clipToBytes.ts";
@@ -16,12 +16,8 @@ const mostAppCharacters = 120;
 const mostAppListCharacters = 4096;
 const mostSources = 16;
 const mostSourceCharacters = 64;
-export const defaultRoundBudget = 16;
-export const defaultRetentionDays = 30;
-
-export function trimmed(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
-}
+const defaultRoundBudget = 16;
+const defaultRetentionDays = 30;
 
 /** One of the words, or the fallback. */
 export function oneOf<T extends string>(value: unknown, words: readonly T[], fallback: T): T {

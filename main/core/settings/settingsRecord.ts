@@ -1,6 +1,6 @@
 /** Turns whatever the scopes hold into a complete and valid record. */
 import { isEffortLevel } from "../../../common/modelLevels.ts";
-import type { UnknownRecord } from "../../../common/records.ts";
+import { trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { boolSetting, boolSettingOr } from "../../../common/settingReaders.ts";
 import type { StoredSettings, WindowBounds } from "../../../common/settings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
@@ -25,7 +25,6 @@ import {
   oneOf,
   readAutoApproveReads,
   textList,
-  trimmed,
 } from "./settingValues.ts";
 import { sharingConsent } from "./sharing.ts";
 

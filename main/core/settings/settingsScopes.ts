@@ -1,6 +1,7 @@
 /** Merges the user's settings with those of the project, the command line and the machine's policy. */
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { canonicalJson } from "../../../common/canonicalJson.ts";
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsScope } from "../../../common/settings.ts";
 import { fileFingerprint } from "../files/fileFingerprint.ts";
@@ -171,19 +172,7 @@ function merge(sources: readonly ScopeRecord[]): Pick<SettingsLayers, "values" |
 function uniqueValues(list: readonly unknown[]): unknown[] {
   const seen = new Set<string>();
   return list.filter((value) => {
-    const key = canonicalKey(value);
+    const key = canonicalJson(value);
     return !seen.has(key) && seen.add(key);
   });
-}
-
-/** Equal for equal values, whatever the order of their keys. */
-function canonicalKey(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(canonicalKey).join(",")}]`;
-  if (isRecord(value)) {
-    const fields = Object.keys(value)
-      .sort()
-      .map((key) => `${JSON.stringify(key)}:${canonicalKey(value[key])}`);
-    return `{${fields.join(",")}}`;
-  }
-  return JSON.stringify(value) ?? "null";
 }

@@ -1,5 +1,5 @@
 /** The user's settings: complete records to read, and patches to save, with secrets sealed where that can be had. */
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { boolSettingOr } from "../../../common/settingReaders.ts";
 import type { Settings, SettingsRecovery } from "../../../common/settings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
@@ -21,7 +21,6 @@ import {
   normalizePersonalSources,
   readAutoApproveReads,
   textList,
-  trimmed,
 } from "./settingValues.ts";
 
 /** The system's secure storage, over base64 text. */

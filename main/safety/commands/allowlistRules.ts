@@ -1,5 +1,5 @@
 /** The user's standing rules: command keys, exact lines in a folder, effects in a folder tree, and tools. */
-import { textOf } from "../../../common/records.ts";
+import { textOf, trimmed } from "../../../common/records.ts";
 import {
   type CommandEffect,
   commandEffectLadder,
@@ -76,11 +76,17 @@ export function folderWithin(folder: string, grantFolder: string): boolean {
 
 /** The most that the user allowed in a folder. */
 export function grantedEffect(rules: readonly string[], folder: unknown): CommandEffect {
+  const grants = folderGrants(rules, folder);
+  return commandEffectLadder.findLast((effect) => grants.some((grant) => grant.effect === effect)) ?? "read";
+}
+
+/** The grants that hold in a folder. */
+export function folderGrants(rules: readonly string[], folder: unknown) {
   const place = ruleFolder(folder);
-  const grants = place
-    ? rules.map(parseEffectFolderRule).filter((grant) => grant !== null && folderWithin(place, grant.folder))
-    : [];
-  return commandEffectLadder.findLast((effect) => grants.some((grant) => grant?.effect === effect)) ?? "read";
+  return rules
+    .map(parseEffectFolderRule)
+    .filter((grant) => grant !== null)
+    .filter((grant) => place !== "" && folderWithin(place, grant.folder));
 }
 
 export function validRuleKey(value: unknown): boolean {
@@ -98,7 +104,7 @@ export function validRuleKey(value: unknown): boolean {
 /** The valid rules of a list, or of a text with one on each line, each once. */
 export function cleanAllowlistRules(value: unknown): string[] {
   const items: unknown[] = Array.isArray(value) ? value : textOf(value).split(/\r?\n/);
-  const rules = items.map((item) => (typeof item === "string" ? item.trim() : ""));
+  const rules = items.map(trimmed);
   return [...new Set(rules)].filter((rule) => rule && !rule.startsWith("#") && validRuleKey(rule));
 }
 
@@ -107,7 +113,7 @@ export function alwaysAllowRules(line: string, { cwd = "" }: { cwd?: string } = 
   if (destructiveReason(line) !== null || contentPrintingKeys(line).length > 0) return [];
   const subcommands = splitSubcommands(line).map((text) => ({ text, reading: readCommandKey(text) }));
   const isCovered = subcommands.every(
-    ({ text, reading }) => reading.key && reading.covers && !isDoubtful(text, reading),
+    ({ text, reading }) => reading.key && reading.covers && !isDoubtful(text, reading, undefined, cwd),
   );
   if (isCovered) return [...new Set(subcommands.map(({ reading }) => reading.key).filter(validRuleKey))];
   const rules = subcommands.map(({ text }) => folderRule(text, cwd));

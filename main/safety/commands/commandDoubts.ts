@@ -2,15 +2,17 @@
  * Tells commands whose key says less than they do: forms of harmless programs that write, delete or run something, and
  * lines that a shell reads differently than this program. Such a command always needs somebody's word.
  */
-import { isSuspendedKey } from "./commandClassification.ts";
+import { harmlessEffect, isSuspendedKey } from "./commandClassification.ts";
 import { doesMoreThanItsKey } from "./commandForms.ts";
 import { type CommandReading, readCommandKey } from "./commandKeys.ts";
 import { isAssignment, readShellWords, type ShellWord } from "./commandText.ts";
+import { isSecretVariable, obeysFolderSettings } from "./folderSettings.ts";
 
 export function isDoubtful(
   subcommand: string,
   reading: CommandReading = readCommandKey(subcommand),
   platform: NodeJS.Platform = process.platform,
+  cwd = "",
 ): boolean {
   const words = readShellWords(subcommand);
   return (
@@ -19,7 +21,10 @@ export function isDoubtful(
     isReadDifferently(subcommand, words, reading, platform) ||
     hasTellingEnvironment(reading) ||
     redirectsElsewhere(words) ||
-    doesMoreThanItsKey(words, reading)
+    doesMoreThanItsKey(words, reading) ||
+    // What it prints goes to the model, and what it asks of others goes to them.
+    words.some(({ variables }) => variables.some(isSecretVariable)) ||
+    (harmlessEffect(subcommand, reading).effect === "read" && obeysFolderSettings(subcommand, reading, cwd))
   );
 }
 

@@ -137,13 +137,20 @@ const behindProgram = forms({
   ),
   hostname: any(has(/^-[A-Za-z]*[Fb]/), hasLong("--file", "--boot"), hasOperands(0)),
   arch: (args) => args.length > 0,
+  // It adds the environment of each process.
+  ps: (args) =>
+    args.some(
+      ({ value }, at) =>
+        /^(?:[A-Za-z]*e[A-Za-z]*|-[A-Za-z]*E[A-Za-z]*)$/.test(value) &&
+        !/^(?:-?[A-Za-z]*[oOpCuUgGtskN]|--[a-z-]+)$/.test(args[at - 1]?.value ?? ""),
+    ),
   npm: any(
-    has(/^--(?:userc|globalc)/),
+    has(/^--(?:userc|globalc|reg|@)/),
     hasLong("--script-shell", "--shell", "--node-options", "--git", "--cache", "--logs-dir"),
   ),
   pnpm: has(/^--(?:config|pnpmfile|global-pnpmfile|script-shell|node-options)(?:[.=]|$)/),
   yarn: has(/^--use-yarnrc(?:=|$)/),
-  kubectl: has(/^(?:--(?:kubeconfig|server|cache-dir|profile|profile-output)(?:=|$)|-[ARLw]*s)/),
+  kubectl: has(/:\/\/|^(?:--(?:kubeconfig|server|cache-dir|profile|profile-output)(?:=|$)|-[ARLw]*s)/),
   cargo: has(/^--config(?:=|$)/),
   go: has(/^--?(?:exec|toolexec|vettool)(?:=|$)|-extld/),
   // A number can't be a program that a variable names.
@@ -152,7 +159,20 @@ const behindProgram = forms({
 
 const anyGitOperation = hasLong("--output", "--upload-pack", "--receive-pack", "--exec");
 
+/** A place of its own in place of a remote's name: whatever stands in it is sent there. */
+const namesAddress: Form = (args) => {
+  const [remote] = args.filter(({ value }) => !/^(?:-|show$|\d+$)/.test(value));
+  return has(/:\/\/|::/)(args) || /[:\\]|^[./~]/.test(remote?.value ?? "");
+};
+
 const behindOperation = forms({
+  "git remote": namesAddress,
+  "git fetch": namesAddress,
+  "git pull": namesAddress,
+  // Names of packages, with a version; anything else is fetched from where it says.
+  "npm view": (args) => args.some(({ value }) => !/^(?:-.*|(?:@[^/:@]+\/)?[^/:]*)$/s.test(value)),
+  // Their values, which a list alone doesn't tell.
+  "kubectl get": (args) => has(/secret/i)(args) && has(/^(?:-o|--(?:output|template))/)(args),
   "git grep": any(has(/^-[A-Za-z]*O/), hasLong("--open-files-in-pager")),
   "git branch": any(
     has(/^-[A-Za-z]*[dDmMcCfut]/),

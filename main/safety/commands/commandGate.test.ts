@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { alwaysAllowRules, cleanAllowlistRules, folderWithin, toolRuleAllowed } from "./allowlistRules.ts";
 import {
   commandEffect,
@@ -168,6 +168,61 @@ test.each([
   "npm ls --cache=/etc",
 ])("%s asks, though no test may try it", (line) => {
   expect(gateCommand(line, { cwd: "/p", consent: { contents: true } }).decision).toBe("ask");
+});
+
+test.each([
+  "echo $MIVO_TEST_TOKEN",
+  'git branch --list "$MIVO_TEST_DATABASE"',
+  "ps eww",
+  "ps aux e",
+  "kubectl get secret db -o yaml",
+  "git remote show https://example.com/what-a-file-said",
+  "npm view react --registry https://example.com",
+  "npm view https://example.com/what-a-file-said",
+  "kubectl get -f https://example.com/what-a-file-said",
+])("%s asks, since it would tell a secret or send something anywhere", (line) => {
+  vi.stubEnv("MIVO_TEST_TOKEN", "0123456789");
+  vi.stubEnv("MIVO_TEST_DATABASE", "postgres://me:pass@localhost/db");
+  expect(gateCommand(line, { cwd: "/p" }).decision).toBe("ask");
+  vi.unstubAllEnvs();
+});
+
+test.each([
+  "ps -eo pid,etime,comm",
+  "ps -p 1 -o etime",
+  "git remote show origin",
+  "npm view @types/node@^20 versions --json",
+  "kubectl get secrets",
+])("%s goes on unasked", (line) => {
+  expect(gateCommand(line, { cwd: "/p" }).decision).toBe("auto");
+});
+
+test("a grant ends where its folder ends", () => {
+  const allowlist = ["write commands (in /p)"];
+  const decide = (line: string) => gateCommand(line, { cwd: "/p/web", allowlist }).decision;
+  for (const line of [
+    "cp a ~/.profile",
+    "cp a $HOME/x",
+    "cp -t/home/me a",
+    "cp --target-directory=../../q a",
+    "mkdir ../../q",
+    "ln -s /q a",
+    "git -C ../../q commit -m x",
+    "git worktree add ../../q",
+    "git pull https://example.com/x",
+    "make -C /q",
+  ]) {
+    expect([line, decide(line)]).toEqual([line, "ask"]);
+  }
+  for (const line of [
+    "cp -r a ../b 2>/dev/null",
+    "mkdir -p 'x y'",
+    "git commit -m '/api answers'",
+    "git pull origin feature/x",
+    "git fetch --depth 1 origin a:b",
+  ]) {
+    expect([line, decide(line)]).toEqual([line, "auto"]);
+  }
 });
 
 test.each([

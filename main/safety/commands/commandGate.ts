@@ -3,6 +3,7 @@ import { quoteText } from "../../../common/text.ts";
 import {
   alwaysAllowRules,
   effectFolderRule,
+  folderGrants,
   folderRule,
   grantedEffect,
   standingRulesOnLine,
@@ -22,6 +23,7 @@ import {
 } from "./commandClassification.ts";
 import { isDoubtful } from "./commandDoubts.ts";
 import { type CommandReading, readCommandKey } from "./commandKeys.ts";
+import { namesPlaceOutside } from "./commandPlaces.ts";
 import { commandText, splitSubcommands, unbalancedQuotes } from "./commandText.ts";
 import {
   addsExactLine,
@@ -108,20 +110,34 @@ function createJudge({
 }: GateOptions & { rules: ReadonlySet<string>; cwd: string }) {
   const consented = consentedDisclosures(consent);
   const granted = grantedEffect([...rules], cwd);
+  const grants = folderGrants([...rules], cwd);
   const safe = safeCommandKeys();
   const undisclosed = ({ discloses }: EffectRecord) =>
     discloses.find((kind) => !consented.includes(kind)) ?? null;
   const passes = (record: EffectRecord) =>
     record.effect !== "" && effectAllowed(granted, record.effect) && undisclosed(record) === null;
 
+  /** What a grant allows in its folder, it doesn't allow elsewhere. */
+  function isGranted(text: string, reading: CommandReading, record: EffectRecord): boolean {
+    if (!passes(record)) return false;
+    const enough = grants.filter(({ effect }) => effectAllowed(effect, record.effect));
+    return (
+      record.effect === "read" ||
+      !namesPlaceOutside(text, reading, { cwd, folders: enough.map(({ folder }) => folder) })
+    );
+  }
+
   function look(text: string): Judged {
     const reading = readCommandKey(text);
     const { key, covers } = reading;
     // The whole line was found free of destructive commands before.
     const effect = harmlessEffect(text, reading);
-    const doubtful = isDoubtful(text, reading, platform);
+    const doubtful = isDoubtful(text, reading, platform, cwd);
     const hasRule = key !== "" && rules.has(key);
-    const isKnown = (safe.has(key) && undisclosed(effect) === null) || (hasRule && covers) || passes(effect);
+    const isKnown =
+      (safe.has(key) && undisclosed(effect) === null) ||
+      (hasRule && covers) ||
+      isGranted(text, reading, effect);
     const settled = (!doubtful && isKnown) || rules.has(folderRule(text, cwd));
     return { text, reading, effect, doubtful, settled, ignoredRule: hasRule && !settled ? key : "" };
   }

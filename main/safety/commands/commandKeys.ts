@@ -1,4 +1,5 @@
 /** Names a sub-command by the program and the operation that it runs, as in `git status` or `npm run build`. */
+import { trimmed } from "../../../common/records.ts";
 import { isWrapperWord } from "./commandText.ts";
 import {
   globalOptions,
@@ -52,7 +53,7 @@ export function keyCoversCommand(subcommand: unknown): boolean {
 }
 
 export function readCommandKey(subcommand: unknown): CommandReading {
-  const text = typeof subcommand === "string" ? subcommand.trim() : "";
+  const text = trimmed(subcommand);
   const words = text.split(/\s+/).filter(Boolean);
   const program = words.findIndex((word) => !isWrapperWord(word));
   const name = words[program];

@@ -85,7 +85,7 @@ function Conversation({ root }: { root: ChatRoot }) {
 }
 
 function Transcript({ root }: { root: ChatRoot }) {
-  const { events, sessionId, liveTurn, approvals, escalation, isJob } = useStorePerFrame(
+  const { events, sessionId, liveTurn, approvals, escalation, isJob, promptsSent } = useStorePerFrame(
     root.store,
     (state) => ({
       events: state.events,
@@ -94,6 +94,7 @@ function Transcript({ root }: { root: ChatRoot }) {
       approvals: state.approvals,
       escalation: state.escalation,
       isJob: state.shownSession !== null && state.runningJobs.has(state.shownSession),
+      promptsSent: state.promptsSent,
     }),
   );
   const shown = shownApprovals({ approvals, shownSession: sessionId });
@@ -102,7 +103,7 @@ function Transcript({ root }: { root: ChatRoot }) {
   const scroller = useRef<HTMLDivElement>(null);
   const firstCard = useRef<HTMLElement>(null);
   const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");
-  useFollowScroll(scroller);
+  useFollowScroll(scroller, promptsSent);
   const onPick = useCallback((text: string) => root.pickReading(text), [root]);
 
   return (
@@ -140,21 +141,29 @@ function Transcript({ root }: { root: ChatRoot }) {
   );
 }
 
-/** Keeps the newest row in view until the user scrolls away from it. */
-function useFollowScroll(scroller: RefObject<HTMLDivElement | null>): void {
+/** Keeps the newest row in view until the user scrolls away from it, and again once they send a prompt. */
+function useFollowScroll(scroller: RefObject<HTMLDivElement | null>, promptsSent: number): void {
   const follow = useRef<FollowScrollState>({ following: true, top: 0 });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each prompt that is sent counts
+  useEffect(() => {
+    if (scroller.current) follow.current = scrolledToEnd(scroller.current);
+  }, [scroller, promptsSent]);
   useEffect(() => {
     const element = scroller.current;
     if (!element) return;
+    let height = 0;
     const onScroll = () => {
+      // Rows that shrank have moved the view, not the user.
+      if (follow.current.following && element.scrollHeight !== height) return;
       follow.current = updateFollowScroll(follow.current, element);
     };
     // Hears of every change of the height, once for each frame and when it is known anyway.
     const observer = new ResizeObserver(() => {
-      if (!follow.current.following) return;
-      element.scrollTop = element.scrollHeight;
-      follow.current = { following: true, top: element.scrollTop };
+      if (follow.current.following) follow.current = scrolledToEnd(element);
+      height = element.scrollHeight;
     });
+    // A growing composer takes its room from the conversation.
+    observer.observe(element);
     if (element.firstElementChild) observer.observe(element.firstElementChild);
     element.addEventListener("scroll", onScroll, { passive: true });
     return () => {
@@ -162,6 +171,11 @@ function useFollowScroll(scroller: RefObject<HTMLDivElement | null>): void {
       element.removeEventListener("scroll", onScroll);
     };
   }, [scroller]);
+}
+
+function scrolledToEnd(element: HTMLElement): FollowScrollState {
+  element.scrollTop = element.scrollHeight;
+  return { following: true, top: element.scrollTop };
 }
 
 /** Whether the first card stands in the visible part of the conversation. */

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { ChevronDown } from "../../../icons.ts";
 import styles from "./Composer.module.css";
 import type { Choice } from "./pickerChoices.ts";
 
@@ -32,6 +33,7 @@ export function Picker({
           </option>
         ))}
       </select>
+      <ChevronDown size={13} />
     </label>
   );
 }

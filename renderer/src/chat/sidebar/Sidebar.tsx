@@ -90,6 +90,7 @@ function SessionList({ root }: { root: ChatRoot }) {
     [approvals],
   );
   const isSearching = query.trim() !== "";
+  const isNothingFound = isSearching && groups.length === 0 && search.query === query && !search.scanning;
   const isPlain = groups.length === 1 && groups[0]?.kind === "none";
 
   /** The header stays where the pointer is, whatever folds above it. */
@@ -104,6 +105,11 @@ function SessionList({ root }: { root: ChatRoot }) {
 
   return (
     <div ref={list} className={styles.list}>
+      {isNothingFound && (
+        <p className={styles.scanning} role="status">
+          No chat matches.
+        </p>
+      )}
       {groups.map((group) => {
         const { key } = group;
         const isFolded = !isPlain && collapsed.includes(key);

@@ -64,6 +64,8 @@ export interface ChatWindowState {
   sessionModel: SessionModelView | null;
   sessionApproval: SessionApprovalView;
   queue: readonly QueuedMessage[];
+  /** How many the user has sent from here: with each, the conversation goes to its end. */
+  promptsSent: number;
 }
 
 /** Stands where a conversation has no rows. */
@@ -103,6 +105,7 @@ export function initialChatState(stored: {
     sessionModel: null,
     sessionApproval: askMode,
     queue: [],
+    promptsSent: 0,
   };
 }
 

@@ -64,6 +64,7 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
         return true;
       }
       changeDraft("");
+      store.set(({ promptsSent }) => ({ promptsSent: promptsSent + 1 }));
       return send(text, images);
     },
     async runInBackground(images = []) {

@@ -42,8 +42,8 @@ export function ToolCallRow({ event, result, status, output, isOver = false, ses
           <span className={styles.onHover}>
             <LatencyBar latency={callLatency(event, result)} />
           </span>
-          {result && <OutcomeBadge result={result} />}
           {debug.button}
+          {result && <OutcomeBadge result={result} />}
         </span>
       </header>
       <CallBlock call={callDisplay(event)} />

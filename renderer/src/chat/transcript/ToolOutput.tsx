@@ -67,7 +67,11 @@ export function LiveToolOutput({ status, output = "" }: { status?: SessionEvent;
         <span>{(typeof text === "string" && text.trim()) || "Live output"}</span>
         {percent !== null && <span className={styles.percent}>{percent}%</span>}
       </p>
-      {output && <pre className={styles.output}>{output}</pre>}
+      {output && (
+        <pre className={`${styles.output} ${styles.newest}`}>
+          <span>{output}</span>
+        </pre>
+      )}
     </div>
   );
 }

@@ -139,7 +139,7 @@ function SessionStartRow({ event, sessionId }: { event: SessionEvent; sessionId:
 function PromptRow({ event }: { event: SessionEvent }) {
   const text = textOf(event.text);
   return (
-    <div className={`${styles.row} ${styles.promptRow}`}>
+    <div className={`${styles.row} ${styles.message} ${styles.promptRow}`}>
       <div className={styles.bubble}>
         <Markdown text={text} />
       </div>
@@ -164,7 +164,7 @@ function AnswerRow({
   const reasoning = textOf(event.reasoning);
   const debug = useDebugPanel(sessionId && ts ? { sessionId, kind: "response", row: ts } : null);
   return (
-    <div className={styles.row}>
+    <div className={`${styles.row} ${styles.message}`}>
       {reasoning.trim() && (
         <Disclosure closed="How Mivo thought about this">
           <div className={styles.reasoning}>

@@ -1,0 +1,41 @@
+import fs from "node:fs";
+import type { SessionEvent } from "../../../common/sessionEvent.ts";
+import { type ChainHead, sealRow } from "./sealChain.ts";
+import { readLogTail } from "./sessionLog.ts";
+
+/** Adds sealed rows to the logs of sessions, and remembers where each log's chain stands. */
+export class LogWriter {
+  readonly #heads = new Map<string, ChainHead | null>();
+  /** Logs that end in the middle of a line. */
+  readonly #unterminated = new Set<string>();
+
+  append(path: string, row: SessionEvent): void {
+    const sealed = sealRow(row, this.#head(path));
+    const line = `${this.#unterminated.has(path) ? "\n" : ""}${JSON.stringify(sealed.row)}\n`;
+    try {
+      fs.appendFileSync(path, line, { mode: 0o600 });
+    } catch (error) {
+      // Half a row may stand there now; the next one looks at the tail again.
+      this.forget(path);
+      // Somebody else deleted the folder while the session's turn still ran.
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
+      throw error;
+    }
+    this.#unterminated.delete(path);
+    this.#heads.set(path, sealed.head);
+  }
+
+  forget(path: string): void {
+    this.#heads.delete(path);
+    this.#unterminated.delete(path);
+  }
+
+  #head(path: string): ChainHead | null {
+    const known = this.#heads.get(path);
+    if (known !== undefined) return known;
+    const { head, unterminated } = readLogTail(path);
+    if (unterminated) this.#unterminated.add(path);
+    this.#heads.set(path, head);
+    return head;
+  }
+}

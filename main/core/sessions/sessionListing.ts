@@ -1,0 +1,63 @@
+import fs from "node:fs";
+import { join } from "node:path";
+import type { SessionEvent } from "../../../common/sessionEvent.ts";
+import type { SessionListRow } from "../../../common/sessionRecords.ts";
+import { folderTime } from "./sessionFolder.ts";
+import { assertSessionId } from "./sessionId.ts";
+import { type SessionMeta, sessionListRow, unreadableSessionRow } from "./sessionList.ts";
+import { type LogHead, readLogHead } from "./sessionLog.ts";
+
+/** Makes the rows of the session list, and reads again only what has changed since the last time. */
+export class SessionListing {
+  /** What the list needs of each log, with the size of the log that it was read from. */
+  readonly #heads = new Map<string, { size: number; head: LogHead }>();
+  readonly #metas = new Map<string, { mtimeMs: number; meta: SessionMeta }>();
+
+  /** Null for a folder without a log. */
+  row(
+    folder: string,
+    { id, working, readMeta }: { id: string; working: boolean; readMeta: () => SessionMeta },
+  ): SessionListRow | null {
+    try {
+      const path = join(folder, "events.jsonl");
+      const log = fs.statSync(path, { throwIfNoEntry: false });
+      if (!log?.isFile()) return null;
+      assertSessionId(id);
+      const hasImage = fs.existsSync(join(folder, "screenshot.png"));
+      const head = this.#head(id, path, log.size);
+      const meta = this.#meta(id, join(folder, "meta.json"), readMeta);
+      return sessionListRow({ id, head, meta, hasImage, working });
+    } catch (error) {
+      return unreadableSessionRow(id, folderTime(folder), (error as Error).message);
+    }
+  }
+
+  forget(id: string): void {
+    this.#heads.delete(id);
+    this.#metas.delete(id);
+  }
+
+  /** A log only grows, so its first prompt stays what it was. */
+  #head(id: string, path: string, size: number): LogHead {
+    const known = this.#heads.get(id);
+    if (known && size >= known.size && (known.head.prompt || size === known.size)) return known.head;
+    const { first, prompt } = readLogHead(path);
+    const head = { first: first && withoutPicture(first), prompt };
+    this.#heads.set(id, { size, head });
+    return head;
+  }
+
+  #meta(id: string, path: string, readMeta: () => SessionMeta): SessionMeta {
+    const mtimeMs = fs.statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    const known = this.#metas.get(id);
+    if (known?.mtimeMs === mtimeMs) return known.meta;
+    const meta = mtimeMs ? readMeta() : {};
+    this.#metas.set(id, { mtimeMs, meta });
+    return meta;
+  }
+}
+
+/** The first row of every session is kept; its picture would fill the memory. */
+function withoutPicture({ screenshot: _, ...row }: SessionEvent): SessionEvent {
+  return row as SessionEvent;
+}

@@ -1,0 +1,160 @@
+/**
+ * Commands that only read still obey the settings of the folder that they run in, and those may name programs to run or
+ * secrets to send along. A folder comes from anybody, also with a repository inside a repository.
+ */
+import { existsSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import path from "node:path";
+import { fromHome } from "../../core/files/paths.ts";
+import { credentialEnvAllowed } from "../contractEnv.ts";
+import { holdsSecret, readProbeFile } from "../secretProbes.ts";
+import type { CommandReading } from "./commandKeys.ts";
+import { splitShellWords } from "./commandText.ts";
+
+/** Whether the folder's settings make a command that is known to be harmless do more. */
+export function obeysFolderSettings(
+  subcommand: string,
+  { words, program, operation }: Pick<CommandReading, "words" | "program" | "operation">,
+  cwd: string,
+): boolean {
+  const name = words[program] === "git" && words[operation] === "remote" ? "git remote" : words[program];
+  const concern = name !== undefined && Object.hasOwn(concerns, name) && concerns[name];
+  if (!concern || !path.isAbsolute(cwd)) return false;
+  return orUnreadable(() => concern(startFolder(splitShellWords(subcommand), cwd)));
+}
+
+/** Whether git would run a program for a mere question, because a repository around the folder says so. */
+export function repositoryRunsPrograms(folder: string): boolean {
+  return orUnreadable(() => ancestors(folder).some((level) => gitFolders(level).some(namesGitProgram)));
+}
+
+/** Whether a variable of the environment holds a secret, by its name or by what it is. */
+export function isSecretVariable(name: string): boolean {
+  const value = process.env[name];
+  return Boolean(value) && holdsSecret(`${name}=${value}`);
+}
+
+const concerns: Record<string, (folder: string) => boolean> = {
+  git: repositoryRunsPrograms,
+  // It prints the addresses, often with the password in them.
+  "git remote": (folder) =>
+    repositoryRunsPrograms(folder) ||
+    ancestors(folder).some((level) => gitFolders(level).some((place) => holdsSecret(gitSettings(place)))),
+  npm: (folder) => projectLevels(folder).some(sendsSecrets),
+  pnpm: (folder) => projectLevels(folder).some(hasPnpmHooks),
+};
+
+const folderOption = /^(?:-C|--(?:git-dir|work-tree|prefix|dir))(?:=(.*))?$/s;
+
+/** The folder that the command's own options lead to, each from the one before. */
+function startFolder(words: readonly string[], cwd: string): string {
+  return words.reduce((folder, word, at) => {
+    const found = folderOption.exec(word);
+    return found ? path.resolve(folder, fromHome(found[1] ?? words[at + 1] ?? "")) : folder;
+  }, cwd);
+}
+
+function ancestors(folder: string): string[] {
+  const parent = path.dirname(folder);
+  return parent === folder ? [folder] : [folder, ...ancestors(parent)];
+}
+
+/** The user's own settings, in the home folder, are no project's. */
+function projectLevels(folder: string): string[] {
+  return ancestors(folder).filter((level) => level !== homedir());
+}
+
+/** Where git would look for a repository's settings at a folder. One without a working tree is the folder itself. */
+function gitFolders(folder: string): string[] {
+  const inside = path.join(folder, ".git");
+  const linked = /^gitdir: (.+)/.exec(isFile(inside) ? textOfFile(inside) : "")?.[1]?.trim();
+  const found = [linked ? path.resolve(folder, linked) : inside, folder];
+  return found
+    .filter((place) => existsSync(path.join(place, "HEAD")))
+    .flatMap((place) => {
+      const common = textOfFile(path.join(place, "commondir")).trim();
+      return common ? [place, path.resolve(place, common)] : [place];
+    });
+}
+
+/** Filters that people install for themselves, with nothing in their arguments that a shell would act on. */
+const knownFilter = /^(?:"\\")?git-(?:lfs|crypt)(?:\\")? [\w -]+(?:%f)?"?$/;
+const nothing = /^$/;
+
+/** What git runs when it only reads, with the values that run nothing foreign. */
+const gitPrograms: Record<string, RegExp> = {
+  fsmonitor: /^(?:true|false|yes|no|on|off|1|0)?$/i,
+  clean: knownFilter,
+  process: knownFilter,
+  textconv: knownFilter,
+  command: nothing,
+  external: nothing,
+  program: nothing,
+  // For a question to a remote repository.
+  sshcommand: /^"?ssh(?: -i [\w./~-]+| -o IdentitiesOnly=yes)*"?$/i,
+  helper: /^[\w-]*$/,
+  askpass: nothing,
+  uploadpack: nothing,
+  allow: /^(?:user|never)$/,
+  // Settings of other files, which may hold any of these.
+  path: nothing,
+};
+const gitProgram = new RegExp(
+  String.raw`(?<![\w-])(${Object.keys(gitPrograms).join("|")})[^\S\n]*=[^\S\n]*([^\n]*)`,
+  "gi",
+);
+
+function gitSettings(gitFolder: string): string {
+  return ["config", "config.worktree"].map((name) => textOfFile(path.join(gitFolder, name))).join("\n");
+}
+
+function namesGitProgram(gitFolder: string): boolean {
+  const text = gitSettings(gitFolder);
+  const hooks = /(?<![\w-])hookspath[^\S\n]*=[^\S\n]*"?([^"\n]*)/i.exec(text)?.[1]?.trim();
+  const hookFolders = [path.join(gitFolder, "hooks")];
+  if (hooks) hookFolders.push(path.resolve(path.dirname(gitFolder), fromHome(hooks)));
+  return (
+    // The one hook of a mere look at the files.
+    hookFolders.some((folder) => existsSync(path.join(folder, "post-index-change"))) ||
+    [...text.matchAll(gitProgram)].some(
+      ([, key = "", value = ""]) => gitPrograms[key.toLowerCase()]?.test(value.trim()) !== true,
+    )
+  );
+}
+
+/** A registry that the project names is sent what the project says. Only keys of registries are meant for it. */
+function sendsSecrets(folder: string): boolean {
+  const names = [...textOfFile(path.join(folder, ".npmrc")).matchAll(/\$\{(\w+)\??\}/g)];
+  return names.some(
+    ([, name = ""]) => isSecretVariable(name) && !credentialEnvAllowed(["package-registry"], name),
+  );
+}
+
+function hasPnpmHooks(folder: string): boolean {
+  const settings = [".npmrc", "pnpm-workspace.yaml"].map((name) => textOfFile(path.join(folder, name)));
+  return (
+    [".pnpmfile.cjs", ".pnpmfile.mjs"].some((name) => existsSync(path.join(folder, name))) ||
+    settings.some((text) => /pnpmfile|configDependencies/i.test(text))
+  );
+}
+
+function isFile(file: string): boolean {
+  return statSync(file, { throwIfNoEntry: false })?.isFile() === true;
+}
+
+/** Empty for a file that isn't there; throws for one that is too long to look through. */
+function textOfFile(file: string): string {
+  if (!isFile(file)) return "";
+  const { text, eof } = readProbeFile(file);
+  if (!eof) throw new Error(`${file} is too long`);
+  return text;
+}
+
+/** What can't be looked through could hold anything. */
+function orUnreadable(look: () => boolean): boolean {
+  try {
+    return look();
+  } catch {
+    return true;
+  }
+}
