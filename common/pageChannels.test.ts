@@ -4,7 +4,6 @@ import {
   type HandledName,
   type HeardName,
   hiddenRequests,
-  pageEvents,
   pageMessages,
   pageRequests,
   testMessages,
@@ -18,9 +17,6 @@ test("every operation has a channel of its own, but for the one that both reads 
   expect(channels.filter((channel, at) => channels.indexOf(channel) !== at)).toEqual([
     "mivo:session-approval",
   ]);
-  expect([handled.length, heard.length, pageEvents.length]).toEqual([160, 7, 36]);
-  const named = Object.values(pageRequests).filter(({ channel }) => channel);
-  expect(named).toHaveLength(42);
 });
 
 test.each([

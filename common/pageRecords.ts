@@ -52,6 +52,8 @@ export interface ApprovalRequest {
   summary: string;
   shell: boolean;
   arguments: ArgumentPreview;
+  /** What is written or run, where a short line can't show it. */
+  texts?: { name: string; text: string }[];
   cwd?: string;
   /** The folder with the home folder folded. */
   cwdLabel: string;

@@ -103,6 +103,26 @@ test("what changes something waits for the user's word, and can be undone", asyn
   await until(() => readFileSync(notes, "utf8") === "one\ntwo\n", "the file to be as before");
 });
 
+test("the end of the chat stays in view until the user scrolls away, and returns with their next prompt", async () => {
+  const { service, chat } = program;
+  const isSeen = async (text: string) => {
+    const shown = await chat.$(`main ::-p-text(${text})`);
+    // What is drawn anew meanwhile is looked for again.
+    return shown?.isIntersectingViewport().catch(() => false) ?? false;
+  };
+  service.answer(says(`${"More.\n\n".repeat(80)}The end.`), says("Yes."));
+  await ask("Write a lot");
+  await until(() => isSeen("The end."), "the end to be seen");
+  await chat.locator("textarea").fill("one\n\n\n\n\n\n\neight");
+  await until(() => isSeen("The end."), "the end to stand above the grown text box");
+
+  await chat.locator("main").hover();
+  await chat.mouse.wheel({ deltaY: -2000 });
+  await until(async () => !(await isSeen("The end.")), "the end to be left");
+  await ask("Was that all?");
+  await until(() => isSeen("Yes."), "the new answer to be seen");
+});
+
 test("Escape stops the answer, and what waited comes back to the composer", async () => {
   program.service.answer({ ...says("Too late."), delayMs: 60_000 });
   await ask("Take your time");

@@ -35,10 +35,12 @@ function installSystemPrograms() {
     if (!onPath("git")) missing.push("git");
   }
   if (missing.length === 0) return;
+  const chosen = process.env.MORVANE_MIVO_BROWSER;
+  if (missing.includes("chromium") && chosen) stop(`MORVANE_MIVO_BROWSER names no program: ${chosen}`);
   const names = missing.join(" ");
   if (process.platform !== "linux" || process.getuid?.() !== 0 || !onPath("apt-get")) {
-    const what = missing.includes("chromium") ? "Chromium, Chrome or Edge" : names;
-    return stop(`Please install ${what} (or set MORVANE_MIVO_BROWSER to a browser's program file).`);
+    const browser = "Chromium, Chrome or Edge (or set MORVANE_MIVO_BROWSER to a browser's program file)";
+    stop(`Please install ${missing.join(", ").replace("chromium", browser)}.`);
   }
   console.log(`Installing ${names}…`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };

@@ -6,7 +6,7 @@ import { findBrowser } from "../scripts/findBrowser.mjs";
 
 /** A program that starts the browser as the program asks, and lets this test in besides. */
 export function browserForTests(folder: string): string {
-  const browser = findBrowser({ ...process.env, MORVANE_MIVO_BROWSER: "" });
+  const browser = findBrowser(process.env);
   if (!browser) throw new Error("The tests need a browser: run `npm test`, which installs one.");
   const file = join(folder, "open-browser");
   writeFileSync(file, `#!/bin/sh\nexec '${browser}' --remote-debugging-port=0 "$@"\n`);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ChatMessage, FunctionSpec } from "../common/chatMessage.ts";
 import { ModelClient } from "../main/core/model/modelClient.ts";
+import { buildSystemPrompt } from "../main/turn/systemPrompt.ts";
 import { startDemoService } from "./demoService.ts";
 import type { ModelService } from "./modelService.ts";
 
@@ -11,12 +12,15 @@ beforeEach(async () => {
 afterEach(() => service.close());
 
 /** Runs a turn as the program would; answers the tools called in each round, and the last text. */
-async function runDemo(toolNames: readonly string[], listing: string) {
+async function runDemo(toolNames: readonly string[], listing: string, system = buildSystemPrompt()) {
   const client = new ModelClient({ baseUrl: service.baseUrl, apiKey: "demo", env: {} });
   const tools = toolNames.map(
     (name): FunctionSpec => ({ type: "function", function: { name, description: "", parameters: {} } }),
   );
-  const messages: ChatMessage[] = [{ role: "user", content: "Hi" }];
+  const messages: ChatMessage[] = [
+    { role: "system", content: system },
+    { role: "user", content: "Hi" },
+  ];
   const rounds: string[][] = [];
   for (;;) {
     const reply = await client.chat(messages, tools);
@@ -39,6 +43,13 @@ test("the demo reads a document that it found and tells what it did", async () =
     ['read_file {"path":"README.md"}'],
   ]);
   expect(text).toContain("| read a document | `read_file` | no |");
+});
+
+test("without a folder the demo asks for one", async () => {
+  const system = buildSystemPrompt({}, { hasWorkingDirectory: false });
+  const { rounds, text } = await runDemo(["list_dir"], "", system);
+  expect(rounds).toEqual([]);
+  expect(text).toContain("Choose a folder");
 });
 
 test("the demo calls only what it was offered", async () => {

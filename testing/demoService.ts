@@ -39,7 +39,15 @@ const purposes = {
   read_file: "read a document",
 };
 
+const greeting = "Hello! I am a **stand-in** for the model service, so I always say the same.";
+
 function demoAnswer({ messages, tools = [] }: ChatRequest): ModelAnswer {
+  // Without a folder there is nothing that the tools could look at.
+  if (/no working directory/i.test(String(messages[0]?.content))) {
+    return says(
+      `${greeting}\n\n**Choose a folder** above the text box and ask again: I look around in it with real tools.`,
+    );
+  }
   const turn = messages.slice(messages.findLastIndex(({ role }) => role === "user") + 1);
   const called = turn.map(({ tool_calls = [] }) => tool_calls).filter((calls) => calls.length > 0);
   const results = turn.filter(({ role }) => role === "tool");
@@ -61,13 +69,14 @@ function answerText(used: readonly string[]): string {
 ${steps}
 
 `;
-  return `Hello! I am a **stand-in** for the model service, so I always say the same.
+  return `${greeting}
 
 ${steps && table}To talk to a real model, set the service's address and your key:
 
 \`\`\`sh
 export MORVANE_BASE_URL=https://…
 export MORVANE_API_KEY=…
+export MORVANE_MODEL=…
 npm start
 \`\`\`
 `;

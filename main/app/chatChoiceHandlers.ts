@@ -54,37 +54,50 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
 
   pages.handle("workingDirectory", (_, request) => {
     const { draft, sessionId } = isRecord(request) ? request : {};
-    return folderView(options, textOf(draft), textOf(sessionId));
+    return folderView(options, textOf(draft), sessionId === null ? null : textOf(sessionId) || undefined);
   });
 
   pages.handle("setWorkingDirectory", async (_, path, choice) => {
-    const forNextChat = isRecord(choice) && choice.forNextChat === true;
-    const session = forNextChat ? null : chat.current;
+    const { forNextChat, sessionId } = isRecord(choice) ? choice : {};
+    const id = forNextChat === true ? null : textOf(sessionId) || chat.current?.id || null;
+    const view = () => folderView(options, "", id);
     if (path === null) {
-      chat.chosenFolder = "";
-      approvalFollowsFolder(options, "");
-      if (session) session.cwdOverride = null;
-      return folderView(options);
+      choose(null, "");
+      if (id) {
+        choose(id, "");
+        rememberProject(id, {});
+      }
+      return view();
     }
     const title = "Choose the folder to work in";
     const chosen =
       textOf(path).trim() ||
       ((await shell.dialogs.chooseFolder({ title }, chatWindow.window() ?? undefined)) ?? "");
-    if (!chosen || !isFolder(chosen)) return folderView(options);
-    chat.chosenFolder = chosen;
-    approvalFollowsFolder(options, chosen);
+    if (!chosen || !isFolder(chosen)) return view();
+    choose(id, chosen);
     services.record("working_directory_picked", {});
-    if (session) session.cwdOverride = chosen;
-    const view = folderView(options);
-    if (session && view.usable && view.path) {
-      try {
-        store.rememberProject(session.id, { path: view.path, label: view.label });
-      } catch {
-        // The sidebar only misses the project's name.
-      }
-    }
-    return view;
+    const { path: place, label, usable } = view();
+    if (id && usable && place) rememberProject(id, { path: place, label });
+    return view();
   });
+
+  function rememberProject(id: string, project: Parameters<SessionStore["rememberProject"]>[1]): void {
+    try {
+      store.rememberProject(id, project);
+    } catch {
+      // The sidebar only misses the project's name.
+    }
+  }
+
+  /** For a chat, or for the next one when there is none. */
+  function choose(id: string | null, folder: string): void {
+    if (id && id === chat.current?.id) chat.current.cwdOverride = folder || null;
+    else if (id) chat.chosenFolders.set(id, folder);
+    else {
+      chat.chosenFolder = folder;
+      approvalFollowsFolder(options, folder);
+    }
+  }
 
   pages.handle("gitContext", async (_, folder) => {
     const view = folderView(options);
@@ -95,21 +108,21 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
   });
 }
 
-/** Where a draft would run, in the chat that it continues if any. */
+/** Where a draft would run: in the given chat, in the next one for null, else in the current one. */
 export function folderView(
   { services, chat }: Pick<ChatChoiceOptions, "services" | "chat">,
   draft = "",
-  sessionId = "",
+  sessionId: string | null | undefined = chat.current?.id ?? null,
 ): WorkingFolderView {
   const { home } = services;
   const context = services.baseContext();
   const signature = askSignature(services, context, draft);
   const folder = resolveWorkingFolder(
     {
-      chosen: chat.current?.cwdOverride ?? chat.chosenFolder,
+      chosen: chosenFolder(chat, sessionId),
       stated: draft.trim() ? firstMentionedPath(draft, isFolder, home) : null,
       remembered:
-        sessionFolder(services, sessionId) ??
+        sessionFolder(services, sessionId ?? "") ??
         (signature && remembered(services, (memory) => memory.resolveCwd(signature), null)),
       windowTitle: context.windowTitle,
       home,
@@ -117,6 +130,11 @@ export function folderView(
     isFolder,
   );
   return workingFolderView(folder, home);
+}
+
+function chosenFolder({ current, chosenFolder, chosenFolders }: ChatState, id: string | null): string | null {
+  if (!id) return chosenFolder;
+  return id === current?.id ? current.cwdOverride : (chosenFolders.get(id) ?? null);
 }
 
 /** Accepted edits of the next chat are those in its folder. */

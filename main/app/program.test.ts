@@ -172,3 +172,20 @@ test("folder, approval mode and model are chosen for the next chat and then belo
   await page.setWorkingDirectory(null);
   expect(await page.workingDirectory()).toMatchObject({ usable: false });
 });
+
+test("a folder chosen for a past chat waits for it, and leaves the current one alone", async () => {
+  const page = await started();
+  const talk = async (say: () => Promise<unknown>) => {
+    const done = next(page.onBusy, ({ busy }) => !busy);
+    await say();
+    return (await done).sessionId ?? "";
+  };
+  const past = await talk(() => page.startChat("First"));
+  await talk(() => page.startChat("Second"));
+  const project = join(folder, "project");
+  await page.setWorkingDirectory(project, { sessionId: past });
+  expect(await page.workingDirectory()).toMatchObject({ usable: false });
+  expect(await page.workingDirectory({ sessionId: past })).toMatchObject({ path: project });
+  await talk(() => page.followUpSession(past, "Go on"));
+  expect(await page.workingDirectory()).toMatchObject({ path: project, source: "chosen" });
+});

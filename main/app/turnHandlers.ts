@@ -105,6 +105,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
         allowlist: [...settings.allowlist],
         sessionApproval: sessionApprovals.get(id) ?? defaultSessionApproval,
         modelOverride: store.model(id),
+        cwdOverride: chat.chosenFolders.get(id) ?? null,
       });
     } catch {
       return null;

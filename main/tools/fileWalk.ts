@@ -1,7 +1,7 @@
 /** Goes through the folders below one, within a limit, and says so when it stopped there. */
 import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { join, relative, sep } from "node:path";
+import { relative, sep } from "node:path";
 import { textOf } from "../../common/records.ts";
 
 /** Version control, dependencies and what tools have built: never entered. */
@@ -79,7 +79,7 @@ export async function* walkFiles(
   const directories = walkDirectories(root, { ...options, limit: newWalkLimit(Number.POSITIVE_INFINITY) });
   for await (const { abs, entries } of directories) {
     // Once for all files of a folder: there may be very many.
-    const [folder, inside] = [join(abs, sep), relative(root, abs).split(sep).join("/")];
+    const [folder, inside] = [pathIn(abs, ""), relative(root, abs).split(sep).join("/")];
     const start = inside && `${inside}/`;
     for (const entry of entries) {
       if (!entry.isFile()) continue;
@@ -133,9 +133,14 @@ export async function* walkDirectories(
     for (const entry of entries) {
       const isEntered =
         entry.isDirectory() && !ignore.has(entry.name) && !(skipHidden && entry.name.startsWith("."));
-      if (isEntered) pending.push({ abs: join(abs, entry.name), depth: depth + 1 });
+      if (isEntered) pending.push({ abs: pathIn(abs, entry.name), depth: depth + 1 });
     }
   }
+}
+
+/** `join` would take the ".." of "link/.." for the folder that holds the link, not the one that holds its target. */
+function pathIn(folder: string, name: string): string {
+  return folder.endsWith(sep) ? folder + name : folder + sep + name;
 }
 
 /** What the model must know of a walk that ended too early; else empty. */

@@ -51,6 +51,14 @@ test("a repository is told from any folder inside it", async () => {
   expect(await tool.run({ cwd: "." }, {})).toMatchObject({ exitCode: 1, error: true });
 });
 
+test("a repository that names programs isn't looked at unasked", () => {
+  const { classify } = createGitDescribeTool();
+  expect(classify?.({}, { cwd: join(folder, "sub") })).toBe("safe");
+  git("config", "core.fsmonitor", "./run");
+  expect(classify?.({}, { cwd: join(folder, "sub") })).toMatchObject({ tier: "prompt" });
+  git("config", "--unset", "core.fsmonitor");
+});
+
 test("a repository can't pass an option off as a branch", async () => {
   git("update-ref", "refs/remotes/origin/--output=x", "master");
   git("symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/--output=x");

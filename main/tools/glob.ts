@@ -50,6 +50,8 @@ export function createGlobTool({
       const fail = (message: string) => failedResult(name, message, about);
       const cancelled = cancelledResult(name, context);
       if (cancelled) return { ...cancelled, ...about };
+      // It would match nothing, which would pass for a result.
+      if (textOf(args.pattern) === "") return fail("invalid glob: the pattern is empty");
       let pattern: RegExp;
       try {
         pattern = globToRegExp(textOf(args.pattern));

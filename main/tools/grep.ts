@@ -67,6 +67,7 @@ export function createGrepTool({
       const fail = (message: string) => failedResult(name, message, about);
       const cancelled = cancelledResult(name, context);
       if (cancelled) return { ...cancelled, ...about };
+      if (args.pattern === undefined) return fail("invalid regular expression: the pattern is missing");
       const flags = args.ignore_case === true ? "i" : "";
       try {
         new RegExp(pattern, flags);

@@ -79,14 +79,17 @@ async function readStart(
   size: number,
   { readFile: read = readFile, open: openFile = open }: ReadFileOperations,
 ): Promise<{ text: string; verdict: ReadVerdict }> {
-  const truncated = size > mostBytes;
-  const start = truncated ? await readPrefix(await openFile(path)) : await read(path);
+  const whole = size > mostBytes ? null : await read(path);
+  // Files that the system makes up say that they have no size.
+  const fileBytes = Math.max(size, whole?.length ?? 0);
+  const truncated = fileBytes > mostBytes;
+  const start = whole?.subarray(0, mostBytes) ?? (await readPrefix(await openFile(path)));
   const lastLineFeed = truncated ? start.lastIndexOf("\n") : -1;
   const bytes = lastLineFeed < 0 ? start : start.subarray(0, lastLineFeed + 1);
   return {
     text: bytes.toString(),
     verdict: {
-      bytes: size,
+      bytes: fileBytes,
       readBytes: bytes.length,
       truncated,
       wholeLines: !truncated || lastLineFeed >= 0,

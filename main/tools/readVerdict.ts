@@ -1,4 +1,5 @@
 /** How much of a file a read covered, and how the model is told, so that nobody takes a part for the whole. */
+import { lineBreakPattern } from "../../common/text.ts";
 
 export interface ReadVerdict {
   /** Size of the file on disk. */
@@ -40,7 +41,7 @@ export function incompleteReadNotice(verdict: ReadVerdict, path: string): string
 
 /** Empty for a path that would break out of its line. */
 function pointer(path: string, readBytes: number): string {
-  if (!path || /[\r\n]/.test(path)) return "";
+  if (!path || lineBreakPattern.test(path)) return "";
   // What a shell would still read inside the quotes.
   const quoted = `"${path.replace(/["$`]|\\(?=["$`\\]|$)/g, "\\$&")}"`;
   return ` The rest is still on disk at ${path} (read_file would cap it again the same way); reach it with \`tail -c +${readBytes + 1} ${quoted}\` or a narrower grep instead of re-reading from the start.`;

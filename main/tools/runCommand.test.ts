@@ -1,15 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
-import { homedir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import type { ToolArguments, ToolContext } from "../../common/toolDefinition.ts";
+import { unsharedFolder } from "../../testing/unsharedFolder.ts";
 import { authorizeContract } from "../safety/capabilityContracts.ts";
 import { contractRegistry } from "../safety/contractRegistry.ts";
 import { createToolRegistry } from "../turn/toolRegistry.ts";
 import { createRunCommandTool } from "./runCommand.ts";
 
 // Outside the temporary folder, where the sandbox lets everything write.
-const home = mkdtempSync(join(homedir(), ".mivo-run-command-"));
+const home = unsharedFolder("mivo-run-command");
 const work = join(home, "work");
 const tool = createRunCommandTool();
 const run = (args: ToolArguments, context: ToolContext = {}) =>

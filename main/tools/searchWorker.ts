@@ -42,7 +42,8 @@ export type SkipReason = "credential" | "large" | "binary" | "slow" | "unreadabl
 const mostFileBytes = 1024 * 1024;
 const longestLine = 500;
 const longestFileMs = 1000;
-const buffer = Buffer.allocUnsafe(mostFileBytes);
+/** With room to notice that there is more. */
+const buffer = Buffer.allocUnsafe(mostFileBytes + 1);
 
 /** The request at work. It goes on where it was interrupted. */
 let searchOn = () => {};
@@ -71,7 +72,9 @@ function answer({ search, files }: SearchRequest): FileFinding[] {
       limited.runInThisContext({ timeout: longestFileMs });
       break;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
+      const isSlow = (error as NodeJS.ErrnoException).code === "ERR_SCRIPT_EXECUTION_TIMEOUT";
+      // A pattern with many groups may run out of memory for its way back before it runs out of time.
+      if (!isSlow && !(error instanceof RangeError)) throw error;
       // A later file than the first hadn't all of the time, and is tried again.
       if (next > first) continue;
       findings.push({ at: next++, skipped: "slow" });
@@ -117,11 +120,11 @@ function readWhole(path: string): Buffer | null {
     let length = 0;
     let read: number;
     do {
-      read = readSync(file, buffer, length, mostFileBytes - length, null);
+      read = readSync(file, buffer, length, buffer.length - length, null);
       length += read;
       // Files that the system makes up say that they have no size.
     } while (read > 0 && length !== size);
-    return buffer.subarray(0, length);
+    return length > mostFileBytes ? null : buffer.subarray(0, length);
   } finally {
     closeSync(file);
   }
@@ -129,8 +132,12 @@ function readWhole(path: string): Buffer | null {
 
 function matchingLines(text: string, pattern: RegExp, most: number): MatchingLine[] {
   const found: MatchingLine[] = [];
-  for (const [index, line] of splitLines(text).entries()) {
-    if (!pattern.test(line)) continue;
+  const lines = splitLines(text);
+  // After the end of the last line there is no other.
+  if (lines.at(-1) === "") lines.pop();
+  for (const [index, line] of lines.entries()) {
+    // A byte-order mark stands before the first line, but may be looked for.
+    if (!pattern.test(line) && !(line.startsWith("\ufeff") && pattern.test(line.slice(1)))) continue;
     const shown = line.length > longestLine ? `${line.slice(0, longestLine)}…` : line;
     found.push({ line: index + 1, text: shown });
     if (found.length === most) break;

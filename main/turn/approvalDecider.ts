@@ -7,7 +7,7 @@ import type { ToolDescription, ToolRegistry } from "../../common/toolRegistry.ts
 import { alwaysAllowRules, isFolderRule, toolRuleKey } from "../safety/commands/allowlistRules.ts";
 import { readConsent } from "../safety/commands/commandClassification.ts";
 import type { PolicyRule, PolicyVerdict } from "./approvalPolicy.ts";
-import { previewArguments } from "./argumentPreview.ts";
+import { longArguments, previewArguments } from "./argumentPreview.ts";
 import { attempt } from "./attempt.ts";
 import type { DenialMemory } from "./denialMemory.ts";
 import type { ApprovalDecision, ApprovalFields } from "./pendingApprovals.ts";
@@ -171,13 +171,17 @@ function approvalFields(
   rules: readonly string[],
 ): ApprovalFields {
   const shell = toolMeta?.shell === true;
+  const texts = longArguments(args, { omit: shell ? ["command"] : [] });
   const inFolder = name === "run_command" && rules.length > 0 && rules.every(isFolderRule);
   return {
     sessionId: sessionId ?? null,
     command,
     summary,
     shell,
-    arguments: previewArguments(args, { omit: shell ? ["command"] : [] }),
+    arguments: previewArguments(args, {
+      omit: [...(shell ? ["command"] : []), ...texts.map(({ name }) => name)],
+    }),
+    ...(texts.length > 0 && { texts }),
     ...(cwd && { cwd }),
     tool: name,
     tier,

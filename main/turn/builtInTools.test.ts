@@ -1,11 +1,12 @@
 /** The agent's everyday tools in a real turn: over the wire of the model service, in a repository, in the sandbox. */
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ChatMessage } from "../../common/chatMessage.ts";
 import { callsTools, says, startModelService } from "../../testing/modelService.ts";
+import { unsharedFolder } from "../../testing/unsharedFolder.ts";
 import { ModelClient } from "../core/model/modelClient.ts";
 import { runTurnAtEffort } from "./effortTurn.ts";
 import { buildToolRegistry } from "./toolAssembly.ts";
@@ -13,7 +14,7 @@ import { buildToolRegistry } from "./toolAssembly.ts";
 const hasSandbox = process.platform === "linux" && existsSync("/usr/bin/bwrap");
 
 test.runIf(hasSandbox)("a turn writes, edits, tries and commits a file", async () => {
-  const folder = mkdtempSync(join(homedir(), ".mivo-turn-"));
+  const folder = unsharedFolder("mivo-turn");
   execFileSync("git", ["init", "--quiet"], { cwd: folder });
   const service = await startModelService();
   const messages: ChatMessage[] = [];

@@ -39,11 +39,19 @@ export interface ChatState {
   current: ChatSession | null;
   nextModel: string;
   chosenFolder: string;
+  /** Chosen for past chats that wait for their next message. */
+  chosenFolders: Map<string, string>;
   draftApproval: SessionApproval;
 }
 
 export function createChatState(): ChatState {
-  return { current: null, nextModel: "", chosenFolder: "", draftApproval: defaultSessionApproval };
+  return {
+    current: null,
+    nextModel: "",
+    chosenFolder: "",
+    chosenFolders: new Map(),
+    draftApproval: defaultSessionApproval,
+  };
 }
 
 export function createChatSession(

@@ -30,6 +30,7 @@ test.each([
   ],
   ["an unsafe link", "[a](javascript:x)", /<p>a<\/p>/],
   ["HTML", "<b>a</b>", /&lt;b&gt;a/],
+  ["more emphasis than anybody writes", "*a* ".repeat(600), /<p><em>a<\/em> .* \*a\* \*a\*<\/p>/],
   ["a remote image", "![a](https://x.y/z.png)", /<span[^>]*>a<\/span>/],
 ])("Markdown with %s", (_, text, expected) => {
   expect(drawn(text)).toMatch(expected);

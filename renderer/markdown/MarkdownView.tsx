@@ -4,6 +4,7 @@ import rehypeKatex from "rehype-katex";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
 import "katex/dist/katex.min.css";
+import { emphasisLimit } from "./emphasisLimit.ts";
 import { formulas } from "./formulas.ts";
 import styles from "./Markdown.module.css";
 import { markdownPieces } from "./markdownPieces.ts";
@@ -14,6 +15,7 @@ const remarkPlugins: ComponentProps<typeof ReactMarkdown>["remarkPlugins"] = [
   remarkGfm,
   remarkMath,
   formulas,
+  emphasisLimit,
 ];
 const rehypePlugins: ComponentProps<typeof ReactMarkdown>["rehypePlugins"] = [
   [rehypeKatex, { trust: false, throwOnError: false, maxExpand: 200, maxSize: 20 }],

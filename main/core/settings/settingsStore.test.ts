@@ -214,6 +214,7 @@ test("a linked settings file stays a link", () => {
 });
 
 test("a program killed while saving leaves a whole file", async () => {
+  store({ n: -1, schemaVersion: 1 });
   for (const ms of [20, 27, 34]) {
     await killWhileRunning(
       join(import.meta.dirname, "settingsFile.ts"),

@@ -15,6 +15,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { ConfinementPolicy } from "../../../common/confinement.ts";
+import { unsharedFolder } from "../../../testing/unsharedFolder.ts";
 import { commandSandboxPolicy, sandboxExcluded } from "./commandSandbox.ts";
 import { type ConfineLaunchOptions, confineLaunch } from "./confineLaunch.ts";
 import type { LaunchRequest } from "./confinementBackend.ts";
@@ -121,7 +122,7 @@ const hasBubblewrap = process.platform === "linux" && existsSync("/usr/bin/bwrap
 
 describe.runIf(hasBubblewrap)("bubblewrap", () => {
   // Outside /tmp, which the sandbox treats in its own way.
-  const home = mkdtempSync(join(homedir(), ".mivo-confined-"));
+  const home = unsharedFolder("mivo-confined");
   const work = join(home, "work");
   const secret = join(home, "secret.txt");
   const inTmp = mkdtempSync(join(tmpdir(), "mivo-confined-"));

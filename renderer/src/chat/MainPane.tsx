@@ -1,5 +1,5 @@
 /** The conversation with the composer below it. */
-import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button, IconButton } from "../../controls.tsx";
 import { PanelLeftOpen, TriangleAlert } from "../../icons.ts";
 import { MorvaneMark } from "../../MorvaneMark.tsx";
@@ -32,7 +32,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
     view: state.view,
   }));
   return (
-    <main className={styles.pane}>
+    <main className={styles.pane} data-alone={isCollapsed}>
       {isCollapsed && (
         <span className={styles.show}>
           <IconButton label="Show sidebar" onClick={() => root.setSidebarCollapsed(false)}>
@@ -144,25 +144,23 @@ function Transcript({ root }: { root: ChatRoot }) {
 /** Keeps the newest row in view until the user scrolls away from it, and again once they send a prompt. */
 function useFollowScroll(scroller: RefObject<HTMLDivElement | null>, promptsSent: number): void {
   const follow = useRef<FollowScrollState>({ following: true, top: 0 });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each prompt that is sent counts
-  useEffect(() => {
-    if (scroller.current) follow.current = scrolledToEnd(scroller.current);
-  }, [scroller, promptsSent]);
+  const lastSent = useRef(promptsSent);
+  // At once with each change: a scroll event that rows cause by shrinking would pass for the user's own.
+  useLayoutEffect(() => {
+    const isFollowing = follow.current.following || lastSent.current !== promptsSent;
+    lastSent.current = promptsSent;
+    if (isFollowing && scroller.current) follow.current = scrolledToEnd(scroller.current);
+  });
   useEffect(() => {
     const element = scroller.current;
     if (!element) return;
-    let height = 0;
     const onScroll = () => {
-      // Rows that shrank have moved the view, not the user.
-      if (follow.current.following && element.scrollHeight !== height) return;
       follow.current = updateFollowScroll(follow.current, element);
     };
-    // Hears of every change of the height, once for each frame and when it is known anyway.
+    // Hears of what changes the height later, such as a growing composer or formulas that load.
     const observer = new ResizeObserver(() => {
       if (follow.current.following) follow.current = scrolledToEnd(element);
-      height = element.scrollHeight;
     });
-    // A growing composer takes its room from the conversation.
     observer.observe(element);
     if (element.firstElementChild) observer.observe(element.firstElementChild);
     element.addEventListener("scroll", onScroll, { passive: true });

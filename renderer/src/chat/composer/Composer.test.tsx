@@ -3,6 +3,7 @@ import { act, createRef } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SettingsSnapshot } from "../../../../common/settingsSnapshot.ts";
+import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
 import { fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "../state/chatRoot.ts";
 import { Composer } from "./Composer.tsx";
@@ -68,4 +69,12 @@ test("pasted images are attached as far as there is room; text is left to the br
     const text = { files: [], items: [{ kind: "string", type: "text/plain" }], types: ["text/plain"] };
     expect(await happens(type, { dataTransfer: text, clipboardData: text })).toBe(true);
   }
+});
+
+test("a folder that was just chosen is shown, whatever the conversation was in", async () => {
+  const folder = { label: "/a", reason: "", usable: true, source: "chosen" } as WorkingFolderView;
+  act(() => root.store.set({ events: [{ type: "working_directory", usable: false, label: "None" }] }));
+  expect(document.body.textContent).toContain("None");
+  act(() => root.store.set({ draftFolder: folder }));
+  expect(document.body.textContent).toContain("/a");
 });

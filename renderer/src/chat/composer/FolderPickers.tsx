@@ -54,6 +54,8 @@ export function FolderPickers({ root }: { root: ChatRoot }) {
 const sessionFolders = new WeakMap<object, ReturnType<typeof latestWorkingFolder>>();
 
 export function pickedFolder({ events, draftFolder, draftText }: ReturnType<ChatRoot["store"]["get"]>) {
+  // What the user has just chosen is shown before they write on.
+  if (draftFolder?.source === "chosen") return draftFolder;
   const known = sessionFolders.get(events);
   const folder = known === undefined ? latestWorkingFolder(events) : known;
   sessionFolders.set(events, folder);

@@ -25,6 +25,8 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
   const draftFolderAsk = newestOnly();
   const gitContextAsk = newestOnly();
   const sessionId = () => store.get().shownSession ?? "";
+  /** The chat that the next message goes on with; null for a new one. */
+  const target = () => (submitRoute(store.get()) === "new" ? null : store.get().shownSession);
   /** Answers about one chat are void once another one is shown. */
   const forShown = async <Answer>(
     request: (id: string) => Promise<Answer>,
@@ -48,14 +50,18 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     },
     async resolveDraftFolder() {
       const isNewest = draftFolderAsk();
-      const state = store.get();
-      const sessionId = submitRoute(state) === "new" ? null : state.shownSession;
-      const draftFolder = await api.workingDirectory({ draft: state.draftText, sessionId }).catch(() => null);
+      const { draftText: draft } = store.get();
+      const draftFolder = await api.workingDirectory({ draft, sessionId: target() }).catch(() => null);
       if (isNewest()) store.set({ draftFolder });
     },
     async chooseFolder(path, options) {
       try {
-        const draftFolder = await api.setWorkingDirectory(path, options);
+        const sessionId = target();
+        const draftFolder = await api.setWorkingDirectory(path, {
+          forNextChat: sessionId === null,
+          sessionId,
+          ...options,
+        });
         // What was asked before the choice is out of date.
         draftFolderAsk();
         store.set({ draftFolder });

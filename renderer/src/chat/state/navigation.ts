@@ -1,10 +1,11 @@
 /** Which chat the window shows. */
 
+import { errorText } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { latestWorkingFolder } from "../transcript/sessionLabels.ts";
 import { startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
-import { errorText, type RootContext } from "./rootContext.ts";
+import type { RootContext } from "./rootContext.ts";
 
 export interface Navigation {
   showSession(id: string): Promise<void>;
@@ -41,7 +42,7 @@ export function createNavigation(
         composeNew: false,
         composerError: "",
         // No words flash up in the moment until the rows are there.
-        ...(isOther && { events: atFirst, emptyText: "" }),
+        ...(isOther && { events: atFirst, emptyText: "", draftFolder: null }),
       });
       const known = store.get().events.length;
       try {

@@ -16,7 +16,3 @@ export interface RootContext {
   left: Set<string>;
   focusComposer: () => void;
 }
-
-export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,6 +1,6 @@
 /** Asks the user about one tool call. Nothing runs until they choose. */
 import { type Ref, useEffect, useRef, useState } from "react";
-import { joinLabel } from "../../../../common/labels.ts";
+import { joinLabel, neutraliseLabel } from "../../../../common/labels.ts";
 import type { PageApi } from "../../../../common/pageChannels.ts";
 import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
 import { reportAspects } from "../../../../common/reportAspects.ts";
@@ -8,7 +8,7 @@ import { Button } from "../../../controls.tsx";
 import { ShieldCheck, TriangleAlert } from "../../../icons.ts";
 import styles from "./ApprovalCard.module.css";
 import { CallBlock } from "./CallBlock.tsx";
-import { callDisplay } from "./callDisplay.ts";
+import { callDisplay, visibleCommand } from "./callDisplay.ts";
 
 export interface ApprovalCardProps {
   request: ApprovalRequest;
@@ -52,6 +52,13 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
       </h3>
       <p className={styles.note}>{approvalNote(request)}</p>
       <CallBlock call={callDisplay({ ...request })} />
+      {request.texts?.map(({ name, text }) => (
+        <figure key={name} className={styles.text}>
+          <figcaption>{neutraliseLabel(name)}</figcaption>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard too */}
+          <pre tabIndex={0}>{visibleCommand(text)}</pre>
+        </figure>
+      ))}
       {reason && <p className={styles.reason}>{reason}</p>}
       {cost === "heavy" && (
         <p className={styles.reason}>
