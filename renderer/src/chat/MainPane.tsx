@@ -103,7 +103,7 @@ function Transcript({ root }: { root: ChatRoot }) {
   const scroller = useRef<HTMLDivElement>(null);
   const firstCard = useRef<HTMLElement>(null);
   const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");
-  useFollowScroll(scroller, promptsSent);
+  useFollowScroll(scroller, promptsSent, events.at(-1)?.type);
   const onPick = useCallback((text: string) => root.pickReading(text), [root]);
 
   return (
@@ -142,15 +142,20 @@ function Transcript({ root }: { root: ChatRoot }) {
 }
 
 /** Keeps the newest row in view until the user scrolls away from it, and again once they send a prompt. */
-function useFollowScroll(scroller: RefObject<HTMLDivElement | null>, promptsSent: number): void {
+function useFollowScroll(
+  scroller: RefObject<HTMLDivElement | null>,
+  promptsSent: number,
+  lastKind: string | undefined,
+): void {
   const follow = useRef<FollowScrollState>({ following: true, top: 0 });
   const lastSent = useRef(promptsSent);
-  // At once with each change: a scroll event that rows cause by shrinking would pass for the user's own.
+  // At once when a call ends: its output folds up, and the scroll event of that would pass for the user's own.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useLayoutEffect(() => {
     const isFollowing = follow.current.following || lastSent.current !== promptsSent;
     lastSent.current = promptsSent;
     if (isFollowing && scroller.current) follow.current = scrolledToEnd(scroller.current);
-  });
+  }, [scroller, promptsSent, lastKind]);
   useEffect(() => {
     const element = scroller.current;
     if (!element) return;

@@ -44,7 +44,8 @@ export function updateFollowScroll(
 /** Brings the first card into view and its Run button under the keyboard. */
 export function revealDecisionCard(card: HTMLElement | null): boolean {
   if (!card) return false;
-  card.scrollIntoView({ behavior: "smooth", block: "center" });
+  const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  card.scrollIntoView({ behavior: isCalm ? "instant" : "smooth", block: "center" });
   card.querySelector<HTMLElement>("[data-run]")?.focus({ preventScroll: true });
   return true;
 }
