@@ -228,6 +228,15 @@ describe("write_file", () => {
     const reason = `Overwriting an existing file: all ${amount} of ${path} will be replaced, and Mivo cannot undo this.`;
     expect(verdict).toEqual(amount ? { tier: "danger", danger: true, reason } : "safe");
   });
+
+  it("warns of what would be lost together with where it really is", () => {
+    mkdirSync(join(folder, "chat"));
+    writeFileSync(file, "text");
+    symlinkSync(file, join(folder, "chat/link"));
+    const verdict = write.classify?.({ path: "link" }, { root: join(folder, "chat") });
+    const reason = expect.stringMatching(/^Overwriting .* This writes to .*a\.txt, outside /);
+    expect(verdict).toEqual({ tier: "danger", danger: true, reason });
+  });
 });
 
 test.runIf(process.platform !== "win32")(

@@ -50,11 +50,17 @@ export function createGlobTool({
       const fail = (message: string) => failedResult(name, message, about);
       const cancelled = cancelledResult(name, context);
       if (cancelled) return { ...cancelled, ...about };
-      // It would match nothing, which would pass for a result.
-      if (textOf(args.pattern) === "") return fail("invalid glob: the pattern is empty");
+      const glob = textOf(args.pattern).replace(/^(?:\.\/)+/, "");
+      // These would match nothing, which would pass for a result.
+      if (glob === "") return fail("invalid glob: the pattern is empty");
+      if (/^(?:\.\.)?\//.test(glob)) {
+        return fail(
+          "invalid glob: the pattern is matched against paths relative to the search directory, so it can't begin with `/` or `../`. Name the directory to search under as `path`.",
+        );
+      }
       let pattern: RegExp;
       try {
-        pattern = globToRegExp(textOf(args.pattern));
+        pattern = globToRegExp(glob);
       } catch (error) {
         return fail(`invalid glob: ${(error as Error).message}`);
       }

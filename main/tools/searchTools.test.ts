@@ -160,6 +160,17 @@ test("glob gives sorted paths, the first 500 of them", async () => {
   expect(failed.output).toBe(`error: not a directory: ${folder}/.env`);
 });
 
+test.each<[string, string | RegExp]>([
+  ["./a/*", "a/b.ts"],
+  ["/work/a/*", /^error: invalid glob: .*Name the directory/],
+  ["../a/*", /^error: invalid glob: .*Name the directory/],
+  ["", "error: invalid glob: the pattern is empty"],
+])("glob understands or refuses %j", async (pattern, output) => {
+  make({ "a/b.ts": "" });
+  const result = await glob.run({ pattern }, { defaultCwd: folder });
+  expect(result.output).toMatch(output);
+});
+
 describe("a walk", () => {
   async function pathsOf(limit = newWalkLimit()) {
     const found: string[] = [];

@@ -2,7 +2,7 @@ import { fenceToolOutput } from "../../common/fences.ts";
 import { longestPlanStep, mostPlanSteps, planStatuses, renderPlan } from "../../common/planBoard.ts";
 import { countOf } from "../../common/text.ts";
 import type { ToolArguments, ToolDefinition } from "../../common/toolDefinition.ts";
-import { cancelledResult, failedResult, succeededResult } from "./toolResults.ts";
+import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
 const name = "update_plan";
 
@@ -54,11 +54,8 @@ export function createUpdatePlanTool(): ToolDefinition {
       const output = dropped > 0 ? `${kept}\n${lost}` : kept;
       return succeededResult(name, output, { aborted: false, revision, steps, dropped });
     },
-    render({ aborted, error, output }) {
-      if (aborted) return fenceToolOutput("[cancelled by user] update_plan", { text: output });
-      return error
-        ? fenceToolOutput("[error] update_plan", { text: output })
-        : fenceToolOutput("[update_plan]", { text: output, empty: "(no plan)" });
-    },
+    render: (result) =>
+      renderUnfinished(result, name) ??
+      fenceToolOutput(`[${name}]`, { text: result.output, empty: "(no plan)" }),
   };
 }

@@ -85,26 +85,28 @@ function writtenText({ path, existed, bytes }: Record<string, unknown>): string 
   return `${existed ? "overwrote" : "wrote"} ${path} (${bytes} bytes)`;
 }
 
-/** A file with something in it is never replaced without telling how much is lost. */
+/** A file with something in it is never replaced without telling how much is lost, and where that really is. */
 function judgeOverwrite(args: ToolArguments, context: AssessmentContext): ClassifyResult {
   const { root, cwd } = context;
   if (!textOf(args.path).trim()) return "safe";
+  const place = writingVerdict(args, context);
   let path: string;
   let size: number;
   try {
     path = callPath(args, { defaultCwd: root ?? cwd });
     const found = statSync(path);
-    if (!found.isFile() || found.size === 0) return writingVerdict(args, context);
+    if (!found.isFile() || found.size === 0) return place;
     size = found.size;
   } catch {
-    return writingVerdict(args, context);
+    return place;
   }
   const lines = size > mostCountedBytes ? null : countLines(path);
   const amount = lines === null ? sizeText(size) : `${countOf(lines, "line")} (${sizeText(size)})`;
+  const loss = `Overwriting an existing file: all ${amount} of ${cleanText(path)} will be replaced, and Mivo cannot undo this.`;
   return {
     tier: "danger",
     danger: true,
-    reason: `Overwriting an existing file: all ${amount} of ${cleanText(path)} will be replaced, and Mivo cannot undo this.`,
+    reason: typeof place === "string" ? loss : `${loss} ${place.reason}`,
   };
 }
 
