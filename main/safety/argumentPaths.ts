@@ -2,6 +2,7 @@
 import path from "node:path";
 import { isRecord, trimmed } from "../../common/records.ts";
 import { splitShellWords, splitSubcommands } from "./commands/commandText.ts";
+import { wordsButPlainText } from "./commands/plainWords.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 import {
   assessPathSensitivity,
@@ -25,6 +26,10 @@ export interface PathWalk {
 const mostPaths = 4096;
 const mostCharacters = 4096;
 const mostDepth = 6;
+const tooManyPaths: PathSensitivity = {
+  tier: "prompt",
+  reason: "This call names more file paths than can be checked before it runs.",
+};
 const pathKey =
   /(?:^|[._-])(?:paths?|files?|filepath|file_path|filename|file_name|name|dir|directory|folder|location|uri|url|src|source|input|dest|destination|target|attachment|template|include|document|workbook|presentation|notebook|database|db|keyfile|config)$/i;
 
@@ -78,8 +83,7 @@ export function argumentPathVerdict(args: unknown, options: PathCheckOptions): A
   });
   const found = held as PathSensitivity | null;
   if (!state.exhausted || found?.tier === "danger") return found;
-  const reason = "This call names more file paths than can be checked before it runs.";
-  return { ...(found ?? { tier: "prompt", reason }), exhausted: true };
+  return { ...(found ?? tooManyPaths), exhausted: true };
 }
 
 /** The first path in the arguments that lies outside the folder, as it was written. */
@@ -114,10 +118,10 @@ export function shellPathCandidates(command: unknown): string[] {
 
 export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
   const { cwd } = options;
-  // The tables know names in plain letters, so words count also as the shell reads them: without quotes and escapes.
-  const read = splitSubcommands(command).flatMap(splitShellWords);
   let held: PathSensitivity | null = null;
-  for (const word of new Set([...shellPathCandidates(command), ...read])) {
+  let seen = 0;
+  for (const word of new Set(splitSubcommands(command).flatMap(namedPlaces))) {
+    if (++seen > mostPaths) return held ?? tooManyPaths;
     // A shell follows a link before the ".." behind it, so the path may not be shortened.
     const climbs = cwd && word.includes("..") && !word.startsWith("~") && !path.isAbsolute(word);
     const verdict = assessPathSensitivity(climbs ? cwd + path.sep + word : word, options);
@@ -125,6 +129,13 @@ export function commandPathVerdict(command: unknown, options: PathCheckOptions):
     held ??= verdict;
   }
   return held;
+}
+
+function namedPlaces(subcommand: string): string[] {
+  const words = wordsButPlainText(subcommand);
+  const isWhole = words.length === splitShellWords(subcommand).length;
+  // The tables know names in plain letters, so words count also as the shell reads them: without quotes and escapes.
+  return [...shellPathCandidates(isWhole ? subcommand : words.join(" ")), ...words];
 }
 
 function withoutQuotes(word: string): string {

@@ -2,6 +2,7 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { loginEnv } from "./loginShellEnv.ts";
 
 export interface SearchPathOptions {
   env?: NodeJS.ProcessEnv;
@@ -9,6 +10,8 @@ export interface SearchPathOptions {
   home?: string;
   exists?: (path: string) => boolean;
   extraDirs?: readonly string[];
+  /** The search path of the user's login shell. */
+  loginPath?: string;
 }
 
 /** A variable under any capitalisation; a blank one counts as absent. */
@@ -34,12 +37,14 @@ export function userBinDirs({ platform = process.platform, home = "" }: SearchPa
   return home ? [join(home, ".local", "bin"), join(home, "bin"), join(home, ".dotnet", "tools")] : [];
 }
 
+/** Looks where child processes look, in the same order. */
 export function findOnPath(program: string, options: SearchPathOptions = {}): string | null {
   const {
     env = process.env,
     platform = process.platform,
     home = homedir(),
     extraDirs = extraProgramDirs,
+    loginPath = loginEnv().PATH ?? "",
     exists = isFile,
   } = options;
   const { join, extname } = pathRules(platform);
@@ -50,7 +55,7 @@ export function findOnPath(program: string, options: SearchPathOptions = {}): st
   }
   const folders = [
     ...extraDirs,
-    ...lookUpEnv(env, "PATH").split(pathSeparator(platform)),
+    ...[lookUpEnv(env, "PATH"), loginPath].flatMap((folders) => folders.split(pathSeparator(platform))),
     ...userBinDirs({ platform, home }),
   ];
   for (const folder of folders.filter(Boolean)) {

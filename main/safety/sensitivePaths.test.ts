@@ -154,3 +154,16 @@ test("paths are found in a command's words", () => {
     expect(commandPathVerdict(command, {})?.tier).toBe("danger");
   }
 });
+
+test.each([
+  ["git commit -am 'Fix credentials lookup'", null],
+  ["git commit -m x -F .env", "prompt"],
+  ["grep -rn process.env src | head", null],
+  ["rg -C 3 'credentials|cookies' src", null],
+  ["grep -e x .env", "prompt"],
+  ["grep x<.env", "prompt"],
+  ["grep ~/.aws/*", "danger"],
+  ["cat credentials", "danger"],
+])("%s: what is written or searched for is no file", (command, tier) => {
+  expect(commandPathVerdict(command, {})?.tier ?? null).toBe(tier);
+});

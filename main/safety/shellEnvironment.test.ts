@@ -92,6 +92,8 @@ test("programs are found with their endings, in the folders' order", () => {
   const exists = (path: string) => path === "C:\\b\\x.exe" || path === "/usr/local/bin/x" || path === "/a/x";
   expect(findOnPath("x", { platform: "win32", env: { Path: "C:\\a;C:\\b" }, exists })).toBe("C:\\b\\x.exe");
   expect(findOnPath("x", { platform: "linux", env: { PATH: "/a" }, exists })).toBe("/usr/local/bin/x");
+  const login = { env: { PATH: "/b" }, extraDirs: [], loginPath: "/c:/a" };
+  expect(findOnPath("x", { platform: "linux", ...login, exists })).toBe("/a/x");
   expect(shellInvocation('a "b"', { platform: "win32", env: {} })).toEqual({
     file: "cmd.exe",
     args: ["/d", "/s", "/v:off", "/c", '"a "b""'],

@@ -10,6 +10,7 @@ import {
 } from "./commandClassification.ts";
 import { isDoubtful } from "./commandDoubts.ts";
 import { readCommandKey } from "./commandKeys.ts";
+import { foldersAlong } from "./commandPlaces.ts";
 import { shellTokens, splitSubcommands } from "./commandText.ts";
 import { isKeyProgram, takesSubOperation } from "./commandVocabulary.ts";
 
@@ -108,15 +109,22 @@ export function cleanAllowlistRules(value: unknown): string[] {
   return [...new Set(rules)].filter((rule) => rule && !rule.startsWith("#") && validRuleKey(rule));
 }
 
+/** Longer lines are not looked through but asked about. Nobody writes them by hand, and Windows takes none. */
+export const mostLineCharacters = 32_768;
+
 /** What "Always allow" would add for a line; empty when it can't be offered. */
 export function alwaysAllowRules(line: string, { cwd = "" }: { cwd?: string } = {}): string[] {
+  if (line.length > mostLineCharacters) return [];
   if (destructiveReason(line) !== null || contentPrintingKeys(line).length > 0) return [];
-  const subcommands = splitSubcommands(line).map((text) => ({ text, reading: readCommandKey(text) }));
+  const texts = splitSubcommands(line);
+  const folders = foldersAlong(texts, cwd);
+  const subcommands = texts.map((text) => ({ text, reading: readCommandKey(text) }));
   const isCovered = subcommands.every(
-    ({ text, reading }) => reading.key && reading.covers && !isDoubtful(text, reading, undefined, cwd),
+    ({ text, reading }, at) =>
+      reading.key && reading.covers && !isDoubtful(text, reading, undefined, folders[at]),
   );
   if (isCovered) return [...new Set(subcommands.map(({ reading }) => reading.key).filter(validRuleKey))];
-  const rules = subcommands.map(({ text }) => folderRule(text, cwd));
+  const rules = texts.map((text, at) => folderRule(text, folders[at]?.[0]));
   return rules.includes("") ? [] : [...new Set(rules)];
 }
 

@@ -128,8 +128,8 @@ export function isSuspendedKey(key: string): boolean {
 /** What goes on after "This command ", or null when nothing marks the line as destructive. */
 export function destructiveReason(command: unknown): string | null {
   const line = commandText(command);
-  const subcommands = splitSubcommands(line);
-  const keys = subcommands.map(commandKeyText).filter(Boolean);
+  const subcommands = [...new Set(splitSubcommands(line))];
+  const keys = [...new Set(subcommands.map(commandKeyText))].filter(Boolean);
   const names = [maskQuotedText(line, "program-name"), ...keys, ...subcommands.flatMap(plainGitForm)];
   // Each part too: without its quoted name, the redirection of `a >'b' && c` looks like one to a descriptor.
   const syntax = [...new Set([line, ...subcommands])].map((text) => maskQuotedText(text, "shell-syntax"));

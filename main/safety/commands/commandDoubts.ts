@@ -12,7 +12,7 @@ export function isDoubtful(
   subcommand: string,
   reading: CommandReading = readCommandKey(subcommand),
   platform: NodeJS.Platform = process.platform,
-  cwd = "",
+  folders: readonly string[] = [],
 ): boolean {
   const words = readShellWords(subcommand);
   return (
@@ -24,7 +24,8 @@ export function isDoubtful(
     doesMoreThanItsKey(words, reading) ||
     // What it prints goes to the model, and what it asks of others goes to them.
     words.some(({ variables }) => variables.some(isSecretVariable)) ||
-    (harmlessEffect(subcommand, reading).effect === "read" && obeysFolderSettings(subcommand, reading, cwd))
+    (harmlessEffect(subcommand, reading).effect === "read" &&
+      folders.some((folder) => obeysFolderSettings(subcommand, reading, folder)))
   );
 }
 

@@ -49,17 +49,23 @@ function argumentsOf(words: readonly ShellWord[], { words: pieces, program, oper
   };
 }
 
+/** No option turns these into more than they are. */
+const plainOperations = new Set(["git add", "git ls-files"]);
+
 /** Whether the shell may put an option where none can be read: by a variable, a pattern or braces. */
 function mayHideOption(key: string, args: readonly ShellWord[]): boolean {
+  if (plainOperations.has(key)) return false;
   let end = key.startsWith("git ") ? args.findIndex(({ value }) => value === "--") : -1;
   // Behind its format, printf takes no options.
   if (key === "printf") end = 1;
   return args.slice(0, end < 0 ? undefined : end).some(({ value, bare, variables }) => {
+    // None of find's options ends as a file does.
+    if (key === "find" && /^[*?[][^$]*\.\w+$/.test(bare)) return false;
     if (/^[*?[{]/.test(bare) || (value.startsWith("-") && /^[^=]*[*?[{]/.test(bare))) return true;
     // Outside quotes a variable may become several words, inside them it is but a part of this one.
-    return (
-      variables.some((name) => name !== "HOME") && (bare.includes("$") || /^(?:\$|-[^=]*\$)/.test(value))
-    );
+    const isSplit = bare.includes("$");
+    const isPlace = (name: string) => name === "HOME" || (name === "PWD" && !isSplit);
+    return !variables.every(isPlace) && (isSplit || /^(?:\$|-[^=]*\$)/.test(value));
   });
 }
 
@@ -114,7 +120,7 @@ const behindProgram = forms({
   fd: any(has(/^-[A-Za-z]*[xX]/), hasLong("--exec", "--exec-batch")),
   tree: any(has(/^-[A-Za-z]*[oR]/), hasLong("--output")),
   // It can assign any variable, PATH among them.
-  printf: (args) => args[0]?.value.startsWith("-") === true,
+  printf: (args) => /^-(?!-$)/.test(args[0]?.value ?? ""),
   // "/o" is the option of Windows' own program.
   sort: any(has(/^(?:-[A-Za-z]*o|\/[oO][a-z]*$)/), hasLong("--output", "--compress-program")),
   rg: has(/^--(?:pre|hostname-bin)(?:=|$)/),
@@ -153,8 +159,11 @@ const behindProgram = forms({
   kubectl: has(/:\/\/|^(?:--(?:kubeconfig|server|cache-dir|profile|profile-output)(?:=|$)|-[ARLw]*s)/),
   cargo: has(/^--config(?:=|$)/),
   go: has(/^--?(?:exec|toolexec|vettool)(?:=|$)|-extld/),
-  // A number can't be a program that a variable names.
-  make: any(has(/^(?:-[A-Za-z]*[fE]|[^-=][^=]*=(?!\d*$))/), hasLong("--file", "--makefile", "--eval")),
+  // A number or a version can't be a program that a variable names.
+  make: any(
+    has(/^(?:-[A-Za-z]*[fE]|[^-=][^=]*=(?!(?:\d+(?:\.\d+)*)?$))/),
+    hasLong("--file", "--makefile", "--eval"),
+  ),
 });
 
 const anyGitOperation = hasLong("--output", "--upload-pack", "--receive-pack", "--exec");

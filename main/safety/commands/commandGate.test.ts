@@ -27,6 +27,8 @@ test.each([
   "find \"$HOME/My Docs\" \\\n  -name '*.pdf' | wc -l",
   "git stash list --format='%gd %s'",
   "printf '%s\\n' \"$PATH\"",
+  "printf -- '---\\n'",
+  'find . -name *.ts; find "$PWD" -type d',
 ])("%s runs unattended", (line) => {
   expect(gateCommand(line, { cwd: "/p" })).toMatchObject({ decision: "auto", danger: false });
 });
@@ -84,6 +86,7 @@ const hostileLines = [
   "find . -name victim -delet{e,e}",
   "find . -name victim -delet?",
   "true ' -delete'; find ./victim$_",
+  "true ' -delete -o -name a'; find [v]ictim$_.ts",
   "git -C {.,tag} status",
   "git log --format=%H$IFS--output=hit",
   "env LANG=a$IFS./run ls",
@@ -220,9 +223,49 @@ test("a grant ends where its folder ends", () => {
     "git commit -m '/api answers'",
     "git pull origin feature/x",
     "git fetch --depth 1 origin a:b",
+    "git add *.ts",
   ]) {
     expect([line, decide(line)]).toEqual([line, "auto"]);
   }
+});
+
+test("what is allowed in one folder isn't behind a cd to another", () => {
+  const decide = (line: string, ...rules: string[]) =>
+    gateCommand(line, {
+      cwd: "/p",
+      allowlist: ["build commands (in /p)", "write commands (in /p)", ...rules],
+    }).decision;
+  const moves = ["cd - (in /p)", "cd /q (in /p)", "cd .. (in /p)", "cd web (in /p)"];
+  for (const line of [
+    "cd /q && make",
+    "'cd' /q; make",
+    "cd .. && cp a b",
+    "cd web && cd ../.. && make",
+    "cd - && make",
+  ]) {
+    expect([line, decide(line, ...moves, "cd ../.. (in /p/web)")]).toEqual([line, "ask"]);
+  }
+  expect(decide("cd web && make", ...moves)).toBe("auto");
+  const { reason } = gateCommand("cd /q && make", {
+    cwd: "/p",
+    allowlist: ["build commands (in /p)", ...moves],
+  });
+  expect(reason).toContain('add "build commands (in /q)"');
+  expect(decide("cd /q && ./run", ...moves, "./run x (in /p)")).toBe("ask");
+  const always = alwaysAllowRules("cd /q && ./run x", { cwd: "/p" });
+  expect(decide("cd /q && ./run x", ...always)).toBe("auto");
+  expect(decide("./run x", ...always)).toBe("ask");
+});
+
+test("a line that is too long to be looked through asks, and no rule can be made of it", () => {
+  const line = `ls${" a".repeat(20_000)}`;
+  expect(gateCommand(line, { cwd: "/p" })).toMatchObject({
+    decision: "ask",
+    danger: false,
+    uncuratable: true,
+  });
+  expect(alwaysAllowRules(line, { cwd: "/p" })).toEqual([]);
+  expect(gateCommand(`${line}; rm a`).danger).toBe(true);
 });
 
 test.each([
@@ -233,7 +276,9 @@ test.each([
 ])("a grant for builds doesn't settle %s", (line) => {
   const allowlist = ["build commands (in /p)"];
   expect(gateCommand(line, { cwd: "/p", allowlist }).decision).toBe("ask");
-  expect(gateCommand("make -j8 V=1; npm test -- -x", { cwd: "/p", allowlist }).decision).toBe("auto");
+  expect(gateCommand("make -j8 V=1 VERSION=1.2; npm test -- -x", { cwd: "/p", allowlist }).decision).toBe(
+    "auto",
+  );
 });
 
 test.each([

@@ -6,6 +6,7 @@ import {
   folderGrants,
   folderRule,
   grantedEffect,
+  mostLineCharacters,
   standingRulesOnLine,
   validRuleKey,
 } from "./allowlistRules.ts";
@@ -23,7 +24,7 @@ import {
 } from "./commandClassification.ts";
 import { isDoubtful } from "./commandDoubts.ts";
 import { type CommandReading, readCommandKey } from "./commandKeys.ts";
-import { namesPlaceOutside } from "./commandPlaces.ts";
+import { foldersAlong, namesPlaceOutside } from "./commandPlaces.ts";
 import { commandText, splitSubcommands, unbalancedQuotes } from "./commandText.ts";
 import {
   addsExactLine,
@@ -77,10 +78,17 @@ export function gateCommand(command: unknown, options: GateOptions = {}): Comman
       "This command's quoting never closes, so Mivo cannot tell which commands it runs — and a shell would reject it with a syntax error anyway. Fix the quoting and it can be judged normally.",
     );
   }
+  if (line.length > mostLineCharacters) {
+    return uncuratable(
+      "This command line is too long for Mivo to vouch for everything in it. This asks each time.",
+    );
+  }
 
   const rules = new Set(allowlist.map((rule) => String(rule).trim()).filter(validRuleKey));
   const judge = createJudge({ rules, cwd, consent, platform });
-  const subcommands = splitSubcommands(line).map(judge.look);
+  const texts = splitSubcommands(line);
+  const folders = foldersAlong(texts, cwd);
+  const subcommands = texts.map((text, at) => judge.look(text, folders[at] ?? []));
   const [printer] = subcommands.map(({ reading }) => contentPrinter(reading.key)).filter(Boolean);
   if (printer && !subcommands.every(({ effect }) => judge.passes(effect))) {
     const standing = standingRulesOnLine(line, { allowlist: rules, cwd }).map((rule) => quoteText(rule));
@@ -95,9 +103,15 @@ export function gateCommand(command: unknown, options: GateOptions = {}): Comman
   if (subcommands.length > 0 && subcommands.every(({ settled }) => settled)) {
     return { decision: "auto", danger: false, reason: "On the safe-command allowlist." };
   }
-  const unsettled = subcommands.find(({ settled }) => !settled);
+  const at = subcommands.findIndex(({ settled }) => !settled);
+  const unsettled = subcommands[at];
   const offered = alwaysAllowRules(line, { cwd });
-  return explain(unsettled, { offered, cwd, judge, granted: judge.granted });
+  const grantedIn = (folder: string) => grantedEffect([...rules], folder);
+  // The folder whose grant is missing, which a `cd` may have led to.
+  const place =
+    folders[at]?.find((folder) => unsettled && !effectAllowed(grantedIn(folder), unsettled.effect.effect)) ??
+    cwd;
+  return explain(unsettled, { offered, cwd: place, judge, granted: grantedIn(place) });
 }
 
 type Judge = ReturnType<typeof createJudge>;
@@ -110,38 +124,50 @@ function createJudge({
 }: GateOptions & { rules: ReadonlySet<string>; cwd: string }) {
   const consented = consentedDisclosures(consent);
   const granted = grantedEffect([...rules], cwd);
-  const grants = folderGrants([...rules], cwd);
+  const grants = new Map<string, ReturnType<typeof folderGrants>>();
   const safe = safeCommandKeys();
   const undisclosed = ({ discloses }: EffectRecord) =>
     discloses.find((kind) => !consented.includes(kind)) ?? null;
   const passes = (record: EffectRecord) =>
     record.effect !== "" && effectAllowed(granted, record.effect) && undisclosed(record) === null;
 
-  /** What a grant allows in its folder, it doesn't allow elsewhere. */
-  function isGranted(text: string, reading: CommandReading, record: EffectRecord): boolean {
-    if (!passes(record)) return false;
-    const enough = grants.filter(({ effect }) => effectAllowed(effect, record.effect));
-    return (
-      record.effect === "read" ||
-      !namesPlaceOutside(text, reading, { cwd, folders: enough.map(({ folder }) => folder) })
-    );
+  function grantsIn(folder: string) {
+    const found = grants.get(folder) ?? folderGrants([...rules], folder);
+    grants.set(folder, found);
+    return found;
   }
 
-  function look(text: string): Judged {
+  /** What a grant allows in its folder, it doesn't allow elsewhere, wherever a `cd` may have led. */
+  function isGranted(
+    text: string,
+    reading: CommandReading,
+    record: EffectRecord,
+    folders: readonly string[],
+  ): boolean {
+    const isGrantedIn = (folder: string) => {
+      const enough = grantsIn(folder).filter(({ effect }) => effectAllowed(effect, record.effect));
+      const places = { cwd: folder, folders: enough.map((grant) => grant.folder) };
+      return enough.length > 0 && !namesPlaceOutside(text, reading, places);
+    };
+    return passes(record) && (record.effect === "read" || folders.every(isGrantedIn));
+  }
+
+  /** The first folder is where the sub-command is meant to run. */
+  function look(text: string, folders: readonly string[]): Judged {
     const reading = readCommandKey(text);
     const { key, covers } = reading;
     // The whole line was found free of destructive commands before.
     const effect = harmlessEffect(text, reading);
-    const doubtful = isDoubtful(text, reading, platform, cwd);
+    const doubtful = isDoubtful(text, reading, platform, folders);
     const hasRule = key !== "" && rules.has(key);
     const isKnown =
       (safe.has(key) && undisclosed(effect) === null) ||
       (hasRule && covers) ||
-      isGranted(text, reading, effect);
-    const settled = (!doubtful && isKnown) || rules.has(folderRule(text, cwd));
+      isGranted(text, reading, effect, folders);
+    const settled = (!doubtful && isKnown) || rules.has(folderRule(text, folders[0]));
     return { text, reading, effect, doubtful, settled, ignoredRule: hasRule && !settled ? key : "" };
   }
-  return { look, passes, undisclosed, granted };
+  return { look, passes, undisclosed };
 }
 
 interface Context {

@@ -45,10 +45,13 @@ const concerns: Record<string, (folder: string) => boolean> = {
 };
 
 const folderOption = /^(?:-C|--(?:git-dir|work-tree|prefix|dir))(?:=(.*))?$/s;
+/** No system knows longer ones. */
+const mostPathCharacters = 4096;
 
 /** The folder that the command's own options lead to, each from the one before. */
 function startFolder(words: readonly string[], cwd: string): string {
   return words.reduce((folder, word, at) => {
+    if (folder.length > mostPathCharacters) throw new Error("too long for a path");
     const found = folderOption.exec(word);
     return found ? path.resolve(folder, fromHome(found[1] ?? words[at + 1] ?? "")) : folder;
   }, cwd);
