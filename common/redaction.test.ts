@@ -50,6 +50,27 @@ test.each([
   ["a provider key", `sk-${"a1".repeat(9)}`, "[redacted:apikey]", "apikey"],
   ["a bearer header", "Authorization: Bearer abcdef.ghi-jkl", "Authorization: [redacted:bearer]", "bearer"],
   ["an address", "to ann.o+x@mail.example.org.", "to [redacted:email].", "email"],
+  ["a login", "https://ann:pw@mail.test:80/x", "https://ann:[redacted:email]:80/x", "email"],
+  [
+    "a login to this machine",
+    "https://ann:p@ss!@localhost:80/x",
+    "https://ann:[redacted:email]:80/x",
+    "email",
+  ],
+  ["a login by address", "postgres://a@b.cd:pw@localhost/db", "postgres://[redacted:email]/db", "email"],
+  ["a login by number", "redis://:pw@127.0.0.1.", "redis://:[redacted:email].", "email"],
+  [
+    "an address beside a port",
+    '["http://localhost:80","git://a@b.cd:22"]',
+    '["http://localhost:80","git://[redacted:email]:22"]',
+    "email",
+  ],
+  [
+    "what other rules took out of a login",
+    `https://ghp_${"a".repeat(20)}@git.test https://ann:[redacted:secret]@git.test`,
+    "https://[redacted:github]@git.test https://ann:[redacted:secret]@git.test",
+    "github",
+  ],
 ])("redactSecrets: %s", (_, text, clean, label) => {
   expect(redactSecrets(text)).toEqual({ clean, redactions: [{ label, count: 1 }] });
 });
@@ -80,6 +101,7 @@ test.each([
   "token ",
   "eyJ-",
   "a@",
+  "://a:",
   "a.",
   "password='",
   'token="\\" ',

@@ -3,7 +3,7 @@
  * on text of any length, so every rule looks for a fixed beginning first and reads on from there: no input makes
  * it slower than linear.
  */
-import { isRecord } from "./records.ts";
+import { isRecord, type UnknownRecord } from "./records.ts";
 
 export interface Redaction {
   label: string;
@@ -56,7 +56,7 @@ const rules: readonly Rule[] = [
   pattern("slack", /\bxox[bapsr]-[A-Za-z0-9-]{10,}/g),
   pattern("google", /\bAIza[A-Za-z0-9_-]{20,}/g),
   pattern("bearer", /\b[Bb]earer\s+[A-Za-z0-9._-]{12,}/g),
-  { label: "email", begins: /@/g, read: readEmail },
+  { label: "email", begins: /@|:\/\//g, read: readEmail },
 ];
 
 /** The text without its secrets and what was taken out. Anything but text comes back as it is. */
@@ -100,10 +100,9 @@ export function redactValue(value: unknown, maxLen?: unknown): unknown {
   try {
     const copy = redactedCopy(value, "", []);
     if (copy === undefined) return undefined;
-    const text = JSON.stringify(copy);
+    const text = jsonHead(copy, limit);
     if (text.length <= limit) return copy;
-    const shorter = withShortTexts(copy);
-    if (JSON.stringify(shorter).length <= limit) return shorter;
+    if (jsonHead(copy, limit, shortText).length <= limit) return withShortTexts(copy);
     return { _truncated: true, preview: text.slice(0, limit) };
   } catch {
     return { _truncated: true, preview: "" };
@@ -221,7 +220,8 @@ function readWebToken({ text }: Pass, found: RegExpExecArray): Match {
 const domainRun = /[A-Za-z0-9.-]*/y;
 const letters = /[A-Za-z]{2,}/y;
 
-function readEmail({ text, floor }: Pass, { index: at }: RegExpExecArray): Match {
+function readEmail({ text, floor }: Pass, { 0: sign, index: at }: RegExpExecArray): Match {
+  if (sign !== "@") return readLogin(text, at + sign.length);
   let start = at;
   while (start > floor && isLocalPart(text.charCodeAt(start - 1))) start--;
   const runEnd = endOf(domainRun, text, at + 1);
@@ -233,6 +233,24 @@ function readEmail({ text, floor }: Pass, { index: at }: RegExpExecArray): Match
     if (end > 0) return { start, end: at + 1 + end };
   }
   return nothing;
+}
+
+const userBeforePassword = /[^\s/?#"'<>`:[]*:/y;
+/** What other rules have taken out already stays as it is. */
+const passwordBeforeHost = /(?!\[redacted:)[^\s/?#"'<>`]+@/y;
+const host = /[A-Za-z0-9-]*(?:\.[A-Za-z0-9-]+)*/y;
+
+/**
+ * The password in `https://user:password@host` reads like an e-mail address, and goes like one together with its host.
+ * Here it may hold any character, and the host needs no dot.
+ */
+function readLogin(text: string, user: number): Match {
+  const password = endOf(userBeforePassword, text, user);
+  const hostStart = password < 0 ? -1 : endOf(passwordBeforeHost, text, password);
+  if (hostStart < 0) return { retryAt: user };
+  // Some services have an e-mail address for a user name.
+  const isAddress = text.slice(user, password).includes("@");
+  return { start: isAddress ? user : password, end: endOf(host, text, hostStart) };
 }
 
 /** Letters, digits and . _ % + - */
@@ -268,12 +286,32 @@ function redactedCopy(value: unknown, key: string, path: readonly object[]): unk
   return mapFields(value, (item, name) => redactedCopy(item, name, here));
 }
 
+/**
+ * The JSON text of plain data, with its texts changed. Of a long one only a beginning of more than `limit` characters,
+ * since a trace is often much longer than what may be kept of it.
+ */
+function jsonHead(value: unknown, limit: number, change = (text: string) => text): string {
+  if (typeof value === "string") return JSON.stringify(change(value));
+  if (typeof value !== "object" || value === null) return JSON.stringify(value);
+  const isList = Array.isArray(value);
+  let text = isList ? "[" : "{";
+  for (const key of isList ? value.keys() : Object.keys(value)) {
+    if (text.length > limit) return text;
+    if (text.length > 1) text += ",";
+    if (!isList) text += `${JSON.stringify(key)}:`;
+    text += jsonHead((value as UnknownRecord)[key], limit - text.length, change);
+  }
+  return text + (isList ? "]" : "}");
+}
+
 const shortTextLength = 200;
 
+function shortText(text: string): string {
+  return text.length > shortTextLength ? `${text.slice(0, shortTextLength)}…[truncated]` : text;
+}
+
 function withShortTexts(value: unknown): unknown {
-  if (typeof value === "string") {
-    return value.length > shortTextLength ? `${value.slice(0, shortTextLength)}…[truncated]` : value;
-  }
+  if (typeof value === "string") return shortText(value);
   if (Array.isArray(value)) return value.map(withShortTexts);
   return isRecord(value) ? mapFields(value, withShortTexts) : value;
 }

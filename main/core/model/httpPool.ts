@@ -11,8 +11,9 @@ const longestAnswerMs = 1_800_000;
 let pool: Agent | undefined;
 
 export const pooledFetch: HttpFetch = async (url, init) => {
-  const { username = "", password = "" } = URL.canParse(url) ? new URL(url) : {};
-  // An HTTP client refuses such an address too, but quotes the password.
+  // An HTTP client refuses these addresses too, but quotes the password in them.
+  if (!URL.canParse(url)) throw new Error("morvane: the service's address is not valid");
+  const { username, password } = new URL(url);
   if (username || password) {
     throw new Error("morvane: the service's address must not hold a user name or password");
   }

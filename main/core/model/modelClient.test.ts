@@ -142,8 +142,9 @@ test("a key that can't be sent isn't quoted", async () => {
   const client = clientOf({ apiKey: "secret\nkey" });
   await expect(client.chat(question)).rejects.toThrow(/^(?!.*secret).*Authorization/);
   await expect(clientOf({ apiKey: "" }).chat(question)).rejects.toThrow("not configured");
-  const address = service.baseUrl.replace("//", "//user:secret@");
-  await expect(clientOf({ baseUrl: address }).chat(question)).rejects.toThrow(/^(?!.*secret).*address/);
+  for (const baseUrl of [service.baseUrl.replace("//", "//user:secret@"), "https://user:secret@bad host"]) {
+    await expect(clientOf({ baseUrl }).chat(question)).rejects.toThrow(/^(?!.*secret).*address/);
+  }
 });
 
 test("capabilities and served models are asked once at a time and remembered", async () => {

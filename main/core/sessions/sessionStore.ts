@@ -1,7 +1,7 @@
 /** Every conversation with the agent: a folder with its sealed log, its metadata and the picture it began with. */
 import fs from "node:fs";
 import { join } from "node:path";
-import { isRecord, textOf } from "../../../common/records.ts";
+import { isRecord, textOf, trimmed } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessionRecords.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
@@ -229,9 +229,11 @@ export class SessionStore {
   }
 
   remove(id: string): RemovedSession {
-    fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
-    this.#ephemeral.delete(id);
+    const folder = this.sessionDirectory(id);
+    // First, since the log may go and the folder stay, when a tool left a file in it that can't be deleted.
     this.#forget(id);
+    fs.rmSync(folder, { recursive: true, force: true });
+    this.#ephemeral.delete(id);
     this.#removed.add(id);
     return {
       id,
@@ -292,8 +294,8 @@ export class SessionStore {
       const folder = join(this.#root, id);
       try {
         if (isPast(folder)) {
-          fs.rmSync(folder, { recursive: true, force: true });
           this.#forget(id);
+          fs.rmSync(folder, { recursive: true, force: true });
           // The tools of a private session may go on writing to its scratch folder.
           if (!this.#ephemeral.has(id)) this.#removed.add(id);
           removed++;
@@ -385,5 +387,5 @@ export class SessionStore {
 }
 
 export function clipModelName(model: unknown): string {
-  return textOf(model).trim().slice(0, mostModelCharacters);
+  return trimmed(model).slice(0, mostModelCharacters);
 }
