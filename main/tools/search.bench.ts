@@ -1,4 +1,4 @@
-/** The search tools against `rg`, which has to be installed, in a made tree of 20,000 files. */
+/** The search tools in a made tree of 20,000 files, beside `rg` where that is installed. */
 import { spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -15,23 +15,26 @@ const searches: [what: string, tool: "grep" | "glob", args: ToolArguments, rg: s
   ["a pattern", "grep", { pattern: "\\bneed\\w+ is" }, ["-n", "\\bneed\\w+ is"]],
   ["names", "glob", { pattern: "**/file7.ts" }, ["--files", "-g", "**/file7.ts"]],
 ];
+const hasRg = !spawnSync("rg", ["--version"]).error;
+if (!hasRg) console.log("rg isn't installed, so there is nothing to compare with");
 try {
   makeTree();
   const tools = { grep: createGrepTool(), glob: createGlobTool() };
   for (const [what, tool, args, rg] of searches) {
-    const mine = (await tools[tool].run(args, { defaultCwd: root })).output.split("\n").length;
-    const theirs = spawnSync("rg", [...rg, "."], { cwd: root, encoding: "utf8" });
-    if (theirs.error) throw theirs.error;
-    const lines = theirs.stdout.trim().split("\n").length;
-    if (lines !== mine && lines < 200) throw new Error(`${what}: ${mine} lines, but ${lines} from rg`);
+    const search = () => tools[tool].run(args, { defaultCwd: root });
+    const searchWithRg = () => spawnSync("rg", [...rg, "."], { cwd: root, encoding: "utf8" });
+    const mine = (await search()).output.split("\n").length;
+    const theirs = hasRg ? searchWithRg().stdout.trim().split("\n").length : mine;
+    if (theirs !== mine && theirs < 200) throw new Error(`${what}: ${mine} lines, but ${theirs} from rg`);
     // By turns, so that whatever else the machine does slows both.
     const [toolTimes, rgTimes]: [number[], number[]] = [[], []];
     for (let run = 0; run < 15; run++) {
-      toolTimes.push(await timeOf(() => tools[tool].run(args, { defaultCwd: root })));
-      rgTimes.push(await timeOf(() => spawnSync("rg", [...rg, "."], { cwd: root })));
+      toolTimes.push(await timeOf(search));
+      if (hasRg) rgTimes.push(await timeOf(searchWithRg));
     }
     const [toolMs, rgMs] = [median(toolTimes), median(rgTimes)];
-    report(`${tool}, ${what}`, toolMs, `ms (rg ${rgMs.toFixed(0)} ms, ${(toolMs / rgMs).toFixed(1)} times)`);
+    const beside = hasRg ? ` (rg ${rgMs.toFixed(0)} ms, ${(toolMs / rgMs).toFixed(1)} times)` : "";
+    report(`${tool}, ${what}`, toolMs, `ms${beside}`);
   }
 } finally {
   rmSync(root, { recursive: true, force: true });
