@@ -33,6 +33,8 @@ export async function runImmediate(turn: TurnScope, name: string | null): Promis
     emit({ type: "assistant_done", text, ...fields });
     return { text, immediate: true, usage: turn.usage.snapshot(), ...fields };
   };
+  /** What a stop interrupts ends as refused too, but the user never said no. */
+  const refuse = (text: string) => (turn.signal?.aborted ? stopReply(turn) : reply(text));
 
   if (turn.signal?.aborted) return stopReply(turn);
   const before = await checkCall(turn, call, "before_tool_call");
@@ -43,7 +45,7 @@ export async function runImmediate(turn: TurnScope, name: string | null): Promis
     emit(traceToolDecisionRow({ callId, tool: name, verdict: "deny", source, reason }));
     const output = withLifecycleReports(before.reports, text);
     emit({ ...result, exitCode: null, output, denied: true, reason });
-    return reply(text);
+    return refuse(text);
   }
 
   const { forceApproval } = before;
@@ -54,7 +56,7 @@ export async function runImmediate(turn: TurnScope, name: string | null): Promis
     const text = denied ? refusal : `Skipped: ${summary}`;
     const output = withLifecycleReports(before.reports, text);
     emit({ ...result, exitCode: null, output, denied, ...(denied && reason && { reason }) });
-    return reply(text);
+    return refuse(text);
   }
 
   emit({ ...callEvent(turn, call), command: null });

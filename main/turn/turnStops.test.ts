@@ -52,7 +52,10 @@ describe("a stop", () => {
     ]);
   });
 
-  it("ends it while a person is asked", async () => {
+  it.each([
+    ["of the model", "Do it.", 1],
+    ["of a prompt that is only a tool", "@tool:act", 0],
+  ])("ends it while a person is asked about a call %s", async (_, prompt, requests) => {
     const controller = new AbortController();
     const decide: ApprovalDecider = ({ traceApprovalRequested }) => {
       traceApprovalRequested();
@@ -60,10 +63,9 @@ describe("a stop", () => {
       return "deny";
     };
     turns.service.answer(callsTools(["act", {}]));
-    expect(await turns.run({ tools: [testTool("act")], decide, signal: controller.signal })).toMatchObject(
-      stopped,
-    );
-    expect(turns.service.chats()).toHaveLength(1);
+    const { signal } = controller;
+    expect(await turns.run({ prompt, tools: [testTool("act")], decide, signal })).toMatchObject(stopped);
+    expect(turns.service.chats()).toHaveLength(requests);
   });
 
   it("reaches a tool that runs", async () => {
