@@ -101,7 +101,9 @@ export function prepareChatTurn(
   const earlier = sessionFolder(services, session.id);
   const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
   const cwd = folder.usable && folder.path ? folder.path : "";
-  session.namedPlaces = extractPaths(prompt, home);
+  // The agent is told to read there what was too long for an answer.
+  const outputs = services.sessions.workspaceDir(session.id);
+  session.namedPlaces = [...extractPaths(prompt, home), outputs];
   const goesOn = folder.source === "remembered" && folder.path === session.workingDirectory?.path;
   if (!goesOn && !sameWorkingFolder(session.workingDirectory, folder)) {
     session.workingDirectory = folder;

@@ -85,6 +85,19 @@ it("stays in the folder that an earlier message named", async () => {
   });
 });
 
+it("lets the agent read on in an output that was too long, without asking the user", async () => {
+  mkdirSync(join(home, "shop"));
+  const { runChatTurn, rows, asked } = startChats();
+  const print = "head -c 30000 /dev/zero | tr '\\0' x";
+  service.answer(callsTools(["run_command", { command: print }]), says("Long."));
+  await runChatTurn({ prompt: `Print much in ${home}/shop`, forceNew: true });
+  const [, path] = /saved to (.*?)\]/.exec(String(rows("tool_result")[0]?.output)) ?? [];
+  service.answer(callsTools(["read_file", { path }]), says("Read."));
+  await runChatTurn({ prompt: "Read all of it." });
+  expect(rows("tool_result").at(-1)?.output).toMatch(/^x{20000}/);
+  expect(asked.map(({ tool }) => tool)).toEqual(["run_command"]);
+});
+
 it("refuses a message while a turn runs, and answers the first one", async () => {
   service.answer({ ...says("One."), delayMs: 100 }, says("Two."));
   const { startChatTurn, runChatTurn, rows, busy } = startChats();
