@@ -60,6 +60,16 @@ function shaped<Reply>() {
   ): PageOperation<Args, Sent, Reply> => (channel ? { shape, channel } : { shape });
 }
 
+/** An event with what comes along; with some there is nothing. */
+interface PageEvent<Payload> {
+  /** Never set; carries the type. */
+  payload?: Payload;
+}
+
+function event<Payload = undefined>(): PageEvent<Payload> {
+  return {};
+}
+
 /** A new chat has no id yet and is named by the empty text. */
 type OptionalId = string | null | undefined;
 
@@ -315,87 +325,58 @@ export const testMessages = {
 };
 
 /** What the main process tells the windows; a page hears `busy` with `onBusy`. */
-export interface PageEvents {
-  event: SessionEventMessage;
-  miniError: { text: string };
-  busy: BusyState;
-  approval: ApprovalRequest;
-  approvalResolved: ApprovalResolvedMessage;
-  jobs: JobsSnapshot;
-  suggestions: { suggestions: unknown[]; feed: unknown[] };
-  settingsChanged: SettingsSnapshot;
-  sessionsChanged: { sessions: SessionListRow[] };
-  sessionSearchResults: SessionSearchBatch;
-  sessionApprovalChanged: SessionApprovalView & { id: string };
-  triggersChanged: { triggers: UnknownRecord[] };
-  triggerDraftResolved: { token: string; status: string };
-  composerPrefill: PrefillMessage;
-  miniPrefill: PrefillMessage;
-  showSettings: undefined;
-  showTools: undefined;
-  newChat: undefined;
-  showFeedback: UnknownRecord;
-  windowMaximized: boolean;
-  ambient: { suggestions: unknown[]; layout: unknown };
-  connectorsChanged: unknown;
-  toolbeltsChanged: unknown;
-  toolbeltInstallPrompt: { tools: unknown[] };
-  hookChanged: { kind: "hook" | "invocation"; hookId: string; invocationId?: string; action?: string };
-  routineCatalogChanged: { catalog: unknown };
-  feedsChanged: unknown;
-  notifications: unknown;
-  updateAvailable: unknown;
-  loginPending: { userCode: string; verificationUri: string; expiresIn: number; handoffDelayMs: number };
-  loginDone: UnknownRecord;
-  remotePresence: UnknownRecord;
-  liveState: unknown;
-  liveSpeak: unknown;
-  liveCutSpeech: undefined;
-  dictation: unknown;
-}
-
-export const pageEvents = [
-  "event",
-  "miniError",
-  "busy",
-  "approval",
-  "approvalResolved",
-  "jobs",
-  "suggestions",
-  "settingsChanged",
-  "sessionsChanged",
-  "sessionSearchResults",
-  "sessionApprovalChanged",
-  "triggersChanged",
-  "triggerDraftResolved",
-  "composerPrefill",
-  "miniPrefill",
-  "showSettings",
-  "showTools",
-  "newChat",
-  "showFeedback",
-  "windowMaximized",
-  "ambient",
-  "connectorsChanged",
-  "toolbeltsChanged",
-  "toolbeltInstallPrompt",
-  "hookChanged",
-  "routineCatalogChanged",
-  "feedsChanged",
-  "notifications",
-  "updateAvailable",
-  "loginPending",
-  "loginDone",
-  "remotePresence",
-  "liveState",
-  "liveSpeak",
-  "liveCutSpeech",
-  "dictation",
-] as const satisfies readonly (keyof PageEvents)[];
+export const pageEvents = {
+  event: event<SessionEventMessage>(),
+  miniError: event<{ text: string }>(),
+  busy: event<BusyState>(),
+  approval: event<ApprovalRequest>(),
+  approvalResolved: event<ApprovalResolvedMessage>(),
+  jobs: event<JobsSnapshot>(),
+  suggestions: event<{ suggestions: unknown[]; feed: unknown[] }>(),
+  settingsChanged: event<SettingsSnapshot>(),
+  sessionsChanged: event<{ sessions: SessionListRow[] }>(),
+  sessionSearchResults: event<SessionSearchBatch>(),
+  sessionApprovalChanged: event<SessionApprovalView & { id: string }>(),
+  triggersChanged: event<{ triggers: UnknownRecord[] }>(),
+  triggerDraftResolved: event<{ token: string; status: string }>(),
+  composerPrefill: event<PrefillMessage>(),
+  miniPrefill: event<PrefillMessage>(),
+  showSettings: event(),
+  showTools: event(),
+  newChat: event(),
+  showFeedback: event<UnknownRecord>(),
+  windowMaximized: event<boolean>(),
+  ambient: event<{ suggestions: unknown[]; layout: unknown }>(),
+  connectorsChanged: event<unknown>(),
+  toolbeltsChanged: event<unknown>(),
+  toolbeltInstallPrompt: event<{ tools: unknown[] }>(),
+  hookChanged: event<{
+    kind: "hook" | "invocation";
+    hookId: string;
+    invocationId?: string;
+    action?: string;
+  }>(),
+  routineCatalogChanged: event<{ catalog: unknown }>(),
+  feedsChanged: event<unknown>(),
+  notifications: event<unknown>(),
+  updateAvailable: event<unknown>(),
+  loginPending: event<{
+    userCode: string;
+    verificationUri: string;
+    expiresIn: number;
+    handoffDelayMs: number;
+  }>(),
+  loginDone: event<UnknownRecord>(),
+  remotePresence: event<UnknownRecord>(),
+  liveState: event<unknown>(),
+  liveSpeak: event<unknown>(),
+  liveCutSpeech: event(),
+  dictation: event<unknown>(),
+};
 
 export type RequestName = Names<typeof pageRequests>;
 export type MessageName = Names<typeof pageMessages>;
-export type EventName = keyof PageEvents;
+export type EventName = Names<typeof pageEvents>;
 /** What can have a handler in the main process. */
 export type HandledName = RequestName | Names<typeof hiddenRequests>;
 /** What can have a listener there. */
@@ -413,6 +394,9 @@ export type SentArgs<Name> =
 export type ReplyOf<Name> =
   OperationOf<Name> extends PageOperation<infer _Args, infer _Sent, infer R> ? R : never;
 
+export type PayloadOf<Name extends EventName> =
+  (typeof pageEvents)[Name] extends PageEvent<infer Payload> ? Payload : never;
+
 /** The one object through which a page reaches the main process. */
 export type PageApi = {
   /** The operating system, as "darwin", "win32" or "linux". */
@@ -421,9 +405,7 @@ export type PageApi = {
   readonly [N in MessageName]: (...args: PageArgs<N>) => void;
 } & {
   /** Hears an event until the returned function is called. */
-  readonly [N in EventName as `on${Capitalize<N>}`]: (
-    handler: (payload: PageEvents[N]) => void,
-  ) => () => void;
+  readonly [N in EventName as `on${Capitalize<N>}`]: (handler: (payload: PayloadOf<N>) => void) => () => void;
 };
 
 const operations: Record<string, { channel?: string }> = { ...pageRequests, ...pageMessages };

@@ -34,10 +34,13 @@ export interface StartedProgram {
 export interface StartOptions extends ModelServiceOptions {
   /** Fills the user-data folder before the program first sees it. */
   prepare?: (userData: string) => void;
+  /** Without one the browser draws its windows in memory. */
+  display?: string;
 }
 
 export async function startedProgram({
   prepare = () => {},
+  display,
   ...options
 }: StartOptions = {}): Promise<StartedProgram> {
   const folder = mkdtempSync(join(tmpdir(), "mivo-program-"));
@@ -46,7 +49,7 @@ export async function startedProgram({
   for (const path of [home, userData]) mkdirSync(path);
   prepare(userData);
   const service = await startModelService(options);
-  // Without a display the browser draws its windows in memory; a test never opens one on the developer's desktop.
+  // A test never opens a window on the developer's desktop.
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env;
   let program: ChildProcess;
   let browser: Browser | undefined;
@@ -56,6 +59,7 @@ export async function startedProgram({
     program = spawn(process.execPath, ["--enable-source-maps", join(root, "out/main/main.js")], {
       env: {
         ...env,
+        ...(display && { DISPLAY: display }),
         HOME: home,
         SHELL: "/bin/sh",
         MORVANE_MIVO_USER_DATA: userData,

@@ -33,7 +33,7 @@ const program = spawn(process.execPath, ["--enable-source-maps", join(root, "out
   env,
   stdio: "inherit",
 });
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => program.kill(signal));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => program.kill(signal));
 program.on("exit", (code, signal) => {
   cleanUp();
   process.exit(signal ? 1 : (code ?? 0));

@@ -25,7 +25,8 @@ export async function connectToBrowser(userData: string): Promise<Browser> {
 export async function pageNamed(browser: Browser, name: string): Promise<Page> {
   let found: Page | undefined;
   await until(async () => {
-    found = (await browser.pages()).findLast((page) => page.url().endsWith(`/${name}.html`));
+    // A page that is just opening can't tell its address yet, but its target can.
+    found = (await browser.pages()).findLast((page) => page.target().url().endsWith(`/${name}.html`));
     return found !== undefined && (await found.evaluate("typeof mivo").catch(() => "")) === "object";
   }, `the ${name} window`);
   return found as Page;

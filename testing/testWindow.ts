@@ -21,7 +21,6 @@ interface TestWindowDesktop {
 export class TestWindow implements ShellWindow {
   readonly id: number;
   readonly options: WindowOptions;
-  readonly hasSystemTitleBar = false;
   readonly #events = new Emitter<WindowEvents>();
   readonly #desktop: TestWindowDesktop;
   readonly #heard = new Map<string, Set<(payload: unknown) => void>>();

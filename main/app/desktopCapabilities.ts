@@ -20,10 +20,11 @@ export interface ImageRequest {
   crop?: Rect;
 }
 
-/** `helpers` holds the processes that must end with the program. */
+/** `helpers` holds the processes that must end with the program; a page to capture has so long to load. */
 export function desktopCapabilities(
   { windows, images, clipboard }: Pick<DesktopShell, "windows" | "images" | "clipboard">,
   helpers: Set<BackgroundProcess>,
+  loadTimeoutMs = 30_000,
 ): TurnCapabilities {
   const spawn = createSpawner({ onExit: (process) => helpers.delete(process) });
   const readImage = (path: string): ShellImage => {
@@ -40,9 +41,11 @@ export function desktopCapabilities(
     async capture({ url, path }: { url: string; path: string }) {
       const window = windows.create({ ...pageSize, visible: false });
       try {
-        await window.loadUrl(url);
+        await inTime(window.loadUrl(url), loadTimeoutMs);
         await wait(settleMs);
-        await writeFile(path, images.toPng(await window.capturePage()));
+        const picture = await window.capturePage();
+        if (picture.isEmpty) throw new Error("the page could not be captured");
+        await writeFile(path, images.toPng(picture));
         return { path };
       } finally {
         window.destroy();
@@ -65,4 +68,13 @@ export function desktopCapabilities(
       },
     },
   };
+}
+
+/** Some pages never finish loading. */
+async function inTime(loaded: Promise<void>, timeoutMs: number): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const tooLate = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error("the page did not load in time")), timeoutMs);
+  });
+  await Promise.race([loaded, tooLate]).finally(() => clearTimeout(timer));
 }

@@ -4,7 +4,7 @@ import {
   type EventName,
   type HandledName,
   type HeardName,
-  type PageEvents,
+  type PayloadOf,
   type ReplyOf,
   type SentArgs,
 } from "../../common/pageChannels.ts";
@@ -37,9 +37,7 @@ export function createPageHandlers(channels: ShellChannels): PageHandlers {
 }
 
 /** What goes along with an event; some have nothing to tell. */
-export type EventPayload<Name extends EventName> = PageEvents[Name] extends undefined
-  ? []
-  : [PageEvents[Name]];
+export type EventPayload<Name extends EventName> = PayloadOf<Name> extends undefined ? [] : [PayloadOf<Name>];
 
 /** Sends one event to a window; nothing where the window is gone. */
 export function sendEvent<Name extends EventName>(

@@ -135,8 +135,6 @@ export interface ShellWindow {
   readonly maximized: boolean;
   readonly pageLoading: boolean;
   readonly bounds: Rect;
-  /** Whether the desktop draws a title bar with window buttons, so that the page must draw none. */
-  readonly hasSystemTitleBar: boolean;
 
   /** Loads one of the program's own pages, such as "chat". */
   loadPage(name: string): Promise<void>;

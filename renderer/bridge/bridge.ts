@@ -1,6 +1,7 @@
 /** Builds the `mivo` object of a page from the table of channels. It checks nothing: the main process does. */
 import {
   channelOf,
+  type EventName,
   type MessageName,
   type PageApi,
   type PageOperation,
@@ -26,7 +27,7 @@ export function createPageApi(port: BridgePort): PageApi {
     const channel = channelOf(name);
     api[name] = (...args: unknown[]) => port.send(channel, args);
   }
-  for (const name of pageEvents) {
+  for (const name of Object.keys(pageEvents) as EventName[]) {
     const channel = channelOf(name);
     api[`on${name[0]?.toUpperCase()}${name.slice(1)}`] = (handler: (payload: unknown) => void) =>
       port.subscribe(channel, handler);

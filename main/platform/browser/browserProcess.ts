@@ -41,21 +41,29 @@ export interface BrowserProcess {
 const startTimeoutMs = 30_000;
 const openTimeoutMs = 20_000;
 const closeTimeoutMs = 3000;
+/** So many letters of what the browser said last tell why it didn't start. */
+const maxComplaints = 2000;
 
 export async function startBrowser({
   executable,
   profile,
   headless,
-  env = process.env,
+  env: given = process.env,
   signal,
 }: BrowserProcessOptions): Promise<BrowserProcess> {
   await freeProfile(profile);
+  // Else what a crash leaves behind would lie with that of the user's browser.
+  const env = { ...given, BREAKPAD_DUMP_LOCATION: join(profile, "Crash Reports") };
   // Chromium refuses to start as root with its sandbox, and warns in each window unless it is told to be a test.
   const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
   const common = [...asRoot, `--user-data-dir=${profile}`];
   const child = spawn(executable, [...common, ...browserSwitches, ...(headless ? ["--headless"] : [])], {
     env,
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+  });
+  let complaints = "";
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    complaints = (complaints + text).slice(-maxComplaints);
   });
   const ended = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
     child.once("exit", (code, signal) => resolve({ code, signal }));
@@ -98,7 +106,8 @@ export async function startBrowser({
   givesUp.removeEventListener("abort", giveUp);
   if (!isStarted) {
     giveUp();
-    throw new Error(`${executable} ${givesUp.aborted ? "did not start in time" : "ended at once"}.`);
+    const outcome = givesUp.aborted ? "did not start in time" : "ended at once";
+    throw new Error(`${executable} ${outcome}.\n${complaints}`.trimEnd());
   }
 
   let pages = 0;
@@ -124,8 +133,14 @@ export async function startBrowser({
           return;
         }
         // A second start with the same profile hands over to the running browser: the one way to a window
-        // without an address bar.
-        spawn(executable, [...common, `--app=${url}`], { env, stdio: "ignore" }).once("error", fail);
+        // without an address bar. Should that browser end meanwhile, this start becomes one itself, which must
+        // end with the program, too.
+        const opener = spawn(executable, [...common, "--remote-debugging-pipe", `--app=${url}`], {
+          env,
+          stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+        });
+        opener.once("error", fail);
+        void ended.then(() => opener.kill());
       });
     },
     async displays() {
@@ -189,6 +204,8 @@ async function freeProfile(profile: string): Promise<void> {
 
 const browserSwitches = [
   "--remote-debugging-pipe",
+  // Else the desktop takes the windows for those of the user's browser.
+  "--class=Morvane Mivo",
   "--no-startup-window",
   "--no-first-run",
   "--no-default-browser-check",

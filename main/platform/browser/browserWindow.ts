@@ -32,7 +32,6 @@ export interface WindowHost {
 export class BrowserWindow implements ShellWindow {
   readonly id: number;
   readonly kind: WindowKind;
-  readonly hasSystemTitleBar = true;
   readonly #host: WindowHost;
   readonly #hasBridge: boolean;
   readonly #events = new Emitter<WindowEvents>();
