@@ -47,7 +47,8 @@ async function size() {
 test("a chat is answered, kept, found again and continued after a restart", async () => {
   const { service } = program;
   service.answer(says("Cats **purr**."), says("Dogs bark."));
-  await ask("Tell me about cats");
+  await program.chat.waitForSelector("textarea:focus");
+  await program.chat.keyboard.type("Tell me about cats\n");
   await shows("Cats purr.");
   await press("New chat");
   await ask("Tell me about dogs");

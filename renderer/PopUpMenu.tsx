@@ -9,7 +9,7 @@ import {
 } from "react";
 import { Check } from "./icons.ts";
 import styles from "./PopUpMenu.module.css";
-import { useCloseOnEscape } from "./popUps.ts";
+import { returnFocus, useCloseOnEscape } from "./popUps.ts";
 
 export interface MenuPoint {
   x: number;
@@ -30,10 +30,7 @@ export function PopUpMenu({ label, at, onClose, children }: PopUpMenuProps) {
   useEffect(() => {
     const before = document.activeElement;
     items(menu.current)[0]?.focus();
-    return () => {
-      // What was chosen may have taken the focus already.
-      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus();
-    };
+    return () => returnFocus(before);
   }, []);
 
   function onKeyDown(event: KeyboardEvent) {

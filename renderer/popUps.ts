@@ -12,6 +12,12 @@ export function consumeEscape(event: Event): void {
   consumed.add(event);
 }
 
+/** Gives the keyboard back when what had it goes away; whatever took it meanwhile keeps it. */
+export function returnFocus(to: Element | null | undefined): void {
+  if (document.activeElement !== document.body) return;
+  if (to instanceof HTMLElement) to.focus({ preventScroll: true });
+}
+
 /** Closes an open pop-up on Escape, before the page's other keys are looked at. */
 export function useCloseOnEscape(isOpen: boolean, close: () => void): void {
   useEffect(() => {

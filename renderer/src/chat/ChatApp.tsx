@@ -19,7 +19,10 @@ export function ChatApp() {
       }),
     [],
   );
-  useEffect(() => root.start(), [root]);
+  useEffect(() => {
+    textbox.current?.focus();
+    return root.start();
+  }, [root]);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== "Escape" || event.isComposing || escapeConsumed(event)) return;

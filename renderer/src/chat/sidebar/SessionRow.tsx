@@ -1,8 +1,9 @@
-import { type MouseEvent, memo, useState } from "react";
+import { type MouseEvent, memo, useEffect, useRef, useState } from "react";
 import type { SessionListRow } from "../../../../common/sessionRecords.ts";
 import { IconButton } from "../../../controls.tsx";
 import { Archive, CircleStop, ImageIcon, Pencil, TriangleAlert } from "../../../icons.ts";
 import { MenuItem, type MenuPoint, PopUpMenu } from "../../../PopUpMenu.tsx";
+import { returnFocus } from "../../../popUps.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import styles from "./Sidebar.module.css";
 import { type SessionStatus, sessionStatusWords } from "./sessionGroups.ts";
@@ -41,7 +42,11 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     <li className={styles.session} data-shown={isShown} onContextMenu={openMenu}>
       {editing === null ? (
         <button type="button" className={styles.open} onClick={() => void root.showSession(row.id)}>
-          <i data-status={status} title={words.title} role="img" aria-label={words.spoken || undefined} />
+          <i
+            data-status={status}
+            title={words.title}
+            {...(words.spoken ? { role: "img", "aria-label": words.spoken } : { "aria-hidden": true })}
+          />
           <span className={styles.title}>{row.title}</span>
           {row.hasImage && <ImageIcon size={12} aria-label="Image attached" />}
           {snippet && (
@@ -77,17 +82,20 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
 });
 
 function RenameInput({ root, title }: { root: ChatRoot; title: string }) {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    const row = field.current?.parentElement;
+    field.current?.focus();
+    field.current?.select();
+    return () => returnFocus(row?.querySelector("button"));
+  }, []);
   return (
     <input
+      ref={field}
       className={styles.rename}
       aria-label="Rename session"
       spellCheck={false}
       value={title}
-      ref={(input) => {
-        if (!input || input === document.activeElement) return;
-        input.focus();
-        input.select();
-      }}
       onChange={({ target }) => root.editTitle(target.value)}
       onBlur={() => void root.commitRename()}
       onKeyDown={(event) => {

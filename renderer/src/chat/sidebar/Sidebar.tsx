@@ -1,5 +1,5 @@
 /** Past chats by project, with their search. */
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { Button, IconButton } from "../../../controls.tsx";
 import {
   ChevronDown,
@@ -11,6 +11,7 @@ import {
   SquarePen,
 } from "../../../icons.ts";
 import { MorvaneMark } from "../../../MorvaneMark.tsx";
+import { returnFocus } from "../../../popUps.ts";
 import { useStore } from "../../../store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { filterSessions } from "../state/sessionSearch.ts";
@@ -41,28 +42,36 @@ export function Sidebar({ root }: { root: ChatRoot }) {
       <Button className={styles.newChat} onClick={() => void root.startNewChat()}>
         <SquarePen size={15} /> New chat
       </Button>
-      {showSearch && (
-        <input
-          className={styles.search}
-          type="search"
-          placeholder="Search sessions…"
-          aria-label="Search sessions"
-          spellCheck={false}
-          // The user has just asked for it.
-          // biome-ignore lint/a11y/noAutofocus: it opens on request
-          autoFocus
-          value={query}
-          onChange={({ target }) => root.setQuery(target.value)}
-          onKeyDown={(event) => {
-            if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            root.toggleSearch();
-          }}
-        />
-      )}
+      {showSearch && <SearchBox root={root} query={query} />}
       {showSearch && scanning && query.trim() && <p className={styles.scanning}>Searching transcripts…</p>}
       <SessionList root={root} />
     </nav>
+  );
+}
+
+function SearchBox({ root, query }: { root: ChatRoot; query: string }) {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    const opener = document.activeElement;
+    field.current?.focus();
+    return () => returnFocus(opener);
+  }, []);
+  return (
+    <input
+      ref={field}
+      className={styles.search}
+      type="search"
+      placeholder="Search sessions…"
+      aria-label="Search sessions"
+      spellCheck={false}
+      value={query}
+      onChange={({ target }) => root.setQuery(target.value)}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        root.toggleSearch();
+      }}
+    />
   );
 }
 

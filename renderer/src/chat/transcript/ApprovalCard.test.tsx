@@ -66,7 +66,7 @@ test("the second half of a double click on the card before approves nothing", ()
 });
 
 test.each([
-  ["takes the keyboard", "", "Run"],
+  ["takes the keyboard while it stands", "", "Run"],
   ["leaves it to somebody who writes", "Wait", ""],
 ])("the card %s", (_, typed, focused) => {
   const box = document.querySelector("textarea") as HTMLTextAreaElement;
@@ -74,4 +74,6 @@ test.each([
   box.focus();
   draw();
   expect(document.activeElement?.textContent).toBe(focused);
+  act(() => root.render(null));
+  expect(document.activeElement).toBe(box);
 });

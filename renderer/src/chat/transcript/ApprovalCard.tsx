@@ -6,6 +6,7 @@ import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
 import { reportAspects } from "../../../../common/reportAspects.ts";
 import { Button } from "../../../controls.tsx";
 import { ShieldCheck, TriangleAlert } from "../../../icons.ts";
+import { returnFocus } from "../../../popUps.ts";
 import styles from "./ApprovalCard.module.css";
 import { CallBlock } from "./CallBlock.tsx";
 import { callDisplay, visibleCommand } from "./callDisplay.ts";
@@ -30,7 +31,10 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
   const [isReporting, setReporting] = useState(false);
   const run = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (takesFocus && !isWriting(document.activeElement)) run.current?.focus({ preventScroll: true });
+    const before = document.activeElement;
+    if (!takesFocus || isWriting(before)) return;
+    run.current?.focus({ preventScroll: true });
+    return () => returnFocus(before);
   }, [takesFocus]);
   const resolve = (send: (api: PageApi) => Promise<unknown>) => onResolve(id, send);
   let always = curateScope === "folder" ? "Always allow in this folder" : "Always allow";

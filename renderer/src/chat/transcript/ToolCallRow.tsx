@@ -26,17 +26,11 @@ export interface ToolCallRowProps {
 export function ToolCallRow({ event, result, status, output, isOver = false, sessionId }: ToolCallRowProps) {
   const callId = textOf(event.callId);
   const debug = useDebugPanel(sessionId && callId ? { sessionId, kind: "tool", row: callId } : null);
-  const title = toolTitle(event.tool);
   const isLive = !result && !isOver && (status !== undefined || output !== undefined);
   return (
     <div className={styles.row} data-call-id={callId} tabIndex={-1}>
       <header className={styles.callHead}>
-        {title && (
-          <>
-            <Wrench size={13} />
-            <span>{title}</span>
-          </>
-        )}
+        <ToolName tool={event.tool} />
         <RemoteBadge remote={event.remote} compact />
         <span className={styles.callEnd}>
           <span className={styles.onHover}>
@@ -51,6 +45,17 @@ export function ToolCallRow({ event, result, status, output, isOver = false, ses
       {!result && isOver && output && <pre className={styles.output}>{output}</pre>}
       {debug.panel}
     </div>
+  );
+}
+
+export function ToolName({ tool }: { tool: unknown }) {
+  const title = toolTitle(tool);
+  if (!title) return null;
+  return (
+    <>
+      <Wrench size={13} />
+      <span>{title}</span>
+    </>
   );
 }
 

@@ -14,7 +14,7 @@ import { MessageMeta } from "./MessageMeta.tsx";
 import { RemoteBadge } from "./RemoteBadge.tsx";
 import { ScreenshotViewer } from "./ScreenshotViewer.tsx";
 import { frontAppLabel, latestWorkingFolder, sessionStartLabel } from "./sessionLabels.ts";
-import { ToolCallRow, useDebugPanel } from "./ToolCallRow.tsx";
+import { ToolCallRow, ToolName, useDebugPanel } from "./ToolCallRow.tsx";
 import { Disclosure } from "./ToolGroup.tsx";
 import { OutcomeBadge, ToolResultBody } from "./ToolOutput.tsx";
 import styles from "./Transcript.module.css";
@@ -61,8 +61,13 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
       return (
         <div className={styles.row}>
           {/* A refused call has no row of its own that says what it was. */}
+          <header className={styles.callHead}>
+            <ToolName tool={event.tool} />
+            <span className={styles.callEnd}>
+              <OutcomeBadge result={event} />
+            </span>
+          </header>
           {textOf(event.command) && <CallBlock call={callDisplay(event)} />}
-          <OutcomeBadge result={event} />
           <ToolResultBody result={event} />
         </div>
       );
@@ -139,12 +144,12 @@ function SessionStartRow({ event, sessionId }: { event: SessionEvent; sessionId:
 function PromptRow({ event }: { event: SessionEvent }) {
   const text = textOf(event.text);
   return (
-    <div className={`${styles.row} ${styles.message} ${styles.promptRow}`}>
+    <article aria-label="You" className={`${styles.row} ${styles.message} ${styles.promptRow}`}>
       <div className={styles.bubble}>
         <Markdown text={text} />
       </div>
       <MessageMeta text={text} ts={event.ts} align="end" />
-    </div>
+    </article>
   );
 }
 
@@ -164,7 +169,7 @@ function AnswerRow({
   const reasoning = textOf(event.reasoning);
   const debug = useDebugPanel(sessionId && ts ? { sessionId, kind: "response", row: ts } : null);
   return (
-    <div className={`${styles.row} ${styles.message}`}>
+    <article aria-label="Mivo" className={`${styles.row} ${styles.message}`}>
       {reasoning.trim() && (
         <Disclosure closed="How Mivo thought about this">
           <div className={styles.reasoning}>
@@ -180,7 +185,7 @@ function AnswerRow({
         <span className={styles.callEnd}>{debug.button}</span>
       </div>
       {debug.panel}
-    </div>
+    </article>
   );
 }
 

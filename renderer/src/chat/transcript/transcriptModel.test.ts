@@ -43,15 +43,16 @@ describe("groupTranscript", () => {
     expect(run && toolRunSummaryText(run)).toBe("Called 2 tools (160 ms) · 1 didn't succeed");
   });
 
-  it("keeps a call and its result together when the call states a plan", () => {
+  it("shows a plan after the call that states it, before the next one", () => {
     const refused = result("z", { denied: true, exitCode: null });
     const items = groupTranscript([refused, call("a"), row("plan"), result("a"), call("b"), result("b")]);
     expect(items.map(({ kind, indexes }) => [kind, ...indexes])).toEqual([
-      ["tools", 0, 1, 3, 4, 5],
+      ["tools", 0, 1, 3],
       ["event", 2],
+      ["tools", 4, 5],
     ]);
     const [run] = items.map((item) => item.kind === "tools" && toolRunSummaryText(item.run));
-    expect(run).toBe("Called 3 tools · 1 didn't succeed");
+    expect(run).toBe("Called 2 tools · 1 didn't succeed");
   });
 
   it("leaves a run open while its turn lives and nothing ends it", () => {

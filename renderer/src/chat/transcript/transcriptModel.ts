@@ -54,8 +54,11 @@ export function groupTranscript(events: readonly SessionEvent[], liveTurn = fals
       const event = events[at] as SessionEvent;
       if (event.type === "tool_call") running.add(event.callId);
       if (event.type === "tool_result") running.delete(event.callId);
-      if (isToolEvent(event)) last = at;
-      // A plan is stated while its call runs; the call's result still belongs to the same run.
+      if (isToolEvent(event)) {
+        last = at;
+        if (plans.length > 0 && running.size === 0) break;
+      }
+      // A plan is stated while its call runs; it ends the run once that call has its result.
       else if (event.type === "plan" && running.size > 0) plans.push(at);
       else if (knownKinds.has(event.type)) break;
     }
