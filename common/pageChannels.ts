@@ -105,8 +105,9 @@ export const pageRequests = {
     { ok: boolean; busy: boolean; error?: string }
   >(),
   warm: request<[], true>(),
+  /** The task works where the next message of that session would; null stands for a new chat. */
   startBackground: request<
-    [prompt: string, prefillKey?: string, attachments?: ImageAttachment[]],
+    [prompt: string, prefillKey?: string, attachments?: ImageAttachment[], sessionId?: string | null],
     OkOrError
   >(),
   stopJob: request<[id: string], true>(),

@@ -59,7 +59,7 @@ export function testTurns({
     traceModel: () => false,
     log,
     record: () => {},
-    recordException: (error) => log(String(error)),
+    recordTurnException: (error) => log(String(error)),
     ...others,
   };
   const decider = createApprovalDecider({

@@ -54,7 +54,7 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
 
   pages.handle("workingDirectory", (_, request) => {
     const { draft, sessionId } = isRecord(request) ? request : {};
-    return folderView(options, textOf(draft), sessionId === null ? null : textOf(sessionId) || undefined);
+    return folderView(options, textOf(draft), sessionId);
   });
 
   pages.handle("setWorkingDirectory", async (_, path, choice) => {
@@ -91,9 +91,10 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
 
   /** For a chat, or for the next one when there is none. */
   function choose(id: string | null, folder: string): void {
-    if (id && id === chat.current?.id) chat.current.cwdOverride = folder || null;
-    else if (id) chat.chosenFolders.set(id, folder);
-    else {
+    if (id) {
+      chat.chosenFolders.set(id, folder);
+      if (id === chat.current?.id) chat.current.cwdOverride = folder || null;
+    } else {
       chat.chosenFolder = folder;
       approvalFollowsFolder(options, folder);
     }
@@ -108,21 +109,22 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
   });
 }
 
-/** Where a draft would run: in the given chat, in the next one for null, else in the current one. */
+/** Where a draft would run: in the given chat, in the next one for null, and in the current one for anything else. */
 export function folderView(
   { services, chat }: Pick<ChatChoiceOptions, "services" | "chat">,
   draft = "",
-  sessionId: string | null | undefined = chat.current?.id ?? null,
+  sessionId?: unknown,
 ): WorkingFolderView {
+  const id = sessionId === null ? null : textOf(sessionId) || chat.current?.id || null;
   const { home } = services;
   const context = services.baseContext();
   const signature = askSignature(services, context, draft);
   const folder = resolveWorkingFolder(
     {
-      chosen: chosenFolder(chat, sessionId),
+      chosen: chosenFolder(chat, id),
       stated: draft.trim() ? firstMentionedPath(draft, isFolder, home) : null,
       remembered:
-        sessionFolder(services, sessionId ?? "") ??
+        sessionFolder(services, id ?? "") ??
         (signature && remembered(services, (memory) => memory.resolveCwd(signature), null)),
       windowTitle: context.windowTitle,
       home,

@@ -139,6 +139,27 @@ test("a task beside the chat keeps the machine awake until it ends or is stopped
   expect(shell.power.isBlocking(1)).toBe(false);
 });
 
+test("a task works where the next message of its chat would", async () => {
+  const page = await started();
+  const project = join(folder, "project");
+  await page.setWorkingDirectory(project);
+  const running = next(page.onBusy);
+  await page.startChat("Hello");
+  const { sessionId } = await running;
+  await page.setWorkingDirectory(folder, { forNextChat: true });
+  for (const [chat, path] of [
+    [sessionId, project],
+    [null, folder],
+  ] as const) {
+    const told = next(
+      page.onEvent,
+      ({ event, ...from }) => event.type === "working_directory" && from.sessionId !== sessionId,
+    );
+    await page.startBackground("Tidy up", undefined, [], chat);
+    expect((await told).event).toMatchObject({ path });
+  }
+});
+
 test("folder, approval mode and model are chosen for the next chat and then belong to it", async () => {
   const page = await started();
   const project = join(folder, "project");
@@ -188,4 +209,11 @@ test("a folder chosen for a past chat waits for it, and leaves the current one a
   expect(await page.workingDirectory({ sessionId: past })).toMatchObject({ path: project });
   await talk(() => page.followUpSession(past, "Go on"));
   expect(await page.workingDirectory()).toMatchObject({ path: project, source: "chosen" });
+
+  // The last choice counts, also when the chat was left in between.
+  await page.setWorkingDirectory(folder);
+  await talk(() => page.startChat("Third"));
+  expect(await page.workingDirectory({ sessionId: past })).toMatchObject({ path: folder });
+  await talk(() => page.followUpSession(past, "Go on"));
+  expect(await page.workingDirectory()).toMatchObject({ path: folder });
 });

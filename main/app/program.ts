@@ -45,14 +45,16 @@ const windowsAppId = "ai.olvan.morvane-mivo";
 export function runProgram(shell: DesktopShell, env: NodeJS.ProcessEnv): void {
   applyUserDataOverride(shell, env);
   if (handleInstallerEvent(shell.app)) return;
-  const log = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
+  const writeLog = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
   scheduleConfinementProbe();
   shell.app.on("uncaughtError", (error) => {
-    log(`morvane-mivo: uncaught error: ${error instanceof Error ? (error.stack ?? error.message) : error}`);
+    writeLog(
+      `morvane-mivo: uncaught error: ${error instanceof Error ? (error.stack ?? error.message) : error}`,
+    );
   });
   shell.app.on("ready", () => {
     shell.app.setWindowsAppId(windowsAppId);
-    if (shell.app.takeSingleInstanceLock()) startProgram(shell, env, log);
+    if (shell.app.takeSingleInstanceLock()) startProgram(shell, env, writeLog);
     else shell.app.quit();
   });
 }
@@ -66,17 +68,17 @@ export function applyUserDataOverride(shell: DesktopShell, env: NodeJS.ProcessEn
 }
 
 /** Builds every long-lived object, in an order in which each finds what it needs, and opens the first window. */
-function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog): void {
+function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, writeLog: WriteLog): void {
   const home = shell.app.folder("home");
   const userDataDir = shell.app.folder("userData");
   const { isPackaged, version, platform, arch } = shell.app;
 
-  void ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
+  void ensureLoginShellEnv({ env, onLog: (line) => writeLog(`morvane-mivo: ${line}`) });
   const settings = new SettingsStore(userDataDir, {
     secretBox: keychainSecretBox(shell.secureStorage, env),
     cwd: process.cwd(),
   });
-  rememberInstallation(settings, log);
+  rememberInstallation(settings, writeLog);
   const retention = new RetentionPolicy(settings.load().sessionRetentionDays);
   const traceModel = () => settings.load().sessionModelTrace === true;
   const sessionsDir = env.MORVANE_MIVO_STATE_DIR || join(userDataDir, "sessions");
@@ -108,7 +110,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
       try {
         settings.save({ chatBounds });
       } catch (error) {
-        log(`morvane-mivo: window place not kept: ${errorText(error)}`);
+        writeLog(`morvane-mivo: window place not kept: ${errorText(error)}`);
       }
     },
     onPageLoaded: tellJobs,
@@ -118,7 +120,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     chat,
     chatWindow,
     backgroundTasks: jobs.running,
-    log,
+    log: writeLog,
   });
 
   const settingsView = () =>
@@ -147,10 +149,10 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     createSession: events.createSession,
     appendEvent: events.appendEvent,
     traceModel,
-    log,
+    log: writeLog,
     record: () => {},
-    recordException: (error, place) =>
-      log(`morvane-mivo: ${place}: ${error instanceof Error ? (error.stack ?? error.message) : error}`),
+    recordTurnException: (error, place) =>
+      writeLog(`morvane-mivo: ${place}: ${error instanceof Error ? (error.stack ?? error.message) : error}`),
   };
 
   const waitNotifier = createApprovalWaitNotifier({
@@ -177,7 +179,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     loadSettings: services.settings,
     saveAllowlist: (rules) => void settings.addAllowlistRules(rules),
     envAuto: () => env.MORVANE_MIVO_AUTO_APPROVE === "1",
-    log,
+    log: writeLog,
     record: services.record,
     denials,
     deniedApprovals: (id) => sessions.deniedApprovals(id),
@@ -190,8 +192,11 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
     state: chat,
     decider,
     denySessionApprovals: (id) => void approvals.denySession(id),
-    announceBusy: events.announceBusy,
-    onNewSession: ({ id, sessionApproval }) => void sessionApprovals.set(id, sessionApproval),
+    broadcastBusy: events.broadcastBusy,
+    onNewSession({ id, sessionApproval, cwdOverride }) {
+      sessionApprovals.set(id, sessionApproval);
+      if (cwdOverride) chat.chosenFolders.set(id, cwdOverride);
+    },
   });
 
   const pages = createPageHandlers(shell.channels);
@@ -253,7 +258,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
   const { apiKey, managementToken } = model.rebuild();
   if (apiKey && !managementToken && settings.load().account) {
     // A key of its own doesn't belong to the account that once signed in.
-    tryToSave(settings, { account: null }, log);
+    tryToSave(settings, { account: null }, writeLog);
   }
   model.startWarming();
   shell.app.on("activate", () => chatWindow.show());
@@ -268,7 +273,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog
   });
   shell.app.on("willQuit", () => shell.shortcuts.unregisterAll());
   chatWindow.show();
-  log("morvane-mivo: ready");
+  writeLog("morvane-mivo: ready");
 }
 
 /** The tools as pages offer them. */
@@ -281,20 +286,20 @@ function toolRows(registry: ToolRegistry) {
 }
 
 /** Names this installation once. Where that can't be stored, the next start tries again. */
-function rememberInstallation(settings: SettingsStore, log: WriteLog): void {
+function rememberInstallation(settings: SettingsStore, writeLog: WriteLog): void {
   const { installId, deviceId } = settings.load();
   if (installId && deviceId) return;
-  tryToSave(settings, { installId: installId || randomUUID(), deviceId: deviceId || randomUUID() }, log);
+  tryToSave(settings, { installId: installId || randomUUID(), deviceId: deviceId || randomUUID() }, writeLog);
 }
 
 function tryToSave(
   settings: SettingsStore,
   patch: Parameters<SettingsStore["save"]>[0],
-  log: WriteLog,
+  writeLog: WriteLog,
 ): void {
   try {
     settings.save(patch);
   } catch (error) {
-    log(`morvane-mivo: settings not saved: ${errorText(error)}`);
+    writeLog(`morvane-mivo: settings not saved: ${errorText(error)}`);
   }
 }

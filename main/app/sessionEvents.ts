@@ -20,7 +20,7 @@ export interface SessionEventsOptions {
 }
 
 export interface SessionEvents extends Pick<TurnServices, "appendEvent" | "createSession"> {
-  announceBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
+  broadcastBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
   workingIds(): Set<string>;
   listRows(): SessionListRow[];
   archivedRows(): SessionListRow[];
@@ -67,7 +67,7 @@ export function createSessionEvents({
       }
       return id;
     },
-    announceBusy(state, escalation) {
+    broadcastBusy(state, escalation) {
       const { current } = chat;
       sendEvent(chatWindow.window(), "busy", {
         sessionId: current?.id ?? null,

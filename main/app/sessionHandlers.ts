@@ -167,9 +167,10 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
       runner.stopCurrentTurn();
       chat.current = null;
       // The end of a turn is only told for the current chat.
-      events.announceBusy("idle");
+      events.broadcastBusy("idle");
     }
     options.sessionApprovals.delete(id);
+    chat.chosenFolders.delete(id);
     options.denials.forget(id);
     const deletion = store.remove(id);
     return { ok: true, deletion, sessions: changedRows(), archived: events.archivedRows() };

@@ -13,6 +13,7 @@ import { defaultSessionApproval, type SessionApproval } from "../turn/sessionApp
 import { buildSystemPrompt } from "../turn/systemPrompt.ts";
 import type { TurnServices } from "../turn/turnServices.ts";
 import type { BackgroundJobs } from "./backgroundJobs.ts";
+import { folderView } from "./chatChoiceHandlers.ts";
 import type { PageHandlers } from "./pageHandlers.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
 
@@ -112,12 +113,13 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     }
   }
 
-  pages.handle("startBackground", async (_, given, _prefillKey, attachments) => {
+  pages.handle("startBackground", async (_, given, _prefillKey, attachments, sessionId) => {
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const prompt = textOf(given);
-    // The composer shows this folder, and its task has nobody to ask for one.
-    const cwdOverride = chat.current?.cwdOverride ?? chat.chosenFolder;
+    // The composer shows this folder, and its task has nobody to ask for one. What the prompt names is found anew.
+    const { path, source } = folderView(options, prompt, sessionId);
+    const cwdOverride = path && source !== "stated" ? path : undefined;
     const isStarted = await new Promise((resolve) => {
       const task = {
         prompt,

@@ -161,7 +161,7 @@ async function runTask(task: RunningTask): Promise<void> {
     if (controller.signal.aborted) outcome = "stopped";
     else {
       outcome = "error";
-      services.recordException(error, "main:background");
+      services.recordTurnException(error, "main:background");
       text = describeTurnError(error);
       append({ type: "error", text });
     }

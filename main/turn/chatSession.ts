@@ -39,7 +39,7 @@ export interface ChatState {
   current: ChatSession | null;
   nextModel: string;
   chosenFolder: string;
-  /** Chosen for past chats that wait for their next message. */
+  /** Chosen for each chat, also while another one is the current one. */
   chosenFolders: Map<string, string>;
   draftApproval: SessionApproval;
 }

@@ -31,7 +31,7 @@ function startChats(options: Partial<TestTurnOptions> = {}, more: Partial<ChatTu
     state,
     decider: turns.decider,
     denySessionApprovals: () => {},
-    announceBusy: (now) => void busy.push(now),
+    broadcastBusy: (now) => void busy.push(now),
     ...more,
   });
   return {

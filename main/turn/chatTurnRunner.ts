@@ -18,7 +18,7 @@ import { createUsageMeter } from "./usageMeter.ts";
 export interface ChatTurnOptions extends ChatPreparation {
   state: ChatState;
   denySessionApprovals(sessionId: string): void;
-  announceBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
+  broadcastBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
   cancelTriggerDraft?(): void;
   /** Takes a trigger that fires while a turn runs. */
   runInBackground?(request: ChatTurnRequest): void;
@@ -38,7 +38,7 @@ export interface ChatTurnRunner {
 }
 
 export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
-  const { services, state, feedback, announceBusy } = options;
+  const { services, state, feedback, broadcastBusy } = options;
   const busy = {
     ok: false,
     error: "Mivo is still working on the last message. Wait for it or stop it first.",
@@ -48,7 +48,7 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     const session = state.current;
     if (!session?.busy) return;
     session.stopped = true;
-    announceBusy("stopping");
+    broadcastBusy("stopping");
     session.controller.abort();
     options.denySessionApprovals(session.id);
   }
@@ -83,7 +83,7 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     session.feedbackRoute = route;
     session.voice = voice;
     session.controller = new AbortController();
-    announceBusy("running");
+    broadcastBusy("running");
     return { ok: true, done: runSessionTurn(options, session, request) };
   }
 
@@ -128,7 +128,7 @@ async function runSessionTurn(
   session: ChatSession,
   request: ChatTurnRequest,
 ): Promise<void> {
-  const { services, state, announceBusy } = options;
+  const { services, state, broadcastBusy } = options;
   const { log } = services;
   const startedAt = Date.now();
   const append = (event: SessionEvent) =>
@@ -154,14 +154,14 @@ async function runSessionTurn(
     if (result.stopped || result.truncated) outcome = "stopped";
   } catch (error) {
     outcome = "error";
-    services.recordException(error, "main:chat");
+    services.recordTurnException(error, "main:chat");
     append({ type: "error", text: describeTurnError(error) });
     services.record("turn_error");
   }
 
   session.busy = false;
   const turnMs = Date.now() - startedAt;
-  if (state.current === session) announceBusy("idle");
+  if (state.current === session) broadcastBusy("idle");
   services.record("turn_done");
   if (session.stopped || outcome === "stopped") {
     const ledger = stoppedTurnLedger(toolRows);
@@ -191,7 +191,7 @@ async function runSessionTurn(
 }
 
 function runPrepared(
-  { services, state, announceBusy }: ChatTurnOptions,
+  { services, state, broadcastBusy }: ChatTurnOptions,
   session: ChatSession,
   { effortClass }: ChatTurnRequest,
   prepared: TurnRequest,
@@ -203,7 +203,7 @@ function runPrepared(
     settingsRoundBudget: services.settings().roundBudget,
     onEscalation(escalation, from) {
       services.log(`morvane-mivo: effort escalation ${from} -> ${escalation.to}: ${escalation.reason}`);
-      if (state.current === session) announceBusy("running", escalation);
+      if (state.current === session) broadcastBusy("running", escalation);
     },
   });
 }

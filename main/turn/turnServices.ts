@@ -53,7 +53,7 @@ export interface TurnServices {
   log(text: string): void;
   /** Telemetry; never fails. */
   record(event: string, fields?: UnknownRecord): void;
-  recordException(error: unknown, place: string): void;
+  recordTurnException(error: unknown, place: string): void;
 
   memory?: TurnMemory | null;
   instincts?(signature: MemorySignature | null, precedents: unknown[]): Instincts | null;

@@ -5,10 +5,9 @@ import { PanelLeftOpen, TriangleAlert } from "../../icons.ts";
 import { MorvaneMark } from "../../MorvaneMark.tsx";
 import { useStore, useStorePerFrame } from "../../store.ts";
 import { Composer } from "./composer/Composer.tsx";
-import { pickedFolder } from "./composer/FolderPickers.tsx";
 import styles from "./MainPane.module.css";
 import type { ChatRoot } from "./state/chatRoot.ts";
-import { isShownSessionLive, shownApprovals } from "./state/chatState.ts";
+import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
 import {

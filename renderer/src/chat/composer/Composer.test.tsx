@@ -73,7 +73,13 @@ test("pasted images are attached as far as there is room; text is left to the br
 
 test("a folder that was just chosen is shown, whatever the conversation was in", async () => {
   const folder = { label: "/a", reason: "", usable: true, source: "chosen" } as WorkingFolderView;
-  act(() => root.store.set({ events: [{ type: "working_directory", usable: false, label: "None" }] }));
+  act(() =>
+    root.store.set({
+      view: "session",
+      shownSession: "a",
+      events: [{ type: "working_directory", usable: false, label: "None" }],
+    }),
+  );
   expect(document.body.textContent).toContain("None");
   act(() => root.store.set({ draftFolder: folder }));
   expect(document.body.textContent).toContain("/a");

@@ -2,7 +2,8 @@
 import { Folder, GitBranch } from "../../../icons.ts";
 import { useStore } from "../../../store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
-import { latestWorkingFolder, pickWorkingFolder, workingFolderCaption } from "../transcript/sessionLabels.ts";
+import { pickedFolder } from "../state/chatState.ts";
+import { workingFolderCaption } from "../transcript/sessionLabels.ts";
 import styles from "./Composer.module.css";
 import { Picker } from "./Picker.tsx";
 import { branchChoices, worktreeChoices } from "./pickerChoices.ts";
@@ -48,16 +49,4 @@ export function FolderPickers({ root }: { root: ChatRoot }) {
       )}
     </div>
   );
-}
-
-/** The last folder of a long conversation is looked for once for each list of events. */
-const sessionFolders = new WeakMap<object, ReturnType<typeof latestWorkingFolder>>();
-
-export function pickedFolder({ events, draftFolder, draftText }: ReturnType<ChatRoot["store"]["get"]>) {
-  // What the user has just chosen is shown before they write on.
-  if (draftFolder?.source === "chosen") return draftFolder;
-  const known = sessionFolders.get(events);
-  const folder = known === undefined ? latestWorkingFolder(events) : known;
-  sessionFolders.set(events, folder);
-  return pickWorkingFolder(draftFolder, folder, draftText);
 }

@@ -2,8 +2,8 @@
 import { ShieldCheck } from "../../../icons.ts";
 import { useStore } from "../../../store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
+import { pickedFolder } from "../state/chatState.ts";
 import styles from "./Composer.module.css";
-import { pickedFolder } from "./FolderPickers.tsx";
 import { ModelEffortMenu } from "./ModelEffortMenu.tsx";
 import { Picker } from "./Picker.tsx";
 import { permissionChoices, permissionHint, permissionPolicy, unservedModelNotice } from "./pickerChoices.ts";

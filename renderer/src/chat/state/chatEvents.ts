@@ -1,5 +1,6 @@
 /** Keeps the window in step with the main process. */
 import type { ApprovalRequest, BusyState, SessionEventMessage } from "../../../../common/pageRecords.ts";
+import { continuedSession, pickedFolder } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { Navigation } from "./navigation.ts";
 import type { RootContext } from "./rootContext.ts";
@@ -93,14 +94,23 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
     await showApprovals(pending.approvals, target);
   }
 
-  /** The model and how much is asked are those of the shown chat. */
-  let settledFor = store.get().shownSession;
+  /** The composer's pickers follow the chat that the next message goes to, its branches the chosen folder. */
+  let settledFor = continuedSession(store.get());
+  let branchesOf: string | null = null;
   function onStateChange(): void {
-    const { shownSession } = store.get();
-    if (shownSession === settledFor) return;
-    settledFor = shownSession;
-    void environment.refreshModel();
-    void environment.refreshApproval();
+    const session = continuedSession(store.get());
+    const isOther = session !== settledFor;
+    if (isOther) {
+      settledFor = session;
+      void environment.resolveDraftFolder();
+      void environment.refreshModel();
+      void environment.refreshApproval();
+    }
+    const folder = pickedFolder(store.get());
+    const chosen = folder?.source === "chosen" ? folder.path : null;
+    if (!isOther && chosen === branchesOf) return;
+    branchesOf = chosen;
+    void environment.readGitContext(chosen);
   }
 
   const subscriptions = [
@@ -131,7 +141,7 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
       void environment.refreshModel();
     }),
     api.onSessionApprovalChanged(({ id, mode, folder }) => {
-      if (id === (store.get().shownSession ?? "")) store.set({ sessionApproval: { mode, folder } });
+      if (id === (continuedSession(store.get()) ?? "")) store.set({ sessionApproval: { mode, folder } });
     }),
     api.onNewChat(() => void navigation.startNewChat()),
   ];
@@ -143,7 +153,6 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
   void restoreApprovals().catch(() => {});
   refreshSessions();
   void environment.resolveDraftFolder();
-  void environment.readGitContext(null);
   void environment.refreshModel();
   void environment.refreshApproval();
 

@@ -4,6 +4,7 @@ import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import type { SessionListRow } from "../../../../common/sessionRecords.ts";
 import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "./chatRoot.ts";
+import { pickedFolder } from "./chatState.ts";
 
 const settled = () => new Promise((done) => setTimeout(done, 0));
 const prompt = (text: string): SessionEvent => ({ type: "user_prompt", text });
@@ -53,6 +54,21 @@ describe("a message", () => {
     expect(main.called("followUpSession")).toEqual([["b", "third", []]]);
   });
 
+  it("from home begins a chat, and what is chosen there is for that one", async () => {
+    answers.setSessionApproval = (_: string, mode: string) => ({ ok: true, view: { mode, folder: null } });
+    main.event({ sessionId: "a", event: prompt("first"), foreground: true });
+    const told = { type: "working_directory", source: "chosen", path: "/a" };
+    main.event({ sessionId: "a", event: told, foreground: true });
+    expect(pickedFolder(state())?.path).toBe("/a");
+    root.goHome();
+    expect(pickedFolder(state())).toBeNull();
+    await root.chooseApproval("plan");
+    expect(main.called("setSessionApproval")).toEqual([["", "plan"]]);
+    write("tidy up");
+    await root.runInBackground();
+    expect(main.called("startBackground")).toEqual([["tidy up", undefined, [], null]]);
+  });
+
   it("comes back into the composer when it is refused", async () => {
     answers.startChat = () => ({ ok: false, error: "You can attach up to 4 images per message." });
     write("with pictures");
@@ -70,6 +86,9 @@ describe("a message", () => {
       write(text);
       await root.submitPrompt([image]);
     }
+    root.goHome();
+    await root.showSession("a");
+    expect(state().queue).toHaveLength(2);
     root.goHome();
     answers.followUp = () => false;
     main.busy("a", "idle");

@@ -14,6 +14,7 @@ import type {
 } from "../../../../common/sessionRecords.ts";
 import type { SettingsSnapshot } from "../../../../common/settingsSnapshot.ts";
 import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
+import { latestWorkingFolder, pickWorkingFolder } from "../transcript/sessionLabels.ts";
 import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
 
 /** An image of the message that is being written. */
@@ -137,4 +138,23 @@ export function submitRoute({
 }: ChatWindowState): "new" | "follow-up" | "resume" {
   if (view !== "session" || composeNew || !shownSession) return "new";
   return shownSession === foregroundSession ? "follow-up" : "resume";
+}
+
+/** The chat that the next message goes on with, and that the composer's pickers are about; null for a new one. */
+export function continuedSession(state: ChatWindowState): string | null {
+  return submitRoute(state) === "new" ? null : state.shownSession;
+}
+
+/** The last folder of a long conversation is looked for once for each list of events. */
+const sessionFolders = new WeakMap<object, WorkingFolderView | null>();
+
+/** Where the next message runs. */
+export function pickedFolder(state: ChatWindowState): WorkingFolderView | null {
+  const { events, draftFolder, draftText } = state;
+  // What the user has just chosen is shown before they write on.
+  if (draftFolder?.source === "chosen" || !continuedSession(state)) return draftFolder;
+  const known = sessionFolders.get(events);
+  const folder = known === undefined ? latestWorkingFolder(events) : known;
+  sessionFolders.set(events, folder);
+  return pickWorkingFolder(draftFolder, folder, draftText);
 }

@@ -1,5 +1,5 @@
 /** Where and how the next message runs: folder, model, effort and how much is asked. */
-import { askMode, submitRoute } from "./chatState.ts";
+import { askMode, continuedSession } from "./chatState.ts";
 import type { RootContext } from "./rootContext.ts";
 
 const draftDelayMs = 200;
@@ -17,6 +17,7 @@ export interface ComposerEnvironment {
   refreshApproval(): Promise<void>;
   chooseApproval(mode: string): Promise<void>;
   choosePolicy(autoApproveReads: boolean): Promise<void>;
+  /** Asks for the branches of a folder; null for none. */
   readGitContext(folder: string | null): Promise<void>;
 }
 
@@ -24,21 +25,19 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
   let cancelDraft = () => {};
   const draftFolderAsk = newestOnly();
   const gitContextAsk = newestOnly();
-  const sessionId = () => store.get().shownSession ?? "";
-  /** The chat that the next message goes on with; null for a new one. */
-  const target = () => (submitRoute(store.get()) === "new" ? null : store.get().shownSession);
-  /** Answers about one chat are void once another one is shown. */
-  const forShown = async <Answer>(
+  const target = () => continuedSession(store.get());
+  /** Answers about one chat are void once the next message goes to another one. A new chat has no id yet. */
+  const forTarget = async <Answer>(
     request: (id: string) => Promise<Answer>,
     apply: (answer: Answer) => void,
     fail: () => void,
   ) => {
-    const id = sessionId();
+    const id = target();
     try {
-      const answer = await request(id);
-      if (id === sessionId()) apply(answer);
+      const answer = await request(id ?? "");
+      if (id === target()) apply(answer);
     } catch {
-      if (id === sessionId()) fail();
+      if (id === target()) fail();
     }
   };
 
@@ -55,17 +54,17 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
       if (isNewest()) store.set({ draftFolder });
     },
     async chooseFolder(path, options) {
+      const sessionId = target();
       try {
-        const sessionId = target();
         const draftFolder = await api.setWorkingDirectory(path, {
           forNextChat: sessionId === null,
           sessionId,
           ...options,
         });
+        if (sessionId !== target()) return;
         // What was asked before the choice is out of date.
         draftFolderAsk();
         store.set({ draftFolder });
-        await environment.readGitContext(draftFolder.source === "chosen" ? draftFolder.path : null);
       } catch {
         await environment.resolveDraftFolder();
       }
@@ -75,31 +74,31 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
       if (isKnown) void environment.chooseFolder(path);
     },
     refreshModel: () =>
-      forShown(
+      forTarget(
         (id) => api.sessionModel(id),
         (sessionModel) => store.set({ sessionModel }),
         () => store.set({ sessionModel: null }),
       ),
     chooseModel: (model) =>
-      forShown(
+      forTarget(
         (id) => api.setSessionModel(id, model),
         (sessionModel) => store.set({ sessionModel }),
         () => void environment.refreshModel(),
       ),
     chooseEffort: (effort) =>
-      forShown(
+      forTarget(
         (id) => api.setSessionEffort(id, effort),
         (sessionModel) => store.set({ sessionModel }),
         () => void environment.refreshModel(),
       ),
     refreshApproval: () =>
-      forShown(
+      forTarget(
         (id) => api.sessionApproval(id),
         (sessionApproval) => store.set({ sessionApproval }),
         () => store.set({ sessionApproval: askMode }),
       ),
     chooseApproval: (mode) =>
-      forShown(
+      forTarget(
         (id) => api.setSessionApproval(id, mode),
         (answer) =>
           store.set({
@@ -117,7 +116,7 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     },
     async readGitContext(folder) {
       const isNewest = gitContextAsk();
-      const gitContext = await api.gitContext(folder ?? undefined).catch(() => null);
+      const gitContext = folder ? await api.gitContext(folder).catch(() => null) : null;
       if (isNewest()) store.set({ gitContext });
     },
   };

@@ -2,7 +2,6 @@
 
 import { errorText } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import { latestWorkingFolder } from "../transcript/sessionLabels.ts";
 import { startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { RootContext } from "./rootContext.ts";
@@ -33,7 +32,8 @@ export function createNavigation(
       const turn = ++opening;
       leaveShown();
       context.left.delete(id);
-      dropQueue();
+      // What waits is for the current chat.
+      if (id !== store.get().foregroundSession) dropQueue();
       const isOther = store.get().shownSession !== id;
       const atFirst = id === context.foreground.id ? context.foreground.rows.slice() : [];
       store.set({
@@ -61,8 +61,6 @@ export function createNavigation(
           sessions: sessions.map((row) => (row.id === id && row.unread ? { ...row, unread: false } : row)),
           ...(live && { foregroundSession: id }),
         }));
-        const folder = latestWorkingFolder(rows);
-        void environment.readGitContext(folder?.source === "chosen" ? folder.path : null);
       } catch (error) {
         if (turn !== opening || store.get().shownSession !== id) return;
         const text = `This session could not be opened: ${errorText(error)}`;

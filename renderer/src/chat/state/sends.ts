@@ -1,5 +1,5 @@
 /** Hands messages to the main process. What isn't taken stays in the composer. */
-import { type ComposerImage, isShownTurnRunning, submitRoute } from "./chatState.ts";
+import { type ComposerImage, continuedSession, isShownTurnRunning, submitRoute } from "./chatState.ts";
 import type { RootContext } from "./rootContext.ts";
 
 export interface Sends {
@@ -46,6 +46,10 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
     }
   }
 
+  function enqueue(text: string, images: ComposerImage[]): void {
+    store.set(({ queue }) => ({ queue: [...queue, { text, images }] }));
+  }
+
   function dropQueue(): void {
     const { queue, draftText, images } = store.get();
     if (queue.length === 0) return;
@@ -58,8 +62,8 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
       const text = store.get().draftText.trim();
       if (!text) return false;
       store.set({ composerError: "" });
-      if (isShownTurnRunning(store.get()) && submitRoute(store.get()) === "follow-up") {
-        store.set(({ queue }) => ({ queue: [...queue, { text, images }] }));
+      if (isShownTurnRunning(store.get())) {
+        enqueue(text, images);
         changeDraft("");
         return true;
       }
@@ -73,7 +77,7 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
       store.set({ composerError: "" });
       changeDraft("");
       try {
-        const answer = await api.startBackground(text, undefined, images);
+        const answer = await api.startBackground(text, undefined, images, continuedSession(store.get()));
         return answer.ok || refuse(text, answer.error);
       } catch {
         return refuse(text, retryText);
@@ -81,6 +85,7 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
     },
     pickReading(text) {
       const state = store.get();
+      if (isShownTurnRunning(state)) return enqueue(text, []);
       const isHere = submitRoute(state) === "follow-up";
       void (isHere ? api.followUp(text, state.shownSession) : api.startChat(text));
     },
