@@ -24,7 +24,8 @@ import {
   type SessionApproval,
   sessionApprovalMode,
 } from "../turn/sessionApproval.ts";
-import { askSignature, isFolder, remembered, sessionFolder } from "../turn/turnBackground.ts";
+import { isFolder, sessionFolder } from "../turn/turnFolder.ts";
+import { askSignature, remembered } from "../turn/turnRecall.ts";
 import type { TurnServices } from "../turn/turnServices.ts";
 import type { ChatWindow } from "./chatWindow.ts";
 import { readGitContext } from "./gitContext.ts";

@@ -51,6 +51,14 @@ test("a repository is told from any folder inside it", async () => {
   expect(await tool.run({ cwd: "." }, {})).toMatchObject({ exitCode: 1, error: true });
 });
 
+test("a repository without a commit has a branch, too", async () => {
+  const empty = join(folder, "empty");
+  execFileSync("git", ["init", "-q", "-b", "trunk", empty]);
+  const { output } = await createGitDescribeTool().run({ interpret: false }, { defaultCwd: empty });
+  expect(output).toMatch(/^branch: trunk\ntracking: no upstream\n/);
+  fs.rmSync(empty, { recursive: true });
+});
+
 test("a repository that names programs isn't looked at unasked", () => {
   const { classify } = createGitDescribeTool();
   expect(classify?.({}, { cwd: join(folder, "sub") })).toBe("safe");

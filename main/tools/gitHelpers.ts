@@ -69,17 +69,18 @@ export async function gitStatusSummary(context: ToolContext, root: string): Prom
     const { ok, out, stdout } = await runToolCommandOk(context, command, root);
     return ok ? stdout : out;
   };
-  const branch = await run("git rev-parse --abbrev-ref HEAD");
   const status = (await run("git status --porcelain=v2 --branch")).split("\n");
   const log = clipToolText(await run("git --no-pager log --oneline -8"), mostLogCharacters);
   const diffstat = await run("git --no-pager diff --shortstat");
   const stashes = (await run("git stash list")).split("\n").filter(Boolean).length;
   const header = (form: RegExp) => status.map((line) => form.exec(line)).find(Boolean) ?? [];
+  // Without the header, git's own message says what is wrong.
+  const [, branch = status[0] ?? ""] = header(/^# branch\.head (.*)$/);
   const [, ahead = "0", behind = "0"] = header(/^# branch\.ab \+(\d+) -(\d+)/);
   const [, upstream = ""] = header(/^# branch\.upstream (.*)$/);
   const changes = status.filter((line) => /^[12] ../.test(line));
   return {
-    branch: branch === "HEAD" ? "(detached HEAD)" : branch,
+    branch: branch === "(detached)" ? "(detached HEAD)" : branch,
     ahead: Number(ahead),
     behind: Number(behind),
     upstream: upstream.trim(),

@@ -27,7 +27,7 @@ export function incompleteNotices(
     signal?.aborted &&
       "[INCOMPLETE] The user stopped this search before its end. A match may exist that is not listed here.",
     walkCapNotice(walk),
-  ].filter((notice) => typeof notice === "string" && notice !== "") as string[];
+  ].flatMap((notice) => notice || []);
 }
 
 /** `head` names the search, `amount` says how much it found. */

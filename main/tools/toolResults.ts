@@ -29,7 +29,7 @@ export function renderUnfinished(
 }
 
 /** How a call ended, in brackets. */
-function resultState(result: ToolResult, timeLimitSeconds = 120): string {
+function resultState(result: ToolResult, timeLimitSeconds: number): string {
   if (result.denied) return "[denied by user]";
   if (result.aborted) return "[cancelled by user]";
   return result.timedOut ? `[timed out after ${timeLimitSeconds}s]` : `[exit ${result.exitCode}]`;

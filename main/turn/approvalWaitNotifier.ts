@@ -1,6 +1,5 @@
-import { countOf } from "../../common/text.ts";
-
 /** Reminds the user of a waiting approval while they are elsewhere. */
+import { countOf } from "../../common/text.ts";
 
 export interface WaitNotifierOptions {
   notify(notice: { title: string; body: string }): void;
@@ -13,7 +12,7 @@ export interface WaitNotifierOptions {
 
 export interface BlockedApproval {
   id: string;
-  /** The user is waiting for this very turn. */
+  /** The user is waiting for this very turn. There is no reminder of any other. */
   foreground: boolean;
   /** What is asked about. */
   what: string;
@@ -40,10 +39,10 @@ export function createApprovalWaitNotifier({
 
   return {
     blocked({ id, foreground, what }) {
-      if (waiting.has(id)) return;
+      if (!foreground || waiting.has(id)) return;
       const since = now();
       const check = () => {
-        if (!foreground || focused()) return;
+        if (focused()) return;
         const minutes = Math.floor((now() - since) / 60_000);
         const wait = minutes > 0 ? ` — waiting ${countOf(minutes, "minute")}` : "";
         try {

@@ -21,23 +21,14 @@ import type { ApprovalDeciderService } from "./approvalDecider.ts";
 import { runAppTurn } from "./appTurn.ts";
 import { attempt } from "./attempt.ts";
 import { planJobCapabilities } from "./capabilityPlanning.ts";
-import {
-  askSignature,
-  capturePart,
-  contextSlice,
-  placePath,
-  programPart,
-  recallWork,
-  tellFolder,
-  turnFolder,
-  usualPlace,
-  usualTools,
-} from "./turnBackground.ts";
 import { describeTurnError } from "./turnErrorText.ts";
+import { placePath, tellFolder, turnFolder } from "./turnFolder.ts";
 import type { MemorySignature, TurnEpisode } from "./turnMemory.ts";
 import { createTurnObserver } from "./turnObserver.ts";
+import { askSignature, recallWork, usualPlace, usualTools } from "./turnRecall.ts";
 import { rememberTurn } from "./turnRecord.ts";
 import type { ApprovalDecider } from "./turnRequest.ts";
+import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 import { createUsageMeter } from "./usageMeter.ts";
 

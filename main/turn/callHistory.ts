@@ -13,12 +13,8 @@ export function withAnsweredCalls(messages: readonly ChatMessage[]): readonly Ch
     let end = index + 1;
     const answered = new Set<string | undefined>();
     for (; messages[end]?.role === "tool"; end++) answered.add(messages[end]?.tool_call_id);
-    const lost = tool_calls.filter(({ id }) => !answered.has(id));
-    if (lost.length > 0)
-      missing.set(
-        end,
-        lost.map(({ id }) => cancelledCall(id)),
-      );
+    const lost = tool_calls.filter(({ id }) => !answered.has(id)).map(({ id }) => cancelledCall(id));
+    if (lost.length > 0) missing.set(end, lost);
   });
   if (missing.size === 0) return messages;
   const end = missing.get(messages.length) ?? [];

@@ -8,21 +8,10 @@ import { attempt } from "./attempt.ts";
 import type { ChatSession, FeedbackRoute } from "./chatSession.ts";
 import type { EffortClass } from "./effortClasses.ts";
 import { renderToolMentions } from "./toolMentions.ts";
-import {
-  askSignature,
-  capturePart,
-  contextSlice,
-  placePath,
-  programPart,
-  recallWork,
-  remembered,
-  sessionFolder,
-  tellFolder,
-  turnFolder,
-  usualPlace,
-  usualTools,
-} from "./turnBackground.ts";
+import { placePath, sessionFolder, tellFolder, turnFolder } from "./turnFolder.ts";
+import { askSignature, recallWork, remembered, usualPlace, usualTools } from "./turnRecall.ts";
 import type { DecideRequest, TurnRequest } from "./turnRequest.ts";
+import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 
 export interface ChatTurnRequest {
@@ -70,7 +59,7 @@ export function prepareChatTurn(
 ): TurnRequest {
   const { services, feedback, decider } = options;
   const { home } = services;
-  const { capture, voice = false, contextExtra = "" } = request;
+  const { capture, voice = false, contextExtra = "", destination } = request;
   const { context, messages } = session;
   const isFirst = messages.length === 0;
   append({ type: "user_prompt", text: renderToolMentions(request.prompt) });
@@ -91,10 +80,10 @@ export function prepareChatTurn(
     session.modelOverride = model;
     attempt(services.log, "model not stored", () => services.sessions.setModel(session.id, model));
   }
-  const destination = request.destination
-    ? remembered(services, (memory) => memory.verifyDestination(request.destination as string), null)
+  const picked = destination
+    ? remembered(services, (memory) => memory.verifyDestination(destination), null)
     : null;
-  const chosen = placePath(request.cwdOverride || session.cwdOverride || destination?.locator, home);
+  const chosen = placePath(request.cwdOverride || session.cwdOverride || picked?.locator, home);
   const place = isFirst && !isProposed && !chosen ? usualPlace(services, signature, prompt, append) : null;
   const { recalled, precedents } = recallWork(services, signature, place);
 

@@ -8,7 +8,7 @@ interface EffortRules {
   maxRounds: number;
   wallClockMs: number;
   allowDelegation: boolean;
-  allowEscalation: boolean;
+  /** The class at which a turn that ran out of room is tried again. */
   escalatesTo: EffortClass | null;
 }
 
@@ -17,21 +17,18 @@ const effortClasses: Record<EffortClass, EffortRules> = {
     maxRounds: 1,
     wallClockMs: 15_000,
     allowDelegation: false,
-    allowEscalation: true,
     escalatesTo: "read",
   },
   read: {
     maxRounds: 4,
     wallClockMs: 30_000,
     allowDelegation: false,
-    allowEscalation: true,
     escalatesTo: "investigate",
   },
   investigate: {
     maxRounds: 16,
     wallClockMs: 300_000,
     allowDelegation: true,
-    allowEscalation: false,
     escalatesTo: null,
   },
 };
@@ -45,11 +42,11 @@ export function isEffortClass(value: unknown): value is EffortClass {
   return typeof value === "string" && Object.hasOwn(effortClasses, value);
 }
 
-export function effortBudget(effort: EffortClass, roundBudget: unknown): Omit<EffortRules, "escalatesTo"> {
-  const { escalatesTo: _, ...rules } = effortClasses[effort];
+export function effortBudget(effort: EffortClass, roundBudget: unknown) {
+  const { escalatesTo, ...rules } = effortClasses[effort];
   const rounds = clampRoundBudget(roundBudget);
   const maxRounds = effort === "investigate" ? rounds : Math.min(rules.maxRounds, rounds);
-  return { ...rules, maxRounds };
+  return { ...rules, maxRounds, allowEscalation: escalatesTo !== null };
 }
 
 export function effortAllowsDelegation(effort: EffortClass): boolean {
@@ -60,8 +57,8 @@ export function effortEscalation(
   { truncated, rounds }: { truncated?: boolean; rounds?: number },
   effort: EffortClass,
 ): EffortEscalation | null {
-  const { allowEscalation, escalatesTo } = effortClasses[effort];
-  if (!allowEscalation || !escalatesTo || truncated !== true) return null;
+  const { escalatesTo } = effortClasses[effort];
+  if (!escalatesTo || truncated !== true) return null;
   const after = rounds === undefined ? "" : ` after ${countOf(rounds, "round")}`;
   return { to: escalatesTo, reason: `${effort} budget exhausted${after}; handing up to ${escalatesTo}` };
 }

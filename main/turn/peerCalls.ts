@@ -13,7 +13,7 @@ import {
   type ToolContext,
 } from "../../common/toolDefinition.ts";
 import type { ToolRegistry } from "../../common/toolRegistry.ts";
-import { assessToolCall } from "./toolCallAssessment.ts";
+import { assessToolCall, callCommand } from "./toolCallAssessment.ts";
 import { maxTier, tierRank } from "./toolLevels.ts";
 import type { RunTool } from "./toolRun.ts";
 import type { ApprovalDecider } from "./turnRequest.ts";
@@ -79,7 +79,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
       answer = await decide({
         name,
         args,
-        command: typeof args.command === "string" ? args.command : null,
+        command: callCommand(args),
         cwd,
         root: baseCtx.defaultCwd ?? "",
         summary,

@@ -32,3 +32,8 @@ export function assessToolCall(
 export function callCwd({ args, cwd }: { args: ToolArguments; cwd?: string | null }): string {
   return commandCwd(args.cwd, cwd ?? "");
 }
+
+/** The command line that a call brings, or null. */
+export function callCommand({ command }: ToolArguments): string | null {
+  return typeof command === "string" ? command : null;
+}

@@ -15,14 +15,14 @@ import {
   reportOutcomeText,
 } from "./approvalVerdict.ts";
 import type { BatchStamp } from "./batchStamp.ts";
-import { effortAllowsDelegation } from "./effortClasses.ts";
+import { type EffortClass, effortAllowsDelegation } from "./effortClasses.ts";
 import {
   type LifecycleReport,
   lifecycleDenialText,
   lifecycleReportText,
   withLifecycleReports,
 } from "./lifecycleChecks.ts";
-import { callCwd } from "./toolCallAssessment.ts";
+import { callCommand, callCwd } from "./toolCallAssessment.ts";
 import type { UsableCall } from "./toolCallParsing.ts";
 import { type CallOutcome, checkCall, executeCall, shownCommand, type TurnCall } from "./toolCallRun.ts";
 import type { DecideRequest } from "./turnRequest.ts";
@@ -44,9 +44,9 @@ export async function prepareCall(
   if (!tool) return unknownTool(turn, name, callId, args);
   const call = turnCall(turn, tool, args, callId, wire.id);
 
-  if (turn.effortClass && isDelegationTool(name) && !effortAllowsDelegation(turn.effortClass)) {
-    const reason = `the ${turn.effortClass} effort class does not delegate; finish within this turn's budget or escalate`;
-    return refused(turn, call, { source: "effort-class", reason });
+  const { effortClass } = turn;
+  if (effortClass && isDelegationTool(name) && !effortAllowsDelegation(effortClass)) {
+    return deniedByEffort(turn, call, effortClass);
   }
   const availability = turn.registry.availability(name, turn.availability);
   if (!availability.available) return unavailable(turn, call, availability.reason);
@@ -103,7 +103,7 @@ export function turnCall(
     args,
     callId,
     providerCallId,
-    command: typeof args.command === "string" ? args.command : null,
+    command: callCommand(args),
     cwd: callCwd({ args, cwd: turn.cwd }),
     summary: tool.summarize?.(args) ?? name,
   };
@@ -199,7 +199,7 @@ function unknownTool(turn: TurnScope, name: string, callId: string, args: ToolAr
     type: "tool_result",
     tool: name,
     callId,
-    command: redactSecrets(typeof args.command === "string" ? args.command : name).clean,
+    command: redactSecrets(callCommand(args) ?? name).clean,
     exitCode: null,
     output: text,
     unavailable: true,
@@ -207,14 +207,11 @@ function unknownTool(turn: TurnScope, name: string, callId: string, args: ToolAr
   return settled({ name, summary: name }, `[unavailable] ${text}`, "unavailable");
 }
 
-function refused(
-  turn: TurnScope,
-  call: TurnCall,
-  { source, reason }: { source: string; reason: string },
-): PreparedCall {
+function deniedByEffort(turn: TurnScope, call: TurnCall, effort: EffortClass): PreparedCall {
   const { name, callId } = call;
+  const reason = `the ${effort} effort class does not delegate; finish within this turn's budget or escalate`;
   turn.excluded.add(name);
-  turn.emit(traceToolDecisionRow({ callId, tool: name, verdict: "deny", source, reason }));
+  turn.emit(traceToolDecisionRow({ callId, tool: name, verdict: "deny", source: "effort-class", reason }));
   const summary = redactSecrets(call.summary).clean;
   emitRefusal(turn, call, `Denied: ${reason}`, { denied: true, reason }, summary);
   return settled(call, `[denied by effort class] ${reason}`, "denied");

@@ -2,7 +2,7 @@
 import type { UsageRecord } from "../../common/chatMessage.ts";
 import { isCount } from "../../common/records.ts";
 import { contextWindow } from "../core/model/contextWindow.ts";
-import type { TurnStep } from "./turnSteps.ts";
+import type { Stall } from "./turnSteps.ts";
 
 export interface TurnBudget {
   maxWallClockMs: number;
@@ -17,7 +17,7 @@ export type TurnExhaustion =
   | { kind: "wall_clock"; elapsedMs: number; limitMs: number; reserveMs: number }
   | { kind: "tokens"; committedTokens: number; budget: number; reserveTokens: number }
   | { kind: "rounds"; maxRounds: number }
-  | { kind: "progress"; stall: { kind: "repeated_step"; count: number; step: TurnStep } };
+  | { kind: "progress"; stall: Stall };
 
 const limit = (value: unknown, fallback: number) =>
   isCount(value) && value > 0 ? Math.max(1, Math.floor(value)) : fallback;

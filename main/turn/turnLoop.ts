@@ -3,7 +3,7 @@ import type { ChatMessage, FunctionSpec, TimingRecord, UsageRecord } from "../..
 import { fenceThirdPartyText, modelAuthor } from "../../common/fences.ts";
 import {
   openPlanSteps,
-  type PlanBoard,
+  type PlanStep,
   unfinishedPlanNotice,
   unfinishedPlanNudge,
 } from "../../common/planBoard.ts";
@@ -142,17 +142,18 @@ async function startConversation(
 ): Promise<boolean> {
   const { messages, registry, emit, signal, cwd } = turn;
   const { context = {}, prompt, screenshotDataUrl, imageDataUrls, contextSlice = "" } = request;
+  const { installed, hasDestinations, customInstructions, mcpPrompts, includePlanPrompt } = request;
   const switches = {
     hasTools: registry.names().size > 0,
     hasTool: registry.has,
     canRequestTool: registry.has("request_tool"),
     hasScreenshot: Boolean(screenshotDataUrl),
-    installed: [...(request.installed ?? [])],
-    hasDestinations: request.hasDestinations === true,
+    installed,
+    hasDestinations,
     hasWorkingDirectory: cwd !== "",
-    customInstructions: request.customInstructions ?? "",
-    mcpPrompts: [...(request.mcpPrompts ?? [])],
-    includePlanPrompt: request.includePlanPrompt !== false,
+    customInstructions,
+    mcpPrompts,
+    includePlanPrompt,
     now: startedAt,
   };
   prepareSystemMessage(messages, context, switches, [contextSlice, ...connectorNotes]);
@@ -264,7 +265,8 @@ function answerText({ issues }: TurnScope, message: ChatMessage): string {
 
 interface AnswerEnd {
   round: number;
-  open: ReturnType<PlanBoard["steps"]>;
+  /** The steps of the plan that are not done. */
+  open: readonly PlanStep[];
   offerNotes: string;
 }
 
@@ -305,7 +307,7 @@ function incompleteAnswer(
   finishReason: string | null,
   text: string,
 ): { reason: string; tool: string | null } | null {
-  if (issue) return { reason: issue.reason, tool: issue.tool };
+  if (issue) return issue;
   if (finishReason === "length") return { reason: "cut_off", tool: null };
   return text.trim() ? null : { reason: "no_answer", tool: null };
 }

@@ -1,7 +1,7 @@
 /** Has memory keep what a finished turn did. */
-import { remembered } from "./turnBackground.ts";
 import type { MemorySignature, TurnEpisode, TurnMemory } from "./turnMemory.ts";
 import type { TurnObserver } from "./turnObserver.ts";
+import { remembered } from "./turnRecall.ts";
 import type { TurnServices } from "./turnServices.ts";
 import type { UsageMeter } from "./usageMeter.ts";
 

@@ -1,5 +1,4 @@
 /** What a turn is given and what it answers. */
-
 import type { EffectiveCapabilityContract } from "../../common/capability.ts";
 import type { ChatMessage } from "../../common/chatMessage.ts";
 import type { DesktopContext } from "../../common/desktopContext.ts";

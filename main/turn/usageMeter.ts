@@ -43,7 +43,7 @@ export interface UsageMeter {
 
 export function createUsageMeter(): UsageMeter {
   const counts = { approvalWaits: 0, modelRounds: 0, planCalls: 0, tokenRounds: 0, schemaRounds: 0 };
-  let times: Record<"approvalMs" | "modelMs" | "toolMs" | "schemaTokens", number | null> = {
+  const times: Record<"approvalMs" | "modelMs" | "toolMs" | "schemaTokens", number | null> = {
     approvalMs: null,
     modelMs: null,
     toolMs: null,
@@ -55,7 +55,7 @@ export function createUsageMeter(): UsageMeter {
   const toolTimes = new Map<string, number | null>();
 
   const add = (field: keyof typeof times, value: number) => {
-    times = { ...times, [field]: plus(times[field], value) };
+    times[field] = plus(times[field], value);
   };
 
   return {
