@@ -76,6 +76,11 @@ export function tildePath(path: string | null | undefined, home: string | null |
   return text.startsWith(`${root}/`) ? `~${text.slice(root.length)}` : text;
 }
 
+/** The last part of a path, of whichever system. */
+export function folderName(path: string): string {
+  return path.split(/[/\\]/).filter(Boolean).at(-1) ?? path;
+}
+
 export function sameWorkingFolder(
   a: WorkingFolder | null | undefined,
   b: WorkingFolder | null | undefined,

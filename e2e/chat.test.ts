@@ -18,11 +18,9 @@ afterEach(async ({ task }) => {
 });
 
 const press = (name: string) => program.chat.locator(`aria/${name}[role="button"]`).click();
-const shows = (text: string) =>
-  until(
-    async () => String(await program.chat.evaluate("document.body.innerText")).includes(text),
-    `the window to show "${text}"`,
-  );
+const isShown = async (text: string, within = "body") =>
+  String(await program.chat.evaluate(`document.querySelector("${within}").innerText`)).includes(text);
+const shows = (text: string) => until(() => isShown(text), `the window to show "${text}"`);
 
 async function ask(text: string): Promise<void> {
   await program.chat.locator("textarea").fill(text);
@@ -61,11 +59,7 @@ test("a chat is answered, kept, found again and continued after a restart", asyn
   expect(await size()).toEqual({ width: 1100, height: 760 });
   await press("Search sessions");
   await program.chat.keyboard.type("purr");
-  await until(
-    async () =>
-      !String(await program.chat.evaluate("document.querySelector('nav').innerText")).includes("dogs"),
-    "the search to leave one chat",
-  );
+  await until(async () => !(await isShown("dogs", "nav")), "the search to leave one chat");
   await program.chat.locator("nav ::-p-text(Tell me about cats)").click();
   await shows("Cats purr.");
   service.answer(says("They also sleep."));
@@ -135,10 +129,7 @@ test("Escape stops the answer, and what waited comes back to the composer", asyn
       (await program.chat.$eval("textarea", (box) => (box as { value: string }).value)) === "And then this",
     "the waiting message to come back",
   );
-  await until(
-    async () => !String(await program.chat.evaluate("document.body.innerText")).includes("Working…"),
-    "the turn to end",
-  );
+  await until(async () => !(await isShown("Working…")), "the turn to end");
 });
 
 test("nothing of the browser is left when the program dies", async () => {

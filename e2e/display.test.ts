@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { chmodSync, existsSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, describe, test } from "vitest";
+import { afterAll, beforeAll, describe, onTestFinished, test } from "vitest";
 import { findBrowser } from "../scripts/findBrowser.mjs";
 import { removeFolder, until } from "../testing/browserWindows.ts";
 import { startedProgram } from "./startedProgram.ts";
@@ -52,12 +52,15 @@ describe.runIf(process.platform === "linux")("on a display", () => {
       },
       stdio: "ignore",
     });
+    onTestFinished(() => {
+      program.kill("SIGKILL");
+      removeFolder(folder);
+    });
     await until(() => existsSync(join(folder, "opens")), "the window to open");
     program.kill("SIGKILL");
     await until(
       () => !execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes(folder),
       "the browser to end",
     );
-    removeFolder(folder);
   });
 });

@@ -1,15 +1,19 @@
-/** A menu over the page. A click elsewhere and Escape close it; the arrow keys walk through it. */
+/** A menu over the page. A choice, a click elsewhere and Escape close it; the arrow keys walk through it. */
 import {
   type CSSProperties,
+  createContext,
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
+  useContext,
   useEffect,
   useRef,
 } from "react";
 import { Check } from "./icons.ts";
 import styles from "./PopUpMenu.module.css";
 import { returnFocus, useCloseOnEscape } from "./popUps.ts";
+
+const CloseMenu = createContext<() => void>(() => {});
 
 export interface MenuPoint {
   x: number;
@@ -63,7 +67,7 @@ export function PopUpMenu({ label, at, onClose, children }: PopUpMenuProps) {
         style={"x" in at ? cornerAt(at as MenuPoint) : at}
         onKeyDown={onKeyDown}
       >
-        {children}
+        <CloseMenu value={onClose}>{children}</CloseMenu>
       </div>
     </>
   );
@@ -82,12 +86,17 @@ export interface MenuItemProps {
 }
 
 export function MenuItem({ icon, keys, note, detail, disabled, checked, onChoose, children }: MenuItemProps) {
+  const closeMenu = useContext(CloseMenu);
   const role =
     checked === undefined
       ? ({ role: "menuitem" } as const)
       : ({ role: "menuitemradio", "aria-checked": checked } as const);
+  function choose() {
+    closeMenu();
+    onChoose();
+  }
   return (
-    <button type="button" className={styles.item} disabled={disabled} onClick={onChoose} {...role}>
+    <button type="button" className={styles.item} disabled={disabled} onClick={choose} {...role}>
       {icon ?? (checked !== undefined && <i className={styles.mark}>{checked && <Check size={13} />}</i>)}
       <span className={styles.label}>{children}</span>
       {keys && <kbd>{keys}</kbd>}

@@ -1,11 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
-import {
-  failureMessage,
-  failureTitle,
-  fallbackDetail,
-  type PageFailure,
-  pageFailure,
-} from "./errorDetail.ts";
+import { Button } from "./controls.tsx";
+import { type PageFailure, pageFailure } from "./errorDetail.ts";
 import styles from "./RenderErrorBoundary.module.css";
 import { reportRenderError } from "./renderErrors.ts";
 
@@ -20,11 +15,7 @@ export class RenderErrorBoundary extends Component<Props, { failure: PageFailure
   override state: { failure: PageFailure | null } = { failure: null };
 
   static getDerivedStateFromError(error: unknown) {
-    try {
-      return { failure: pageFailure(error) };
-    } catch {
-      return { failure: { title: failureTitle, message: failureMessage, detail: fallbackDetail } };
-    }
+    return { failure: pageFailure(error) };
   }
 
   override componentDidCatch(error: unknown, info: ErrorInfo): void {
@@ -52,9 +43,9 @@ export class RenderErrorBoundary extends Component<Props, { failure: PageFailure
         <h1>{failure.title}</h1>
         <p>{failure.message}</p>
         <pre>{failure.detail}</pre>
-        <button type="button" data-testid="render-error-reload" onClick={this.reload}>
+        <Button kind="primary" data-testid="render-error-reload" onClick={this.reload}>
           Reload this window
-        </button>
+        </Button>
       </div>
     );
   }

@@ -7,12 +7,14 @@ export interface PageFailure {
   detail: string;
 }
 
-export const failureTitle = "This window ran into a problem";
-export const failureMessage = "Nothing that you have done is lost. Reloading the window usually helps.";
 export const fallbackDetail = "No details are known.";
 
 export function pageFailure(error: unknown): PageFailure {
-  return { title: failureTitle, message: failureMessage, detail: errorDetailText(error) };
+  return {
+    title: "This window ran into a problem",
+    message: "Nothing that you have done is lost. Reloading the window usually helps.",
+    detail: errorDetailText(error),
+  };
 }
 
 /** One line that names a failure, whatever was thrown. */

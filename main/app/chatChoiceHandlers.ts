@@ -213,7 +213,7 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
     let folders: unknown[] = [chat.chosenFolder];
     if (id === current?.id) folders = [current.cwdOverride, current.workingDirectory?.path];
     else if (id) folders = [store.metadata(id).project?.path];
-    return folders.find((folder) => typeof folder === "string" && isFolder(folder)) as string | undefined;
+    return folders.find((folder): folder is string => typeof folder === "string" && isFolder(folder));
   };
 
   /** Serves both the question and the change: a request with a mode changes it. */

@@ -36,7 +36,7 @@ export function createChatWindow({
   let isRetired = false;
   const alive = () => (current && !current.destroyed ? current : null);
 
-  function create(visible: boolean): ShellWindow {
+  function create(visible: boolean): void {
     const bounds = restoredBounds(savedBounds(), defaultSize, shell.displays.all());
     const isMac = shell.app.platform === "darwin";
     const window = shell.windows.create({
@@ -58,7 +58,6 @@ export function createChatWindow({
       if (current === window) current = null;
     });
     void window.loadPage("chat");
-    return window;
   }
 
   return {

@@ -10,14 +10,12 @@ export function createKeepAwakeHolder(
   let held: number | null = null;
   return {
     sync(wanted) {
-      if (wanted === (held !== null)) return;
-      if (wanted) {
-        held = power.blockSuspension();
-        return;
+      if (wanted) held ??= power.blockSuspension();
+      else if (held !== null) {
+        const handle = held;
+        held = null;
+        if (power.isBlocking(handle)) power.release(handle);
       }
-      const handle = held as number;
-      held = null;
-      if (power.isBlocking(handle)) power.release(handle);
     },
     holding: () => held !== null,
   };

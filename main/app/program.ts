@@ -48,9 +48,7 @@ export function runProgram(shell: DesktopShell, env: NodeJS.ProcessEnv): void {
   const writeLog = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
   scheduleConfinementProbe();
   shell.app.on("uncaughtError", (error) => {
-    writeLog(
-      `morvane-mivo: uncaught error: ${error instanceof Error ? (error.stack ?? error.message) : error}`,
-    );
+    writeLog(`morvane-mivo: uncaught error: ${traceOf(error)}`);
   });
   shell.app.on("ready", () => {
     shell.app.setWindowsAppId(windowsAppId);
@@ -106,13 +104,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, writeLog: Wri
   const chatWindow = createChatWindow({
     shell,
     savedBounds: () => settings.load().chatBounds,
-    saveBounds(chatBounds) {
-      try {
-        settings.save({ chatBounds });
-      } catch (error) {
-        writeLog(`morvane-mivo: window place not kept: ${errorText(error)}`);
-      }
-    },
+    saveBounds: (chatBounds) => tryToSave(settings, { chatBounds }, writeLog),
     onPageLoaded: tellJobs,
   });
   const events = createSessionEvents({
@@ -151,8 +143,7 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, writeLog: Wri
     traceModel,
     log: writeLog,
     record: () => {},
-    recordTurnException: (error, place) =>
-      writeLog(`morvane-mivo: ${place}: ${error instanceof Error ? (error.stack ?? error.message) : error}`),
+    recordTurnException: (error, place) => writeLog(`morvane-mivo: ${place}: ${traceOf(error)}`),
   };
 
   const waitNotifier = createApprovalWaitNotifier({
@@ -274,6 +265,11 @@ function startProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, writeLog: Wri
   shell.app.on("willQuit", () => shell.shortcuts.unregisterAll());
   chatWindow.show();
   writeLog("morvane-mivo: ready");
+}
+
+/** What went wrong, with the way there where that is known. */
+function traceOf(error: unknown): string {
+  return (error instanceof Error && error.stack) || errorText(error);
 }
 
 /** The tools as pages offer them. */

@@ -2,8 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { isRecord, textOf } from "../../common/records.ts";
-import type { SessionEvent } from "../../common/sessionEvent.ts";
-import { withoutModelTrace } from "../../common/sessionEvent.ts";
+import { type SessionEvent, withoutModelTrace } from "../../common/sessionEvent.ts";
 import type { FileRewindResult, HookProvenance, SessionListRow } from "../../common/sessionRecords.ts";
 import type { FileSnapshotStore } from "../core/sessions/fileSnapshots.ts";
 import { assertSessionId, isSessionId } from "../core/sessions/sessionId.ts";
@@ -139,7 +138,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
     const { id, includeArtifacts } = isRecord(request) ? request : { id: request, includeArtifacts: false };
     const path = await askExportPath(options, id, includeArtifacts === true);
     return path
-      ? { ...(await exportTrajectory(options, { id, filePath: path, includeArtifacts })) }
+      ? exportTrajectory(options, { id, filePath: path, includeArtifacts })
       : { ok: false, canceled: true };
   });
 
@@ -218,9 +217,8 @@ export async function exportTrajectory(
   { shell, store }: Pick<SessionHandlersOptions, "shell" | "store">,
   request: { id: unknown; filePath?: string; includeArtifacts?: unknown },
 ) {
-  const { id } = request;
-  assertSessionId(id);
-  const sessionId = id as string;
+  const { id: sessionId } = request;
+  assertSessionId(sessionId);
   const includeArtifacts = request.includeArtifacts === true;
   const documents = shell.app.folder("documents");
   const filePath =

@@ -1,6 +1,6 @@
 /** What the model was sent and answered around one row of a session. */
 import { contentPartType, imagePartReference } from "../../common/chatMessage.ts";
-import { isRecord, textOf, type UnknownRecord } from "../../common/records.ts";
+import { isCount, isRecord, textOf, type UnknownRecord } from "../../common/records.ts";
 import { redactSecrets } from "../../common/redaction.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import type { TurnDebugView } from "../../common/sessionRecords.ts";
@@ -73,11 +73,9 @@ function latencyOf(anchor: SessionEvent, rows: readonly SessionEvent[]): Record<
     ...Object.fromEntries(latencyFields.map((field) => [field, anchor[field]])),
     durationMs: result?.durationMs,
   };
-  const times = Object.entries(measured).filter(
-    (entry): entry is [string, number] =>
-      typeof entry[1] === "number" && Number.isFinite(entry[1]) && entry[1] >= 0,
+  return Object.fromEntries(
+    Object.entries(measured).flatMap(([field, ms]) => (isCount(ms) ? [[field, Math.round(ms)]] : [])),
   );
-  return Object.fromEntries(times.map(([field, ms]) => [field, Math.round(ms)]));
 }
 
 function toolName(tool: unknown): string {

@@ -127,8 +127,9 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
         imageDataUrls: images.dataUrls,
         onSession: () => resolve(true),
       };
-      const options = { services, decider, jobs, running: jobs.running };
-      void runBackgroundTask(options, task).then((id) => resolve(id !== null || !prompt.trim()));
+      void runBackgroundTask({ services, decider, jobs, running: jobs.running }, task).then((id) =>
+        resolve(id !== null || !prompt.trim()),
+      );
     });
     return isStarted ? ({ ok: true } as const) : ({ ok: false, error: notStartedText } as const);
   });

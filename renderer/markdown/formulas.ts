@@ -1,12 +1,14 @@
+import { type Code, plainCharacter, type State, syntaxExtensions, type Tokenize } from "./markdownParser.ts";
+
 /**
  * What counts as a formula, for use after `remark-math`. In "$5 and $10" the dollars are text: a formula neither begins
  * nor ends with a blank, and no digit follows it. A formula between "$$" may begin and end on the lines of its dollars.
  * All this is settled while the text is read, so that what stands around prices keeps its marks.
  */
 export function formulas(this: { data(): object }): (tree: object, file: { value: unknown }) => void {
-  const { micromarkExtensions: extensions }: { micromarkExtensions?: SyntaxExtension[] } = this.data();
-  const block = extensions?.at(-1)?.flow?.[dollar];
-  if (!extensions || !block) throw new Error("Formulas need remark-math before them.");
+  const extensions = syntaxExtensions(this);
+  const block = extensions.at(-1)?.flow?.[dollar];
+  if (!block) throw new Error("Formulas need remark-math before them.");
   extensions.push({
     disable: { null: [block.name] },
     text: { [dollar]: { name: "price", tokenize: readPrice, previous: (code) => code !== dollar } },
@@ -24,30 +26,6 @@ export function formulas(this: { data(): object }): (tree: object, file: { value
   return (tree, { value }) => centreLoneFormulas(tree as Node, String(value));
 }
 
-interface SyntaxExtension {
-  disable?: { null: string[] };
-  text?: Record<number, Construct>;
-  flow?: Record<number, Construct>;
-}
-
-interface Construct {
-  name: string;
-  tokenize: Tokenize;
-  previous?: (code: Code) => boolean;
-}
-
-/** A character's code; line ends and tabs are negative, and the end of the text is null. */
-type Code = number | null;
-type State = (code: Code) => State | undefined;
-type Tokenize = (this: unknown, effects: Effects, ok: State, nok: State) => State;
-
-interface Effects {
-  enter(type: string): void;
-  exit(type: string): void;
-  consume(code: Code): void;
-  check(construct: { tokenize: Tokenize; partial: true }, yes: State, no: State): State;
-}
-
 interface Node {
   type: string;
   children?: Node[];
@@ -61,12 +39,7 @@ const isLineEnd = (code: Code) => code === null || (code >= -5 && code <= -3);
 const isDigit = (code: Code) => code !== null && code >= 48 && code <= 57;
 
 const readPrice: Tokenize = (effects, ok, nok) =>
-  effects.check({ tokenize: readFormula, partial: true }, nok, (code) => {
-    effects.enter("data");
-    effects.consume(code);
-    effects.exit("data");
-    return ok;
-  });
+  effects.check({ tokenize: readFormula, partial: true }, nok, plainCharacter(effects, ok));
 
 /** Looks from one dollar to the next. A row of several isn't judged. */
 const readFormula: Tokenize = (effects, ok, nok) => {

@@ -1,5 +1,5 @@
 /** The conversation with the composer below it. */
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
 import { Button, IconButton } from "../../controls.tsx";
 import { PanelLeftOpen, TriangleAlert } from "../../icons.ts";
 import { MorvaneMark } from "../../MorvaneMark.tsx";
@@ -8,15 +8,11 @@ import { Composer } from "./composer/Composer.tsx";
 import styles from "./MainPane.module.css";
 import type { ChatRoot } from "./state/chatRoot.ts";
 import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
+import { revealDecisionCard } from "./transcript/ApprovalCard.tsx";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
+import { useFollowScroll } from "./transcript/followScroll.ts";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
-import {
-  type FollowScrollState,
-  revealDecisionCard,
-  turnStatusLine,
-  updateFollowScroll,
-  waitingText,
-} from "./transcript/turnStatus.ts";
+import { turnStatusLine, waitingText } from "./transcript/turnStatus.ts";
 import { useWaitedTime } from "./transcript/useWaitedTime.ts";
 
 export interface MainPaneProps {
@@ -33,11 +29,13 @@ export function MainPane({ root, textbox }: MainPaneProps) {
   return (
     <main className={styles.pane} data-alone={isCollapsed}>
       {isCollapsed && (
-        <span className={styles.show}>
-          <IconButton label="Show sidebar" onClick={() => root.setSidebarCollapsed(false)}>
-            <PanelLeftOpen size={16} />
-          </IconButton>
-        </span>
+        <IconButton
+          className={styles.show}
+          label="Show sidebar"
+          onClick={() => root.setSidebarCollapsed(false)}
+        >
+          <PanelLeftOpen size={16} />
+        </IconButton>
       )}
       {!configured && (
         <p className={styles.banner} role="alert">
@@ -138,46 +136,6 @@ function Transcript({ root }: { root: ChatRoot }) {
       )}
     </>
   );
-}
-
-/** Keeps the newest row in view until the user scrolls away from it, and again once they send a prompt. */
-function useFollowScroll(
-  scroller: RefObject<HTMLDivElement | null>,
-  promptsSent: number,
-  lastKind: string | undefined,
-): void {
-  const follow = useRef<FollowScrollState>({ following: true, top: 0 });
-  const lastSent = useRef(promptsSent);
-  // At once when a call ends: its output folds up, and the scroll event of that would pass for the user's own.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
-  useLayoutEffect(() => {
-    const isFollowing = follow.current.following || lastSent.current !== promptsSent;
-    lastSent.current = promptsSent;
-    if (isFollowing && scroller.current) follow.current = scrolledToEnd(scroller.current);
-  }, [scroller, promptsSent, lastKind]);
-  useEffect(() => {
-    const element = scroller.current;
-    if (!element) return;
-    const onScroll = () => {
-      follow.current = updateFollowScroll(follow.current, element);
-    };
-    // Hears of what changes the height later, such as a growing composer or formulas that load.
-    const observer = new ResizeObserver(() => {
-      if (follow.current.following) follow.current = scrolledToEnd(element);
-    });
-    observer.observe(element);
-    if (element.firstElementChild) observer.observe(element.firstElementChild);
-    element.addEventListener("scroll", onScroll, { passive: true });
-    return () => {
-      observer.disconnect();
-      element.removeEventListener("scroll", onScroll);
-    };
-  }, [scroller]);
-}
-
-function scrolledToEnd(element: HTMLElement): FollowScrollState {
-  element.scrollTop = element.scrollHeight;
-  return { following: true, top: element.scrollTop };
 }
 
 /** Whether the first card stands in the visible part of the conversation. */

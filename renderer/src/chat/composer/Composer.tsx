@@ -55,7 +55,8 @@ export function Composer({ root, textbox }: ComposerProps) {
     if (textbox.current) autoGrowComposer(textbox.current);
   }, [draftText, textbox]);
 
-  function look(element: HTMLTextAreaElement) {
+  /** Opens, narrows or closes the menu of tools for the word at the caret. */
+  function updateMenu(element: HTMLTextAreaElement) {
     const next = toolMenuAt(element.value, element.selectionStart);
     setMenu(next);
     if (next?.start !== menu?.start || next?.query !== menu?.query) setHighlight(0);
@@ -182,10 +183,10 @@ export function Composer({ root, textbox }: ComposerProps) {
           }
           onChange={({ target }) => {
             root.changeDraft(target.value);
-            look(target);
+            updateMenu(target);
           }}
-          onClick={({ currentTarget }) => look(currentTarget)}
-          onSelect={({ currentTarget }) => menu && look(currentTarget)}
+          onClick={({ currentTarget }) => updateMenu(currentTarget)}
+          onSelect={({ currentTarget }) => menu && updateMenu(currentTarget)}
           onFocus={() => void root.api.warm().catch(() => {})}
           onKeyDown={onKeyDown}
           onPaste={(event) => attachFrom(event.clipboardData, event)}

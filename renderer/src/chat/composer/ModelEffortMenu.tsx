@@ -13,22 +13,15 @@ export interface ModelEffortMenuProps {
   onChooseEffort: (id: string) => void;
 }
 
-type SubMenu = "model" | "effort";
+/** What is open: the menu, and perhaps one of its submenus. */
+type OpenMenu = "menu" | Submenu;
+type Submenu = "model" | "effort";
 
 export function ModelEffortMenu({ view, onChooseModel, onChooseEffort }: ModelEffortMenuProps) {
-  const [isOpen, setOpen] = useState(false);
-  const [sub, setSub] = useState<SubMenu | null>(null);
+  const [open, setOpen] = useState<OpenMenu | null>(null);
   const model = modelLabel(view.pinned || view.effective) || "Model";
   const effort = view.efforts.find(({ id }) => id === view.effort)?.label ?? "";
-  const close = () => {
-    setOpen(false);
-    setSub(null);
-  };
-  const choose = (report: (id: string) => void, id: string) => () => {
-    close();
-    report(id);
-  };
-  const row = { open: sub, onOpen: setSub };
+  const submenu = { open, onOpen: setOpen };
 
   return (
     <div className={styles.modelMenu}>
@@ -37,18 +30,18 @@ export function ModelEffortMenu({ view, onChooseModel, onChooseEffort }: ModelEf
         className={styles.picker}
         title="Model and effort for this chat. Delegated-agent effort levels remain in Settings."
         aria-haspopup="menu"
-        aria-expanded={isOpen}
-        onClick={() => (isOpen ? close() : setOpen(true))}
+        aria-expanded={open !== null}
+        onClick={() => setOpen(open ? null : "menu")}
       >
         <Brain size={14} />
         <span>{model}</span>
         {effort && <small>{effort}</small>}
         <ChevronDown size={13} />
       </button>
-      {isOpen && (
-        <PopUpMenu label="Model and effort" at={above} onClose={close}>
-          <SubmenuRow {...row} name="model" label="Model" value={model}>
-            <MenuItem checked={!view.pinned} onChoose={choose(onChooseModel, "")}>
+      {open && (
+        <PopUpMenu label="Model and effort" at={above} onClose={() => setOpen(null)}>
+          <SubmenuRow {...submenu} name="model" label="Model" value={model}>
+            <MenuItem checked={!view.pinned} onChoose={() => onChooseModel("")}>
               {appDefaultLabel(view.effective)}
             </MenuItem>
             {modelChoices(view).map((id) => (
@@ -56,16 +49,16 @@ export function ModelEffortMenu({ view, onChooseModel, onChooseEffort }: ModelEf
                 key={id}
                 checked={id === view.pinned}
                 note={modelServingState(view, id) === "unserved" ? "Not available yet" : undefined}
-                onChoose={choose(onChooseModel, id)}
+                onChoose={() => onChooseModel(id)}
               >
                 {modelLabel(id)}
               </MenuItem>
             ))}
           </SubmenuRow>
           {view.efforts.length > 0 && (
-            <SubmenuRow {...row} name="effort" label="Effort" value={effort}>
+            <SubmenuRow {...submenu} name="effort" label="Effort" value={effort}>
               {view.efforts.map(({ id, label }) => (
-                <MenuItem key={id} checked={id === view.effort} onChoose={choose(onChooseEffort, id)}>
+                <MenuItem key={id} checked={id === view.effort} onChoose={() => onChooseEffort(id)}>
                   {label}
                 </MenuItem>
               ))}
@@ -87,11 +80,11 @@ function SubmenuRow({
   onOpen,
   children,
 }: {
-  name: SubMenu;
+  name: Submenu;
   label: string;
   value: string;
-  open: SubMenu | null;
-  onOpen: (name: SubMenu | null) => void;
+  open: OpenMenu | null;
+  onOpen: (menu: OpenMenu) => void;
   children: ReactNode;
 }) {
   const isOpen = open === name;
@@ -103,7 +96,7 @@ function SubmenuRow({
         aria-haspopup="menu"
         aria-expanded={isOpen}
         // A mouse has opened it by pointing already.
-        onClick={({ detail }) => onOpen(isOpen && detail === 0 ? null : name)}
+        onClick={({ detail }) => onOpen(isOpen && detail === 0 ? "menu" : name)}
       >
         {label}
         <small>{value}</small>

@@ -23,12 +23,7 @@ export function Picker({
       {icon}
       <select aria-label={label} value={value} onChange={({ target }) => onChoose(target.value)}>
         {choices.map((choice) => (
-          <option
-            key={choice.value}
-            value={choice.value}
-            disabled={choice.disabled === true}
-            title={choice.hint}
-          >
+          <option key={choice.value} value={choice.value} disabled={choice.disabled} title={choice.hint}>
             {choice.label}
           </option>
         ))}

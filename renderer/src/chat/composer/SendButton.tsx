@@ -27,10 +27,6 @@ export function SendButton({ root, isRunning, canSend, onSend }: SendButtonProps
     ["New line", "⇧⏎"],
     ["Run in background", background],
   ];
-  const choose = (act: () => void) => () => {
-    setMenu(null);
-    act();
-  };
   return (
     <>
       <Button
@@ -50,18 +46,18 @@ export function SendButton({ root, isRunning, canSend, onSend }: SendButtonProps
       </Button>
       {menu && (
         <PopUpMenu label="Send options" at={menu} onClose={() => setMenu(null)}>
-          <MenuItem keys="⏎" onChoose={choose(() => void onSend(root.submitPrompt))}>
+          <MenuItem keys="⏎" onChoose={() => void onSend(root.submitPrompt)}>
             {isRunning ? "Queue message" : "Send"}
           </MenuItem>
           <MenuItem
             keys={background}
             detail="Unattended — dangerous steps are refused; file edits, PRs and other changes still run without asking"
-            onChoose={choose(() => void onSend(root.runInBackground))}
+            onChoose={() => void onSend(root.runInBackground)}
           >
             Run in background
           </MenuItem>
           <hr />
-          <MenuItem keys="Esc" disabled={!isRunning} onChoose={choose(root.stop)}>
+          <MenuItem keys="Esc" disabled={!isRunning} onChoose={root.stop}>
             Stop
           </MenuItem>
         </PopUpMenu>

@@ -1,7 +1,7 @@
 /** What the composer's pickers offer, worked out from what the main process tells. */
 import type { SessionApprovalView } from "../../../../common/pageRecords.ts";
 import type { GitContext, SessionModelView } from "../../../../common/sessionRecords.ts";
-import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
+import { folderName, type WorkingFolderView } from "../../../../common/workingFolder.ts";
 
 export interface Choice {
   value: string;
@@ -66,8 +66,6 @@ export function permissionHint({ mode, folder }: SessionApprovalView): string {
     : "Write, delete, network, and other effectful operations still use the approval gate.";
 }
 
-const lastSegment = (path: string) => path.split(/[/\\]/).filter(Boolean).at(-1) ?? path;
-
 /** Branches are chosen by the worktree that has them checked out. */
 export function branchChoices({ worktrees, currentBranch }: GitContext, currentPath: string): Choice[] {
   const byBranch = new Map<string, string>();
@@ -82,7 +80,7 @@ export function branchChoices({ worktrees, currentBranch }: GitContext, currentP
 export function worktreeChoices({ worktrees }: GitContext): Choice[] {
   return worktrees.map(({ path, branch }) => ({
     value: path,
-    label: `${branch || "Detached"} · ${lastSegment(path)}`,
+    label: `${branch || "Detached"} · ${folderName(path)}`,
     hint: path,
   }));
 }

@@ -123,21 +123,17 @@ function SessionMenu({
   canStop: boolean;
   onClose: () => void;
 }) {
-  const choose = (act: () => void) => () => {
-    onClose();
-    act();
-  };
   return (
     <PopUpMenu label="Session actions" at={at} onClose={onClose}>
       {canStop && (
-        <MenuItem icon={<CircleStop size={14} />} onChoose={choose(() => void root.api.stopJob(row.id))}>
+        <MenuItem icon={<CircleStop size={14} />} onChoose={() => void root.api.stopJob(row.id)}>
           Stop it
         </MenuItem>
       )}
-      <MenuItem icon={<Pencil size={14} />} onChoose={choose(() => root.startRename(row))}>
+      <MenuItem icon={<Pencil size={14} />} onChoose={() => root.startRename(row)}>
         Rename
       </MenuItem>
-      <MenuItem icon={<Archive size={14} />} onChoose={choose(() => void root.archive(row))}>
+      <MenuItem icon={<Archive size={14} />} onChoose={() => void root.archive(row)}>
         Archive
       </MenuItem>
     </PopUpMenu>

@@ -1,5 +1,6 @@
 /** Puts past chats in groups by the project they worked in. */
 import type { SessionListRow } from "../../../../common/sessionRecords.ts";
+import { folderName } from "../../../../common/workingFolder.ts";
 
 export interface SessionGroup {
   key: string;
@@ -39,7 +40,7 @@ function groupOf({ kind, projectPath, projectLabel }: SessionListRow): SessionGr
   if (kind === "unreadable") return { ...empty, key: unreadableKey, kind, name: "Could not be read" };
   if (!projectPath) return { ...empty, key: noProjectKey, kind: "none", name: "No project" };
   const detail = projectLabel || projectPath;
-  const name = detail.split(/[/\\]/).filter(Boolean).at(-1) ?? detail;
+  const name = folderName(detail);
   return { ...empty, key: projectPath, kind: "project", path: projectPath, name, detail };
 }
 
@@ -52,6 +53,7 @@ function compareTimes(one: SessionListRow, other: SessionListRow): number {
   return compare(timeOf(one), timeOf(other));
 }
 
+/** A plain difference is no number where both are without a time. */
 function compare(one: number, other: number): number {
   return one === other ? 0 : one - other;
 }

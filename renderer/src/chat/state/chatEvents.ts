@@ -94,6 +94,12 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
     await showApprovals(pending.approvals, target);
   }
 
+  function refreshPickers(): void {
+    void environment.resolveDraftFolder();
+    void environment.refreshModel();
+    void environment.refreshApproval();
+  }
+
   /** The composer's pickers follow the chat that the next message goes to, its branches the chosen folder. */
   let settledFor = continuedSession(store.get());
   let branchesOf: string | null = null;
@@ -102,9 +108,7 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
     const isOther = session !== settledFor;
     if (isOther) {
       settledFor = session;
-      void environment.resolveDraftFolder();
-      void environment.refreshModel();
-      void environment.refreshApproval();
+      refreshPickers();
     }
     const folder = pickedFolder(store.get());
     const chosen = folder?.source === "chosen" ? folder.path : null;
@@ -152,9 +156,7 @@ export function followMainProcess(context: RootContext, parts: EventParts): () =
     .catch(() => {});
   void restoreApprovals().catch(() => {});
   refreshSessions();
-  void environment.resolveDraftFolder();
-  void environment.refreshModel();
-  void environment.refreshApproval();
+  refreshPickers();
 
   return () => {
     for (const end of subscriptions) end();

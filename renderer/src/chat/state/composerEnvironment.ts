@@ -1,4 +1,5 @@
 /** Where and how the next message runs: folder, model, effort and how much is asked. */
+import type { SessionModelView } from "../../../../common/sessionRecords.ts";
 import { askMode, continuedSession } from "./chatState.ts";
 import type { RootContext } from "./rootContext.ts";
 
@@ -41,6 +42,8 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     }
   };
 
+  const showModel = (sessionModel: SessionModelView | null) => store.set({ sessionModel });
+
   const environment: ComposerEnvironment = {
     changeDraft(draftText) {
       store.set({ draftText });
@@ -76,19 +79,19 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     refreshModel: () =>
       forTarget(
         (id) => api.sessionModel(id),
-        (sessionModel) => store.set({ sessionModel }),
-        () => store.set({ sessionModel: null }),
+        showModel,
+        () => showModel(null),
       ),
     chooseModel: (model) =>
       forTarget(
         (id) => api.setSessionModel(id, model),
-        (sessionModel) => store.set({ sessionModel }),
+        showModel,
         () => void environment.refreshModel(),
       ),
     chooseEffort: (effort) =>
       forTarget(
         (id) => api.setSessionEffort(id, effort),
-        (sessionModel) => store.set({ sessionModel }),
+        showModel,
         () => void environment.refreshModel(),
       ),
     refreshApproval: () =>

@@ -1,5 +1,4 @@
 /** Which chat the window shows. */
-
 import { errorText } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { startText } from "./chatState.ts";

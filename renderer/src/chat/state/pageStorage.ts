@@ -1,25 +1,11 @@
 /** Small things that the window remembers from one start to the next. Without storage it only forgets them. */
+import { parseJson } from "../../../../common/records.ts";
+
 const collapsedGroupsKey = "mivo.sessionGroups.collapsed";
 const sidebarKey = "mivo:sidebar-collapsed";
 const mostGroups = 200;
 
-export type PageStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
-
-export function readStored(storage: PageStorage | undefined, key: string): string {
-  try {
-    return storage?.getItem(key) ?? "";
-  } catch {
-    return "";
-  }
-}
-
-export function writeStored(storage: PageStorage | undefined, key: string, value: string): void {
-  try {
-    storage?.setItem(key, value);
-  } catch {
-    // It holds until the window closes.
-  }
-}
+export type PageStorage = Pick<Storage, "getItem" | "setItem">;
 
 export function loadSidebarCollapsed(storage?: PageStorage): boolean {
   return readStored(storage, sidebarKey) === "true";
@@ -30,12 +16,8 @@ export function saveSidebarCollapsed(storage: PageStorage | undefined, collapsed
 }
 
 export function loadCollapsedGroups(storage?: PageStorage): string[] {
-  try {
-    const stored: unknown = JSON.parse(readStored(storage, collapsedGroupsKey) || "[]");
-    return Array.isArray(stored) ? cleanGroups(stored) : [];
-  } catch {
-    return [];
-  }
+  const stored = parseJson(readStored(storage, collapsedGroupsKey));
+  return Array.isArray(stored) ? cleanGroups(stored) : [];
 }
 
 export function toggleCollapsedGroup(keys: readonly string[], key: string): string[] {
@@ -52,4 +34,20 @@ export function saveCollapsedGroups(storage: PageStorage | undefined, keys: read
 function cleanGroups(keys: readonly unknown[]): string[] {
   const texts = keys.filter((key): key is string => typeof key === "string" && key !== "");
   return [...new Set(texts)].slice(-mostGroups);
+}
+
+function readStored(storage: PageStorage | undefined, key: string): string {
+  try {
+    return storage?.getItem(key) ?? "";
+  } catch {
+    return "";
+  }
+}
+
+function writeStored(storage: PageStorage | undefined, key: string, value: string): void {
+  try {
+    storage?.setItem(key, value);
+  } catch {
+    // It holds until the window closes.
+  }
 }

@@ -20,7 +20,7 @@ const busyText =
 export function createSends({ api, store }: RootContext, changeDraft: (text: string) => void): Sends {
   /** Gives a refused text back, before whatever was typed meanwhile. */
   function refuse(text: string, composerError: string): false {
-    changeDraft([text, store.get().draftText].filter((part) => part.trim()).join("\n\n"));
+    changeDraft(paragraphs([text, store.get().draftText]));
     store.set({ composerError });
     return false;
   }
@@ -54,7 +54,7 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
     const { queue, draftText, images } = store.get();
     if (queue.length === 0) return;
     store.set({ queue: [], images: [...images, ...queue.flatMap((message) => message.images)] });
-    changeDraft([draftText, ...queue.map(({ text }) => text)].filter((text) => text.trim()).join("\n\n"));
+    changeDraft(paragraphs([draftText, ...queue.map(({ text }) => text)]));
   }
 
   return {
@@ -62,12 +62,11 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
       const text = store.get().draftText.trim();
       if (!text) return false;
       store.set({ composerError: "" });
+      changeDraft("");
       if (isShownTurnRunning(store.get())) {
         enqueue(text, images);
-        changeDraft("");
         return true;
       }
-      changeDraft("");
       store.set(({ promptsSent }) => ({ promptsSent: promptsSent + 1 }));
       return send(text, images);
     },
@@ -104,4 +103,8 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
     },
     dropQueue,
   };
+}
+
+function paragraphs(texts: readonly string[]): string {
+  return texts.filter((text) => text.trim()).join("\n\n");
 }

@@ -108,6 +108,15 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
   );
 }
 
+/** Brings the first card into view and its Run button under the keyboard. */
+export function revealDecisionCard(card: HTMLElement | null): boolean {
+  if (!card) return false;
+  const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  card.scrollIntoView({ behavior: isCalm ? "instant" : "smooth", block: "center" });
+  card.querySelector<HTMLElement>("[data-run]")?.focus({ preventScroll: true });
+  return true;
+}
+
 function isWriting(element: Element | null): boolean {
   const isField = element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
   return isField && element.value !== "";

@@ -1,7 +1,10 @@
 /** What the model was sent and answered for one row. */
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { isRecord, textOf } from "../../../../common/records.ts";
 import type { TurnDebugView } from "../../../../common/sessionRecords.ts";
+import { countOf } from "../../../../common/text.ts";
+import { IconButton } from "../../../controls.tsx";
+import { Brain } from "../../../icons.ts";
 import { pageApi } from "../../../pageApi.ts";
 import styles from "./Transcript.module.css";
 import { formatMs, type LatencyKind, latencyKinds } from "./turnLatency.ts";
@@ -25,26 +28,49 @@ const measured: readonly (readonly [field: string, kind: LatencyKind])[] = [
   ["approvalMs", "approval"],
 ];
 
-export interface DebuggedRow {
+interface DebuggedRow {
   sessionId: string;
   kind: "tool" | "response";
   /** The call's id, or the answer's time. */
   row: string;
 }
 
-export function DebugPanel({ sessionId, kind, row }: DebuggedRow) {
+/** A button that shows what the model was sent for a row, and the panel that it opens. */
+export function useDebugPanel(target: DebuggedRow | null) {
+  /** Null until it is first opened; once read, the panel stays with the row. */
+  const [open, setOpen] = useState<boolean | null>(null);
+  if (!target) return { button: null, panel: null };
+  return {
+    button: (
+      <IconButton
+        label={open ? "Hide the debug panel" : "Show what the model was sent for this"}
+        aria-expanded={open === true}
+        className={open ? "" : styles.onHover}
+        onClick={() => setOpen(!open)}
+      >
+        <Brain size={14} />
+      </IconButton>
+    ),
+    panel: open !== null && (
+      <div hidden={!open}>
+        <DebugPanel {...target} />
+      </div>
+    ),
+  };
+}
+
+function DebugPanel({ sessionId, kind, row }: DebuggedRow) {
   const [view, setView] = useState<TurnDebugView | "loading" | "failed">("loading");
-  const isGone = useRef(false);
   useEffect(() => {
-    isGone.current = false;
+    let isGone = false;
     pageApi()
       .turnDebug(sessionId, kind, row)
       .then(
-        (answer) => !isGone.current && setView(answer),
-        () => !isGone.current && setView("failed"),
+        (answer) => !isGone && setView(answer),
+        () => !isGone && setView("failed"),
       );
     return () => {
-      isGone.current = true;
+      isGone = true;
     };
   }, [sessionId, kind, row]);
   if (view === "loading") return <p className={styles.muted}>Reading the session log…</p>;
@@ -129,7 +155,7 @@ function PromptMessage({ message }: { message: unknown }) {
 function toolsText(tools: readonly string[], round: number | null): string {
   if (tools.length === 0) return "No tools were offered on this round.";
   const where = round === null ? "" : ` on round ${round}`;
-  return `${tools.length} tool${tools.length === 1 ? "" : "s"} available${where}.`;
+  return `${countOf(tools.length, "tool")} available${where}.`;
 }
 
 function Section({ title, children }: { title: string; children: ReactNode }) {

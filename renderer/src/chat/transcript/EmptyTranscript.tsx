@@ -1,7 +1,7 @@
 import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
 import { Button } from "../../../controls.tsx";
 import { Folder } from "../../../icons.ts";
-import styles from "./Transcript.module.css";
+import styles from "./EmptyTranscript.module.css";
 
 /** What stands in place of the rows until there are any. */
 export function EmptyTranscript({
@@ -17,7 +17,7 @@ export function EmptyTranscript({
     <div className={styles.empty}>
       <p>{text}</p>
       {folder && (
-        <div className={styles.emptyFolder} data-tone={folder.tone}>
+        <div className={styles.folder} data-tone={folder.tone}>
           <Folder size={15} />
           {folder.text}
           <Button onClick={onChooseFolder}>{folder.usable ? "Change folder" : "Choose folder…"}</Button>

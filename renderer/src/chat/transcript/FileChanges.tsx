@@ -1,8 +1,9 @@
 /** The files that a turn changed, and the way back. */
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { isRecord } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import type { FileRewindResult } from "../../../../common/sessionRecords.ts";
+import { countOf } from "../../../../common/text.ts";
 import { Button } from "../../../controls.tsx";
 import { Undo2 } from "../../../icons.ts";
 import { pageApi } from "../../../pageApi.ts";
@@ -16,7 +17,7 @@ export interface FileChangeEntry {
   approximate?: boolean;
 }
 
-export function fileChangeEntries({ files }: { files?: unknown }): FileChangeEntry[] {
+export function fileChangeEntries({ files }: SessionEvent): FileChangeEntry[] {
   return (Array.isArray(files) ? files : []).filter(
     (entry): entry is FileChangeEntry =>
       isRecord(entry) &&
@@ -27,12 +28,11 @@ export function fileChangeEntries({ files }: { files?: unknown }): FileChangeEnt
   );
 }
 
-const count = (files: number) => `${files} file${files === 1 ? "" : "s"}`;
-
 /** What became of an attempt; some files may have been restored and others not. */
 export function rewindMessage({ ok, files, restored, error }: FileRewindResult): string {
-  if (ok) return `Reverted ${count(files.length)}.`;
-  if (restored && restored.length > 0) return `Reverted ${count(restored.length)}; the rest were not.`;
+  if (ok) return `Reverted ${countOf(files.length, "file")}.`;
+  if (restored && restored.length > 0)
+    return `Reverted ${countOf(restored.length, "file")}; the rest were not.`;
   if (error === "conflict") return "No files were changed. A file changed after this turn.";
   return error === "unavailable"
     ? "No files were changed. A snapshot is unavailable."
@@ -49,26 +49,24 @@ export function FileChangesRow({
   /** The turn's changes were taken back already. */
   rewound: boolean;
 }) {
-  const [state, setState] = useState<"idle" | "running" | "reverted">(rewound ? "reverted" : "idle");
+  const [attempt, setAttempt] = useState<"idle" | "running" | "reverted">("idle");
   const [message, setMessage] = useState("");
-  useEffect(() => {
-    if (rewound) setState("reverted");
-  }, [rewound]);
-  const entries = fileChangeEntries({ files: event.files });
+  const state = rewound ? "reverted" : attempt;
+  const entries = fileChangeEntries(event);
   if (entries.length === 0) return null;
   const { turnId } = event;
   const canRewind = entries.every(({ rewindable }) => rewindable);
 
   async function rewind() {
     if (!sessionId || typeof turnId !== "string") return;
-    setState("running");
+    setAttempt("running");
     setMessage("");
     try {
       const result = await pageApi().rewindFileChanges(sessionId, turnId);
-      setState(result.ok ? "reverted" : "idle");
+      setAttempt(result.ok ? "reverted" : "idle");
       setMessage(rewindMessage(result));
     } catch {
-      setState("idle");
+      setAttempt("idle");
       setMessage("The rewind could not be completed.");
     }
   }
@@ -76,7 +74,7 @@ export function FileChangesRow({
   const labels = { idle: "Undo these changes", running: "Rewinding…", reverted: "Reverted" };
   return (
     <div className={styles.changes} role="status">
-      <strong>{count(entries.length)} changed in this turn</strong>
+      <strong>{countOf(entries.length, "file")} changed in this turn</strong>
       <ul>
         {entries.map(({ path, insertions, deletions, approximate }) => (
           <li key={path}>
@@ -106,8 +104,8 @@ export function FileRewindRow({ event }: { event: SessionEvent }) {
   const entries = Array.isArray(event.files) ? event.files.length : 0;
   const restored = Array.isArray(event.restored) ? event.restored.length : 0;
   let text = "Nothing was reverted.";
-  if (event.ok === true) text = `Reverted ${count(entries)}.`;
-  else if (restored > 0) text = `Reverted ${count(restored)}; the rest were not.`;
+  if (event.ok === true) text = `Reverted ${countOf(entries, "file")}.`;
+  else if (restored > 0) text = `Reverted ${countOf(restored, "file")}; the rest were not.`;
   else if (event.error === "conflict") text = "Nothing was reverted because a file changed after the turn.";
   return (
     <p className={styles.notice} data-tone={event.ok === true ? "ok" : "warn"}>

@@ -17,8 +17,7 @@ export function LatencyBar({ latency }: { latency: TurnLatency }) {
         aria-label={[`Turn latency, ${total} of measured work`, ...spoken].join(". ")}
       >
         {slices.map(({ kind }, index) => (
-          // Slices have no identity but their place.
-          // biome-ignore lint/suspicious/noArrayIndexKey: the list is drawn once and never reordered
+          // biome-ignore lint/suspicious/noArrayIndexKey: slices have no identity but their place
           <i key={index} data-kind={kind} style={{ width: `${widths[index]}%` }} />
         ))}
       </span>

@@ -3,7 +3,7 @@ import { IconButton } from "../../../controls.tsx";
 import { X } from "../../../icons.ts";
 import { pageApi } from "../../../pageApi.ts";
 import { useCloseOnEscape } from "../../../popUps.ts";
-import styles from "./Transcript.module.css";
+import styles from "./ScreenshotViewer.module.css";
 
 /** The picture that a session began with; the whole of it is read when it is wanted. */
 export function ScreenshotViewer({

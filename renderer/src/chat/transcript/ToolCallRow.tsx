@@ -1,12 +1,10 @@
-import { useState } from "react";
 import { textOf } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import { IconButton } from "../../../controls.tsx";
-import { Brain, Wrench } from "../../../icons.ts";
+import { Wrench } from "../../../icons.ts";
 import { toolTitle } from "../../../toolTitle.ts";
 import { CallBlock } from "./CallBlock.tsx";
 import { callDisplay } from "./callDisplay.ts";
-import { type DebuggedRow, DebugPanel } from "./DebugPanel.tsx";
+import { useDebugPanel } from "./DebugPanel.tsx";
 import { LatencyBar } from "./LatencyBar.tsx";
 import { RemoteBadge } from "./RemoteBadge.tsx";
 import { LiveToolOutput, OutcomeBadge } from "./ToolOutput.tsx";
@@ -57,33 +55,4 @@ export function ToolName({ tool }: { tool: unknown }) {
       <span>{title}</span>
     </>
   );
-}
-
-/** A button that shows what the model was sent for a row, and the panel that it opens. */
-export function useDebugPanel(target: DebuggedRow | null) {
-  const [open, setOpen] = useState(false);
-  const [wasOpen, setWasOpen] = useState(false);
-  if (!target) return { button: null, panel: null };
-  const label = open ? "Hide the debug panel" : "Show what the model was sent for this";
-  return {
-    button: (
-      <IconButton
-        label={label}
-        aria-expanded={open}
-        className={open ? "" : styles.onHover}
-        onClick={() => {
-          setOpen(!open);
-          setWasOpen(true);
-        }}
-      >
-        <Brain size={14} />
-      </IconButton>
-    ),
-    // Once read, it stays with the row.
-    panel: wasOpen && (
-      <div hidden={!open}>
-        <DebugPanel {...target} />
-      </div>
-    ),
-  };
 }

@@ -1,4 +1,4 @@
-import { createContext, memo, type ReactNode, useCallback, useContext, useEffect, useState } from "react";
+import { createContext, memo, type ReactNode, useCallback, useContext, useState } from "react";
 import { ChevronDown, ChevronRight, Wrench } from "../../../icons.ts";
 import styles from "./Transcript.module.css";
 
@@ -47,41 +47,3 @@ const GroupToggle = memo(function GroupToggle({
     </button>
   );
 });
-
-/** A button that shows and hides what follows it. */
-export function Disclosure({
-  closed,
-  opened,
-  defaultOpen = false,
-  onOpen,
-  children,
-}: {
-  closed: string;
-  opened?: string;
-  defaultOpen?: boolean;
-  onOpen?: () => void;
-  children: ReactNode;
-}) {
-  const [open, setOpen] = useState(defaultOpen);
-  const [wasOpen, setWasOpen] = useState(defaultOpen);
-  useEffect(() => {
-    if (open) setWasOpen(true);
-  }, [open]);
-  return (
-    <div>
-      <button
-        type="button"
-        className={styles.toggle}
-        aria-expanded={open}
-        onClick={() => {
-          if (!open) onOpen?.();
-          setOpen(!open);
-        }}
-      >
-        {open ? <ChevronDown size={14} /> : <ChevronRight size={14} />}
-        {open ? (opened ?? closed) : closed}
-      </button>
-      {(open || wasOpen) && <div hidden={!open}>{children}</div>}
-    </div>
-  );
-}

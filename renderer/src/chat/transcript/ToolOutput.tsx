@@ -2,7 +2,8 @@ import { useMemo } from "react";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { CopyButton } from "../../../controls.tsx";
 import { LoaderCircle, TriangleAlert } from "../../../icons.ts";
-import { Disclosure, useKeepGroupOpen } from "./ToolGroup.tsx";
+import { Disclosure } from "./Disclosure.tsx";
+import { useKeepGroupOpen } from "./ToolGroup.tsx";
 import styles from "./Transcript.module.css";
 import { prettyJson, toolOutcome, toolResultView } from "./toolResults.ts";
 

@@ -4,14 +4,14 @@ import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
 import { textOf } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { LinkButton } from "../../../controls.tsx";
-import { ApprovalCard, type ApprovalCardProps } from "./ApprovalCard.tsx";
+import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "./ApprovalCard.tsx";
 import { ToolGroup } from "./ToolGroup.tsx";
 import styles from "./Transcript.module.css";
 import { TranscriptRow, type TranscriptRowProps } from "./TranscriptRow.tsx";
 import { pairToolResults, toolOutputByCall, toolStatusByCall } from "./toolResults.ts";
 import { groupTranscript, toolRunSummaryText } from "./transcriptModel.ts";
 import { answerLatency, type TurnLatency } from "./turnLatency.ts";
-import { revealDecisionCard, type TurnStatus } from "./turnStatus.ts";
+import type { TurnStatus } from "./turnStatus.ts";
 
 export interface TranscriptListProps {
   events: readonly SessionEvent[];
@@ -29,7 +29,7 @@ export function TranscriptList(props: TranscriptListProps) {
   const { events, sessionId, liveTurn, approvals, status, onPick, onResolve, firstCard } = props;
   return (
     <div className={styles.list}>
-      <TranscriptRows key={sessionId} {...{ events, sessionId, liveTurn, onPick }} />
+      <TranscriptRows {...{ events, sessionId, liveTurn, onPick }} />
       {approvals.map((request, index) => (
         <ApprovalCard
           key={request.id}
@@ -58,7 +58,7 @@ type RowsProps = Pick<TranscriptListProps, "events" | "sessionId" | "liveTurn" |
 const latencies = new WeakMap<SessionEvent, TurnLatency>();
 
 const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTurn, onPick }: RowsProps) {
-  const rows = useMemo(() => {
+  const rowProps = useMemo(() => {
     const { resultForCall, hoistedResults } = pairToolResults(events);
     const outputs = toolOutputByCall(events);
     const statuses = toolStatusByCall(events);
@@ -89,7 +89,7 @@ const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTur
 
   return items.map((item) => {
     const [first] = item.indexes as [number];
-    if (item.kind === "event") return <TranscriptRow key={first} {...rows(first)} />;
+    if (item.kind === "event") return <TranscriptRow key={first} {...rowProps(first)} />;
     const { run, indexes } = item;
     return (
       <ToolGroup
@@ -99,7 +99,7 @@ const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTur
         defaultOpen={!run.ended || !run.clean}
       >
         {indexes.map((index) => (
-          <TranscriptRow key={index} {...rows(index)} isOver={run.ended} />
+          <TranscriptRow key={index} {...rowProps(index)} isOver={run.ended} />
         ))}
       </ToolGroup>
     );

@@ -1,5 +1,5 @@
 /** One event of the conversation, drawn by its kind. Kinds that nobody needs to see draw nothing. */
-import { memo, useState } from "react";
+import { memo, type ReactNode, useState } from "react";
 import { joinLabel } from "../../../../common/labels.ts";
 import { isRecord, textOf } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
@@ -9,13 +9,14 @@ import { Markdown } from "../../../markdown/Markdown.tsx";
 import { pageApi } from "../../../pageApi.ts";
 import { CallBlock } from "./CallBlock.tsx";
 import { callDisplay } from "./callDisplay.ts";
+import { useDebugPanel } from "./DebugPanel.tsx";
+import { Disclosure } from "./Disclosure.tsx";
 import { FileChangesRow, FileRewindRow } from "./FileChanges.tsx";
 import { MessageMeta } from "./MessageMeta.tsx";
 import { RemoteBadge } from "./RemoteBadge.tsx";
 import { ScreenshotViewer } from "./ScreenshotViewer.tsx";
 import { frontAppLabel, latestWorkingFolder, sessionStartLabel } from "./sessionLabels.ts";
-import { ToolCallRow, ToolName, useDebugPanel } from "./ToolCallRow.tsx";
-import { Disclosure } from "./ToolGroup.tsx";
+import { ToolCallRow, ToolName } from "./ToolCallRow.tsx";
 import { OutcomeBadge, ToolResultBody } from "./ToolOutput.tsx";
 import styles from "./Transcript.module.css";
 import type { TurnLatency } from "./turnLatency.ts";
@@ -107,15 +108,7 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
   }
 });
 
-function Notice({
-  icon,
-  text,
-  isWarning = false,
-}: {
-  icon?: React.ReactNode;
-  text: unknown;
-  isWarning?: boolean;
-}) {
+function Notice({ icon, text, isWarning = false }: { icon?: ReactNode; text: unknown; isWarning?: boolean }) {
   const shown = textOf(text);
   if (!shown) return null;
   return (

@@ -2,6 +2,7 @@
 import { neutraliseLabel } from "../../../../common/labels.ts";
 import type { ArgumentPreview } from "../../../../common/pageRecords.ts";
 import { isRecord, textOf } from "../../../../common/records.ts";
+import { countOf } from "../../../../common/text.ts";
 
 export interface CallLines {
   kind: "shell" | "operation";
@@ -41,6 +42,6 @@ export function argumentLines(preview: unknown): string[] {
     ({ name, value }) => `${neutraliseLabel(name)}: ${neutraliseLabel(value)}`,
   );
   const more = typeof omitted === "number" ? omitted : 0;
-  if (more > 0) lines.push(`(${more} further argument${more === 1 ? "" : "s"} not shown)`);
+  if (more > 0) lines.push(`(${countOf(more, "further argument")} not shown)`);
   return lines;
 }

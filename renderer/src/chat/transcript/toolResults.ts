@@ -1,5 +1,5 @@
 /** What a tool call came to, in words and colours. */
-import { reportAspect as findReportAspect } from "../../../../common/reportAspects.ts";
+import { reportAspect } from "../../../../common/reportAspects.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 
 export type OutcomeTone = "ok" | "warn" | "note" | "bad";
@@ -13,7 +13,7 @@ export function toolResultSucceeded(result: SessionEvent): boolean {
 export function toolOutcome(result: SessionEvent): { text: string; tone: OutcomeTone } {
   if (result.denied === true) return { text: "denied — nothing was run", tone: "bad" };
   if (result.reported === true) {
-    const aspect = findReportAspect(result.reportAspect);
+    const aspect = reportAspect(result.reportAspect);
     const text = aspect
       ? `reported: ${aspect.label.toLowerCase()} — asking for a corrected call`
       : "reported — asking for a corrected command";

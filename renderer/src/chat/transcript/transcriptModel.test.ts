@@ -1,10 +1,11 @@
 import { describe, expect, it, test } from "vitest";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 import { callDisplay } from "./callDisplay.ts";
+import { updateFollowScroll } from "./followScroll.ts";
 import { pairToolResults, prettyJson, toolOutcome, toolOutputByCall, toolResultView } from "./toolResults.ts";
 import { groupTranscript, responsesByAnswer, toolRunSummaryText } from "./transcriptModel.ts";
 import { answerLatency, formatMs, sliceWidths } from "./turnLatency.ts";
-import { updateFollowScroll, waitingText } from "./turnStatus.ts";
+import { waitingText } from "./turnStatus.ts";
 
 const row = (type: string, fields: object = {}): SessionEvent => ({ type, ...fields });
 const call = (callId: string, fields = {}) => row("tool_call", { callId, tool: "grep", ...fields });

@@ -1,5 +1,6 @@
 /** Folds a session's events into the rows of the conversation. An event's place in the list is its row's identity. */
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import { countOf } from "../../../../common/text.ts";
 import { milliseconds, toolResultSucceeded } from "./toolResults.ts";
 
 export interface ToolRunSummary {
@@ -118,11 +119,10 @@ export function toolRunSummaryText({
   const isSlow = modelMs > 0 && durationMs > 0 && modelMs + durationMs >= 3000;
   const plain = durationMs > 0 ? ` (${durationMs} ms)` : "";
   const timing = isSlow ? ` (${modelMs} ms thinking · ${durationMs} ms running)` : plain;
-  const outside = `${outsideRoot} read${outsideRoot === 1 ? "" : "s"} outside the working folder`;
   return [
-    `Called ${calls} tool${calls === 1 ? "" : "s"}${timing}`,
+    `Called ${countOf(calls, "tool")}${timing}`,
     failures > 0 && `${failures} didn't succeed`,
-    outsideRoot > 0 && outside,
+    outsideRoot > 0 && `${countOf(outsideRoot, "read")} outside the working folder`,
   ]
     .filter(Boolean)
     .join(" · ");

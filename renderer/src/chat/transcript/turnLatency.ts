@@ -1,5 +1,5 @@
 /** Where the time of a turn went. */
-import { isRecord, type UnknownRecord } from "../../../../common/records.ts";
+import { isCount, isRecord, type UnknownRecord } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessionEvent.ts";
 
 export type LatencyKind =
@@ -68,7 +68,7 @@ const roundFields: readonly (readonly [field: string, kind: LatencyKind])[] = [
 ];
 
 function measured(value: unknown): number | null {
-  return typeof value === "number" && Number.isFinite(value) && value >= 0 ? Math.round(value) : null;
+  return isCount(value) ? Math.round(value) : null;
 }
 
 export function roundSlices(record: UnknownRecord): LatencySlice[] {
