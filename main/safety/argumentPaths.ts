@@ -1,8 +1,9 @@
 /** Finds the paths in a tool call's arguments and in the words of a command. */
 import path from "node:path";
 import { isRecord, trimmed } from "../../common/records.ts";
-import { splitShellWords, splitSubcommands } from "./commands/commandText.ts";
-import { wordsButPlainText } from "./commands/plainWords.ts";
+import { placedSubcommands, unknownPlace } from "./commands/commandPlaces.ts";
+import { commandText, splitShellWords } from "./commands/commandText.ts";
+import { plainWords } from "./commands/plainWords.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 import {
   assessPathSensitivity,
@@ -117,14 +118,18 @@ export function shellPathCandidates(command: unknown): string[] {
 }
 
 export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
-  const { cwd } = options;
+  const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap(({ text, folders }) =>
+    namedPlaces(text).flatMap((word) =>
+      folders.map((cwd) => [`${cwd}\n${word}`, { word, cwd: cwd === unknownPlace ? "" : cwd }] as const),
+    ),
+  );
   let held: PathSensitivity | null = null;
   let seen = 0;
-  for (const word of new Set(splitSubcommands(command).flatMap(namedPlaces))) {
+  for (const { word, cwd } of new Map(named).values()) {
     if (++seen > mostPaths) return held ?? tooManyPaths;
     // A shell follows a link before the ".." behind it, so the path may not be shortened.
     const climbs = cwd && word.includes("..") && !word.startsWith("~") && !path.isAbsolute(word);
-    const verdict = assessPathSensitivity(climbs ? cwd + path.sep + word : word, options);
+    const verdict = assessPathSensitivity(climbs ? cwd + path.sep + word : word, { ...options, cwd });
     if (verdict?.tier === "danger") return verdict;
     held ??= verdict;
   }
@@ -132,10 +137,14 @@ export function commandPathVerdict(command: unknown, options: PathCheckOptions):
 }
 
 function namedPlaces(subcommand: string): string[] {
-  const words = wordsButPlainText(subcommand);
-  const isWhole = words.length === splitShellWords(subcommand).length;
-  // The tables know names in plain letters, so words count also as the shell reads them: without quotes and escapes.
-  return [...shellPathCandidates(isWhole ? subcommand : words.join(" ")), ...words];
+  const words = splitShellWords(subcommand);
+  const plain = plainWords(subcommand);
+  const texts = new Set(words.filter((_, at) => plain.has(at)).flatMap(shellPathCandidates));
+  return [
+    ...shellPathCandidates(subcommand).filter((place) => !texts.has(place)),
+    // The tables know names in plain letters, so words count also as the shell reads them: without quotes and escapes.
+    ...words.filter((_, at) => !plain.has(at)),
+  ];
 }
 
 function withoutQuotes(word: string): string {

@@ -96,6 +96,7 @@ test("a link doesn't hide where it leads", () => {
   fs.mkdirSync(at(".aws/sub"));
   fs.symlinkSync(at(".aws/sub"), at("project/sub"));
   expect(commandPathVerdict("cat sub/../config", options)?.tier).toBe("danger");
+  expect(commandPathVerdict("cd project && sort notes", { cwd: folder })?.tier).toBe("danger");
 });
 
 test("outside the folder is asked about, but for places that the user named", () => {
@@ -162,6 +163,11 @@ test.each([
   ["rg -C 3 'credentials|cookies' src", null],
   ["grep -e x .env", "prompt"],
   ["grep x<.env", "prompt"],
+  ["grep -1ex .env", "prompt"],
+  ["grep --label -C 3 .env", "prompt"],
+  ["rg --ignore-file .env x", "prompt"],
+  ["rg x C:\\a\\.aws\\b", "danger"],
+  ["git commit --pathspec-from-file=- -m x<.env", "prompt"],
   ["grep ~/.aws/*", "danger"],
   ["cat credentials", "danger"],
 ])("%s: what is written or searched for is no file", (command, tier) => {

@@ -54,6 +54,8 @@ export function childProcessEnv({
   ]);
   const names = new Set(Object.keys(env).map((name) => name.toUpperCase()));
   for (const [name, value] of Object.entries(loginEnv)) if (!names.has(name.toUpperCase())) env[name] = value;
+  // With it, a command's `cd` would lead elsewhere than it says.
+  delete env.CDPATH;
   return { ...env, ...dotnetRootEnv({ env, platform, home, arch, exists }) };
 }
 

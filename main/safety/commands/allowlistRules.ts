@@ -10,7 +10,7 @@ import {
 } from "./commandClassification.ts";
 import { isDoubtful } from "./commandDoubts.ts";
 import { readCommandKey } from "./commandKeys.ts";
-import { foldersAlong } from "./commandPlaces.ts";
+import { placedSubcommands } from "./commandPlaces.ts";
 import { shellTokens, splitSubcommands } from "./commandText.ts";
 import { isKeyProgram, takesSubOperation } from "./commandVocabulary.ts";
 
@@ -116,15 +116,16 @@ export const mostLineCharacters = 32_768;
 export function alwaysAllowRules(line: string, { cwd = "" }: { cwd?: string } = {}): string[] {
   if (line.length > mostLineCharacters) return [];
   if (destructiveReason(line) !== null || contentPrintingKeys(line).length > 0) return [];
-  const texts = splitSubcommands(line);
-  const folders = foldersAlong(texts, cwd);
-  const subcommands = texts.map((text) => ({ text, reading: readCommandKey(text) }));
+  const subcommands = placedSubcommands(line, cwd).map((placed) => ({
+    ...placed,
+    reading: readCommandKey(placed.text),
+  }));
   const isCovered = subcommands.every(
-    ({ text, reading }, at) =>
-      reading.key && reading.covers && !isDoubtful(text, reading, undefined, folders[at]),
+    ({ text, reading, folders }) =>
+      reading.key && reading.covers && !isDoubtful(text, reading, undefined, folders),
   );
   if (isCovered) return [...new Set(subcommands.map(({ reading }) => reading.key).filter(validRuleKey))];
-  const rules = texts.map((text, at) => folderRule(text, folders[at]?.[0]));
+  const rules = subcommands.flatMap(({ text, folders }) => folders.map((folder) => folderRule(text, folder)));
   return rules.includes("") ? [] : [...new Set(rules)];
 }
 

@@ -109,6 +109,13 @@ const makesRef: Form = (args) => {
   return hasOperands(0, { valued: /^--(?:sort|format)$/ })(args) && (!lists(args) || takesBack(args));
 };
 
+/** By -v or by "%n" in its format, printf can assign any variable, PATH among them. */
+const assignsVariable: Form = ([first, second]) => {
+  const hasEnd = first?.value === "--";
+  const { value, bare } = (hasEnd ? second : first) ?? { value: "", bare: "" };
+  return (!hasEnd && value.startsWith("-")) || /%[-+ #'*.\d]*[hjlLtz]*n/.test(value) || /[*?[{]/.test(bare);
+};
+
 /** Options before the operation that name a program or a configuration. */
 const beforeOperation = forms({
   git: has(/^(?:-c|--config-env|--exec-path|--git-dir)(?:=|$)/),
@@ -119,8 +126,7 @@ const behindProgram = forms({
   find: has(/^-(?:delete|exec|execdir|ok|okdir|fprint\w*|fls)$/),
   fd: any(has(/^-[A-Za-z]*[xX]/), hasLong("--exec", "--exec-batch")),
   tree: any(has(/^-[A-Za-z]*[oR]/), hasLong("--output")),
-  // It can assign any variable, PATH among them.
-  printf: (args) => /^-(?!-$)/.test(args[0]?.value ?? ""),
+  printf: assignsVariable,
   // "/o" is the option of Windows' own program.
   sort: any(has(/^(?:-[A-Za-z]*o|\/[oO][a-z]*$)/), hasLong("--output", "--compress-program")),
   rg: has(/^--(?:pre|hostname-bin)(?:=|$)/),

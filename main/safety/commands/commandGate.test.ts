@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { alwaysAllowRules, cleanAllowlistRules, folderWithin, toolRuleAllowed } from "./allowlistRules.ts";
 import {
   commandEffect,
@@ -101,6 +101,7 @@ const hostileLines = [
   "echo $[PATH=0]; ls",
   `echo \${HOME:PATH=0}; ls`,
   "printf -v 'a[$(touch hit)]' x",
+  "printf %n PATH; ls",
   "nice CI=a/run ls",
   // Options that are shortened, attached or taken back.
   "sort --o=hit victim",
@@ -214,6 +215,25 @@ test("a grant ends where its folder ends", () => {
     "git worktree add ../../q",
     "git pull https://example.com/x",
     "make -C /q",
+    // Values behind several options, and folders that each lead on from the one before.
+    "make -skC/q",
+    "cp -rt/home/me a",
+    "make -C .. -C ..",
+    "make -C.. -C..",
+    "git -C .. worktree add ../q",
+    // What the shell makes other words of.
+    "cp a ~root/x",
+    "mkdir {a,/q}",
+    "touch {,x}/q",
+    // Git prints lines of such a file, or keeps them in its log.
+    "git commit -F /home/me/diary",
+    "git commit -m -m --pathspec-from-file=/home/me/diary",
+    // Links that aren't there yet.
+    "ln -s ../.. ../x; cp a ../x/q/b",
+    "git pull && cp a b/c",
+    "cp -r a b && touch b/c/d",
+    // Anybody can put a Makefile there.
+    `make -C ${tmpdir()}/x`,
   ]) {
     expect([line, decide(line)]).toEqual([line, "ask"]);
   }
@@ -224,6 +244,12 @@ test("a grant ends where its folder ends", () => {
     "git pull origin feature/x",
     "git fetch --depth 1 origin a:b",
     "git add *.ts",
+    "git add -A && git commit -m 'See /etc'",
+    "git -C /p/web switch -c x/y",
+    "mkdir -p src/{a,b}/c && cp a{,.bak}",
+    "cp 'app/[id]/a.tsx' ../x",
+    `go build -o ${tmpdir()}/x ./cmd`,
+    "make -sC ../web test",
   ]) {
     expect([line, decide(line)]).toEqual([line, "auto"]);
   }
@@ -246,6 +272,8 @@ test("what is allowed in one folder isn't behind a cd to another", () => {
     expect([line, decide(line, ...moves, "cd ../.. (in /p/web)")]).toEqual([line, "ask"]);
   }
   expect(decide("cd web && make", ...moves)).toBe("auto");
+  const there = ["cd /q (in /p)", "build commands (in /q)"];
+  expect(gateCommand("cd /q && make", { cwd: "/p", allowlist: there }).decision).toBe("auto");
   const { reason } = gateCommand("cd /q && make", {
     cwd: "/p",
     allowlist: ["build commands (in /p)", ...moves],
@@ -254,7 +282,47 @@ test("what is allowed in one folder isn't behind a cd to another", () => {
   expect(decide("cd /q && ./run", ...moves, "./run x (in /p)")).toBe("ask");
   const always = alwaysAllowRules("cd /q && ./run x", { cwd: "/p" });
   expect(decide("cd /q && ./run x", ...always)).toBe("auto");
-  expect(decide("./run x", ...always)).toBe("ask");
+  for (const line of [
+    "./run x",
+    "cd /q; ./run x",
+    "cd /q & ./run x",
+    "cd /q || ./run x",
+    "true || cd /q && ./run x",
+    "true | cd /q && ./run x",
+  ]) {
+    expect([line, decide(line, ...always)]).toEqual([line, "ask"]);
+  }
+  // There, the command may run in both folders.
+  expect(decide("cd /q; ./run x", ...alwaysAllowRules("cd /q; ./run x", { cwd: "/p" }))).toBe("auto");
+});
+
+test.skipIf(process.platform === "win32")("a grant doesn't follow links out of its folder", () => {
+  const root = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), "links-")));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    fs.rmSync(root, { recursive: true });
+  });
+  fs.mkdirSync(join(root, "p"));
+  fs.mkdirSync(join(root, "q/sub"), { recursive: true });
+  fs.symlinkSync(join(root, "q/sub"), join(root, "p/link"));
+  vi.stubEnv("TMPDIR", join(root, "tmp"));
+  const decide = (line: string, cwd = "p") => {
+    const rules = ["build commands", "write commands", "cd link", "cd -P link/.."];
+    const allowlist = rules.map((rule) => `${rule} (in ${root}/p)`);
+    return gateCommand(line, { cwd: join(root, cwd), allowlist }).decision;
+  };
+  for (const line of [
+    "cd link && git commit -m x",
+    "cd -P link/.. && make",
+    "cp a link/../x",
+    "cp a li*",
+    "make -Clink",
+    "git -C link/.. commit -m x",
+  ]) {
+    expect([line, decide(line)]).toEqual([line, "ask"]);
+  }
+  expect(decide("git commit -m x", "p/link")).toBe("ask");
+  expect(decide("git commit -m x && make && cp a b")).toBe("auto");
 });
 
 test("a line that is too long to be looked through asks, and no rule can be made of it", () => {
@@ -266,6 +334,8 @@ test("a line that is too long to be looked through asks, and no rule can be made
   });
   expect(alwaysAllowRules(line, { cwd: "/p" })).toEqual([]);
   expect(gateCommand(`${line}; rm a`).danger).toBe(true);
+  // Each leads deeper, which must not take ever longer.
+  expect(gateCommand("cd a;".repeat(6000), { cwd: "/p" }).decision).toBe("ask");
 });
 
 test.each([

@@ -24,8 +24,8 @@ import {
 } from "./commandClassification.ts";
 import { isDoubtful } from "./commandDoubts.ts";
 import { type CommandReading, readCommandKey } from "./commandKeys.ts";
-import { foldersAlong, namesPlaceOutside } from "./commandPlaces.ts";
-import { commandText, splitSubcommands, unbalancedQuotes } from "./commandText.ts";
+import { type PlacedCommand, placedSubcommands } from "./commandPlaces.ts";
+import { commandText, unbalancedQuotes } from "./commandText.ts";
 import {
   addsExactLine,
   askEachTime,
@@ -38,6 +38,7 @@ import {
   withoutAsksEachTime,
   worktreeReason,
 } from "./gateTexts.ts";
+import { namesPlaceOutside, operandsArePlaces } from "./namedPlaces.ts";
 
 export interface CommandGateVerdict {
   decision: "auto" | "ask";
@@ -57,8 +58,7 @@ export interface GateOptions {
 }
 
 /** A sub-command with all that the gate asks of it, looked up once. */
-interface Judged {
-  text: string;
+interface Judged extends PlacedCommand {
   reading: CommandReading;
   effect: EffectRecord;
   /** Does more than its key says, so only a rule for exactly this line can settle it. */
@@ -86,9 +86,7 @@ export function gateCommand(command: unknown, options: GateOptions = {}): Comman
 
   const rules = new Set(allowlist.map((rule) => String(rule).trim()).filter(validRuleKey));
   const judge = createJudge({ rules, cwd, consent, platform });
-  const texts = splitSubcommands(line);
-  const folders = foldersAlong(texts, cwd);
-  const subcommands = texts.map((text, at) => judge.look(text, folders[at] ?? []));
+  const subcommands = placedSubcommands(line, cwd).map(judge.look);
   const [printer] = subcommands.map(({ reading }) => contentPrinter(reading.key)).filter(Boolean);
   if (printer && !subcommands.every(({ effect }) => judge.passes(effect))) {
     const standing = standingRulesOnLine(line, { allowlist: rules, cwd }).map((rule) => quoteText(rule));
@@ -103,14 +101,12 @@ export function gateCommand(command: unknown, options: GateOptions = {}): Comman
   if (subcommands.length > 0 && subcommands.every(({ settled }) => settled)) {
     return { decision: "auto", danger: false, reason: "On the safe-command allowlist." };
   }
-  const at = subcommands.findIndex(({ settled }) => !settled);
-  const unsettled = subcommands[at];
+  const unsettled = subcommands.find(({ settled }) => !settled);
   const offered = alwaysAllowRules(line, { cwd });
   const grantedIn = (folder: string) => grantedEffect([...rules], folder);
   // The folder whose grant is missing, which a `cd` may have led to.
   const place =
-    folders[at]?.find((folder) => unsettled && !effectAllowed(grantedIn(folder), unsettled.effect.effect)) ??
-    cwd;
+    unsettled?.folders.find((folder) => !effectAllowed(grantedIn(folder), unsettled.effect.effect)) ?? cwd;
   return explain(unsettled, { offered, cwd: place, judge, granted: grantedIn(place) });
 }
 
@@ -138,22 +134,21 @@ function createJudge({
   }
 
   /** What a grant allows in its folder, it doesn't allow elsewhere, wherever a `cd` may have led. */
-  function isGranted(
-    text: string,
-    reading: CommandReading,
-    record: EffectRecord,
-    folders: readonly string[],
-  ): boolean {
-    const isGrantedIn = (folder: string) => {
-      const enough = grantsIn(folder).filter(({ effect }) => effectAllowed(effect, record.effect));
-      const places = { cwd: folder, folders: enough.map((grant) => grant.folder) };
+  function isGranted(placed: PlacedCommand, reading: CommandReading, record: EffectRecord): boolean {
+    const { text, folders, behindLinks } = placed;
+    const runsFiles = record.effect === "build";
+    const isGrantedIn = (cwd: string) => {
+      const enough = grantsIn(cwd).filter(({ effect }) => effectAllowed(effect, record.effect));
+      const places = { cwd, folders: enough.map(({ folder }) => folder), runsFiles };
       return enough.length > 0 && !namesPlaceOutside(text, reading, places);
     };
-    return passes(record) && (record.effect === "read" || folders.every(isGrantedIn));
+    if (record.effect === "" || undisclosed(record)) return false;
+    if (record.effect === "read") return true;
+    return !(behindLinks && !runsFiles && operandsArePlaces(reading)) && folders.every(isGrantedIn);
   }
 
-  /** The first folder is where the sub-command is meant to run. */
-  function look(text: string, folders: readonly string[]): Judged {
+  function look(placed: PlacedCommand): Judged {
+    const { text, folders } = placed;
     const reading = readCommandKey(text);
     const { key, covers } = reading;
     // The whole line was found free of destructive commands before.
@@ -163,9 +158,9 @@ function createJudge({
     const isKnown =
       (safe.has(key) && undisclosed(effect) === null) ||
       (hasRule && covers) ||
-      isGranted(text, reading, effect, folders);
-    const settled = (!doubtful && isKnown) || rules.has(folderRule(text, folders[0]));
-    return { text, reading, effect, doubtful, settled, ignoredRule: hasRule && !settled ? key : "" };
+      isGranted(placed, reading, effect);
+    const settled = (!doubtful && isKnown) || folders.every((folder) => rules.has(folderRule(text, folder)));
+    return { ...placed, reading, effect, doubtful, settled, ignoredRule: hasRule && !settled ? key : "" };
   }
   return { look, passes, undisclosed };
 }

@@ -1,72 +1,116 @@
-/** The places that commands run in, and those that they name by their options and operands. */
-import { homedir, tmpdir } from "node:os";
+/** The folders that the commands of a line run in. */
 import path from "node:path";
-import { fromHome } from "../../core/files/paths.ts";
-import { isOutsideRoot } from "../sensitivePaths.ts";
-import type { CommandReading } from "./commandKeys.ts";
-import { isWrapperWord, readShellWords, splitShellWords } from "./commandText.ts";
+import { fromHome, realPathOfNearest } from "../../core/files/paths.ts";
+import { readCommandKey } from "./commandKeys.ts";
+import { isWrapperWord, readShellWords, readSubcommands, type ShellWord } from "./commandText.ts";
+
+/** Stands for a place that can't be told. No rule and no grant holds there. */
+export const unknownPlace = "?";
+
+export interface PlacedCommand {
+  text: string;
+  /** Where it may run: several when a `cd` before it may have failed or been skipped. */
+  folders: readonly string[];
+  /** An earlier part of the line may have made links, so nobody can tell yet where a path will lead. */
+  behindLinks: boolean;
+}
 
 const mostFolders = 16;
 
-/**
- * The folders that each sub-command may run in: first the one to which every `cd` before it leads, then those where it
- * would stand if some of them failed. Empty for one that can't be told.
- */
-export function foldersAlong(subcommands: readonly string[], cwd: string): string[][] {
-  let folders = [cwd];
-  return subcommands.map((subcommand) => {
-    const here = folders;
-    const change = folderChange(subcommand);
-    if (change !== null) {
-      const next = here.map((folder) => folderAt(change, folder));
-      folders = [...new Set([...next, ...here])];
-      if (folders.length > mostFolders) folders = ["", ...folders.slice(0, mostFolders)];
+export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
+  const parts = readSubcommands(line);
+  const changes = parts.map(({ text }) => folderChange(text));
+  const count = changes.filter((change) => change !== null).length;
+  // What a loop repeats also runs where its later parts lead.
+  const isLost = count > mostFolders || (count > 0 && parts.some(({ text }) => /^do\b/.test(text)));
+  let folders = [isLost ? unknownPlace : cwd];
+  /** Where the line goes on if the commands that are joined by && end early. */
+  let left: string[] = [];
+  let behindLinks = false;
+  return parts.map(({ text, separator }, at) => {
+    const placed = { text, folders, behindLinks };
+    behindLinks ||= makesLinks(text);
+    const change = changes[at] ?? null;
+    if (change !== null && !isLost) {
+      const next = folders.map((folder) => folderAt(change, folder));
+      const isSure = separator === "&&" && !parts[at - 1]?.separator.startsWith("|");
+      if (isSure) left.push(...folders);
+      folders = isSure ? next : [...next, ...folders];
     }
-    return here;
+    if (separator !== "&&" && separator !== "|" && left.length > 0) {
+      folders = [...folders, ...left];
+      left = [];
+    }
+    folders = [...new Set(folders)];
+    if (folders.length > mostFolders) folders = [unknownPlace];
+    return placed;
   });
+}
+
+/** Copies of folders and whatever comes out of a repository may hold links. */
+function makesLinks(subcommand: string): boolean {
+  const { key, words } = readCommandKey(subcommand);
+  return (
+    /^(?:ln|git (?:checkout|switch|merge|pull|worktree add))$/.test(key) ||
+    (key === "cp" && words.some((word) => /^-(?:\w*[rRadP]|-)/.test(word)))
+  );
 }
 
 const shellWords = new Set(["builtin", "if", "then", "else", "elif", "while", "until", "do"]);
 
 /** Where a sub-command takes those behind it; null when it doesn't. */
 function folderChange(subcommand: string): string | null {
-  const words = splitShellWords(subcommand);
+  const words = placeWords(subcommand).map(({ value }) => value);
   const program = words.findIndex((word) => !isWrapperWord(word) && !shellWords.has(word));
-  if (!["cd", "chdir", "pushd"].includes(words[program] ?? "")) return null;
-  return words.slice(program + 1).findLast((word) => !/^-./.test(word)) ?? "~";
+  const name = words[program] ?? "";
+  if (name === "pushd" || name === "popd") return unknownPlace;
+  if (name !== "cd" && name !== "chdir") return null;
+  const [place = "~", ...more] = words.slice(program + 1).filter((word) => !/^-(?:-|[LP]+)$/.test(word));
+  // "-" is the folder before, which may also be from before this line.
+  return more.length > 0 || place.startsWith("-") ? unknownPlace : place;
 }
 
 function folderAt(place: string, from: string): string {
-  // The one before, which may also be from before this line.
-  if (place === "-") return "";
-  const target = fromHome(place);
-  if (path.isAbsolute(target)) return path.resolve(target);
-  return from && path.resolve(from, target);
+  const way = placeFrom(from, place);
+  if (!path.isAbsolute(way)) return unknownPlace;
+  const folder = path.resolve(way);
+  // Behind a link, ".." leads back for some shells and on for others.
+  return realPathOfNearest(folder) === realPathOfNearest(way) ? folder : unknownPlace;
 }
 
-const folderOption = /^(?:-C|--(?:git-dir|work-tree))$/;
+/** Its value stands right behind it or is the next word. */
+const folderOption = /^(?:-\w*?C=?|--(?:git-dir|work-tree|prefix|cwd|dir(?:e\w*)?)(?:=|$))(.*)$/s;
 
-/** Whether one of them lies outside some folders, or may: a variable can stand for any place. */
-export function namesPlaceOutside(
-  subcommand: string,
-  { words: pieces, program, key }: Pick<CommandReading, "words" | "program" | "key">,
-  { cwd, folders }: { cwd: string; folders: readonly string[] },
-): boolean {
-  const words = readShellWords(subcommand) ?? [];
-  // Most operands of git are names and messages.
-  const takesPlaces = pieces[program] !== "git" || key === "git worktree add";
-  const [root, ...named] = [...folders, tmpdir(), "/dev/null"];
-  return words.some(({ value, variables }, at) => {
-    if (
-      !takesPlaces &&
-      !folderOption.test(words[at - 1]?.value ?? "") &&
-      !/^--(?:git-dir|work-tree)=/.test(value)
-    ) {
-      return false;
-    }
-    if (variables.length > 0) return true;
-    // An option's value may stand right behind it.
-    const place = value.replace(/^(?:--?[\w-]*=|-[A-Za-z](?=[/~.]))/, "");
-    return isOutsideRoot(place, { root, named, cwd, home: homedir() });
-  });
+/** Whether the next word is a folder for the command to run in. */
+export function asksForFolder(word: string): boolean {
+  return folderOption.exec(word)?.[1] === "";
+}
+
+/** The folder that a command's own options lead to, each from the one before. */
+export function startFolder(subcommand: string, cwd: string): string {
+  const words = placeWords(subcommand);
+  return words.reduce((folder, { value }, at) => {
+    const found = folderOption.exec(value);
+    if (!found) return folder;
+    const place = found[1] || (words[at + 1]?.value ?? "");
+    return /^~[^/]|[$*?[{]/.test(place) ? unknownPlace : placeFrom(folder, place);
+  }, cwd);
+}
+
+/** Windows' own shell escapes nothing by a backslash, which only separates folders there. */
+export function placeWords(subcommand: string): ShellWord[] {
+  const text = process.platform === "win32" ? subcommand.replaceAll("\\", "/") : subcommand;
+  return readShellWords(text) ?? [];
+}
+
+/** No system knows longer ones. */
+const mostPathCharacters = 4096;
+
+/** A place as the system finds it. It isn't shortened, since links are followed before the ".." behind them. */
+export function placeFrom(folder: string, place: string): string {
+  const target = fromHome(place);
+  if (path.isAbsolute(target)) return target;
+  const isTold =
+    place !== unknownPlace && path.isAbsolute(folder) && folder.length + target.length < mostPathCharacters;
+  return isTold ? folder + path.sep + target : unknownPlace;
 }

@@ -18,14 +18,24 @@ export function commandText(value: unknown): string {
 
 const plainCharacter = /[A-Za-z0-9@._:=+,%/^-]/;
 
+export interface Subcommand {
+  text: string;
+  /** The mark behind it that ends it; empty at the end of the line. */
+  separator: string;
+}
+
 export function splitSubcommands(line: unknown): string[] {
+  return readSubcommands(line).map(({ text }) => text);
+}
+
+export function readSubcommands(line: unknown): Subcommand[] {
   const text = commandText(line);
-  const pieces: string[] = [];
+  const pieces: Subcommand[] = [];
   let start = 0;
   let quote = "";
   let escaped: number | null = null;
   const cut = (end: number, width: number) => {
-    pieces.push(text.slice(start, end));
+    pieces.push({ text: text.slice(start, end).trim(), separator: text.slice(end, end + width) });
     start = end + width;
   };
   for (let at = 0; at < text.length; at++) {
@@ -39,8 +49,8 @@ export function splitSubcommands(line: unknown): string[] {
       else if (character === "|" || escaped === at - 1 || !isRedirection(text, at)) cut(at, 1);
     }
   }
-  pieces.push(text.slice(start));
-  return pieces.map((piece) => piece.trim()).filter(Boolean);
+  cut(text.length, 0);
+  return pieces.filter((piece) => piece.text);
 }
 
 /** An "&" that belongs to a redirection, as in `2>&1` or `&>`. */

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -67,6 +67,16 @@ test.each<[string, () => string]>([
       return "git -C fixture status";
     },
   ],
+  [
+    "a monitor of the repository that a link leads into",
+    () => {
+      put("other/sub/a", "text");
+      git(join(folder, "other"), "init", "-q");
+      git(join(folder, "other"), "config", "core.fsmonitor", `touch ${folder}/hit;`);
+      symlinkSync(join(folder, "other/sub"), join(folder, "link"));
+      return "git -C link status";
+    },
+  ],
 ])("a look at a repository asks where it would run %s", (_, prepare) => {
   expect(decision("git status")).toBe("auto");
   const line = prepare();
@@ -76,6 +86,11 @@ test.each<[string, () => string]>([
   expect(decision(line, alwaysAllowRules(line, { cwd: folder }))).toBe("auto");
   spawnSync("sh", ["-c", line], { cwd: folder, timeout: 5000 });
   expect(existsSync(join(folder, "hit"))).toBe(true);
+});
+
+test("a look at a repository that can't be found beforehand asks", () => {
+  expect(decision("git -C ~root/x status")).toBe("ask");
+  expect(decision("cd - && git status", [`cd - (in ${folder})`])).toBe("ask");
 });
 
 test("what people usually set in a repository changes nothing", () => {

@@ -5,11 +5,11 @@
 import { existsSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { fromHome } from "../../core/files/paths.ts";
+import { fromHome, realPathOfNearest } from "../../core/files/paths.ts";
 import { credentialEnvAllowed } from "../contractEnv.ts";
 import { holdsSecret, readProbeFile } from "../secretProbes.ts";
 import type { CommandReading } from "./commandKeys.ts";
-import { splitShellWords } from "./commandText.ts";
+import { startFolder, unknownPlace } from "./commandPlaces.ts";
 
 /** Whether the folder's settings make a command that is known to be harmless do more. */
 export function obeysFolderSettings(
@@ -19,8 +19,10 @@ export function obeysFolderSettings(
 ): boolean {
   const name = words[program] === "git" && words[operation] === "remote" ? "git remote" : words[program];
   const concern = name !== undefined && Object.hasOwn(concerns, name) && concerns[name];
-  if (!concern || !path.isAbsolute(cwd)) return false;
-  return orUnreadable(() => concern(startFolder(splitShellWords(subcommand), cwd)));
+  if (!concern || !(path.isAbsolute(cwd) || cwd === unknownPlace)) return false;
+  return [cwd, startFolder(subcommand, cwd)].some(
+    (folder) => folder === unknownPlace || orUnreadable(() => concern(folder)),
+  );
 }
 
 /** Whether git would run a program for a mere question, because a repository around the folder says so. */
@@ -44,27 +46,16 @@ const concerns: Record<string, (folder: string) => boolean> = {
   pnpm: (folder) => projectLevels(folder).some(hasPnpmHooks),
 };
 
-const folderOption = /^(?:-C|--(?:git-dir|work-tree|prefix|dir))(?:=(.*))?$/s;
-/** No system knows longer ones. */
-const mostPathCharacters = 4096;
-
-/** The folder that the command's own options lead to, each from the one before. */
-function startFolder(words: readonly string[], cwd: string): string {
-  return words.reduce((folder, word, at) => {
-    if (folder.length > mostPathCharacters) throw new Error("too long for a path");
-    const found = folderOption.exec(word);
-    return found ? path.resolve(folder, fromHome(found[1] ?? words[at + 1] ?? "")) : folder;
-  }, cwd);
-}
-
+/** The folder and those above it, where it really lies. */
 function ancestors(folder: string): string[] {
-  const parent = path.dirname(folder);
-  return parent === folder ? [folder] : [folder, ...ancestors(parent)];
+  const levels = (at: string): string[] =>
+    path.dirname(at) === at ? [at] : [at, ...levels(path.dirname(at))];
+  return levels(realPathOfNearest(folder) ?? folder);
 }
 
 /** The user's own settings, in the home folder, are no project's. */
 function projectLevels(folder: string): string[] {
-  return ancestors(folder).filter((level) => level !== homedir());
+  return ancestors(folder).filter((level) => level !== realPathOfNearest(homedir()));
 }
 
 /** Where git would look for a repository's settings at a folder. One without a working tree is the folder itself. */

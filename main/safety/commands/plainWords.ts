@@ -1,32 +1,38 @@
 /** Words of a command that name no file, whatever they look like: messages of commits and what is searched for. */
 import { readCommandKey } from "./commandKeys.ts";
-import { readShellWords, splitShellWords } from "./commandText.ts";
+import { readShellWords } from "./commandText.ts";
 
 const searches = new Set(["grep", "egrep", "fgrep", "rg", "ag", "git grep"]);
-/** The pattern is given by an option, so that all operands are files. */
-const patternOption = /^(?:-[A-Za-z]*[ef]|--(?:reg|file))/;
+/** With these, the first operand is a file as well, or an option's value is one. */
+const patternOption = /^(?:-[^-]*[ef]|--(?:reg|file|ignore-file))/;
 const countOption = /^-[inlw]*[ABCm]$/;
 
 const messageOption = /^(?:-[aqsv]*m|--message)$/;
 const attachedMessage = /^(?:-[aqsv]*m.|--message=)/s;
 
-/** The words of a sub-command as the shell reads them, without those that name no file. */
-export function wordsButPlainText(subcommand: string): string[] {
-  const words = splitShellWords(subcommand);
+/** Where they stand among the words that the shell reads. */
+export function plainWords(subcommand: string): ReadonlySet<number> {
+  const words = readShellWords(subcommand) ?? [];
   const { key, words: pieces, program, operation } = readCommandKey(subcommand);
-  if (key === "git commit" || key === "git merge") {
-    return words.filter(
-      (word, at) => !attachedMessage.test(word) && !messageOption.test(words[at - 1] ?? ""),
-    );
-  }
-  const start = words.indexOf(pieces[operation] ?? pieces[program] ?? "") + 1;
-  if (start === 0 || !searches.has(key) || words.some((word) => patternOption.test(word))) return words;
-  const pattern = words.findIndex((word, at) => {
-    const before = words[at - 1] ?? "";
-    const isCount = countOption.test(before) && /^\d+$/.test(word);
-    return at >= start && (before === "--" || !(word.startsWith("-") || isCount));
-  });
+  const start = (operation < pieces.length ? operation : program) + 1;
+  const values = words.map(({ value }) => value);
+  const found = key === "git commit" || key === "git merge" ? messages(values) : [];
+  if (searches.has(key)) found.push(pattern(values, start));
   // The shell may make several words of one, and takes redirections out.
-  const isOne = !/[*?[{$`<>]/.test(readShellWords(subcommand)?.[pattern]?.bare ?? "*");
-  return isOne ? words.filter((_, at) => at !== pattern) : words;
+  return new Set(found.filter((at) => at >= start && !/[*?[{$`<>]/.test(words[at]?.bare ?? "")));
+}
+
+function messages(words: readonly string[]): number[] {
+  // What looks like a further option may be one, when the one before it is itself a value.
+  const isMessage = (word: string, at: number) =>
+    attachedMessage.test(word) || (messageOption.test(words[at - 1] ?? "") && !word.startsWith("-"));
+  return words.flatMap((word, at) => (isMessage(word, at) ? [at] : []));
+}
+
+/** The first word that can be one, or -1. Whatever is a file stands behind it. */
+function pattern(words: readonly string[], start: number): number {
+  if (words.some((word) => patternOption.test(word))) return -1;
+  const first =
+    countOption.test(words[start] ?? "") && /^\d+$/.test(words[start + 1] ?? "") ? start + 2 : start;
+  return words.findIndex((word, at) => at >= first && (words[at - 1] === "--" || !word.startsWith("-")));
 }
