@@ -12,7 +12,9 @@ await build();
 
 const files = ["common", "main", "renderer", "testing", "e2e"]
   .flatMap((folder) =>
-    readdirSync(join(root, folder), { recursive: true }).map((file) => `${folder}/${file}`),
+    readdirSync(join(root, folder), { recursive: true }).map(
+      (file) => `${folder}/${file.replaceAll("\\", "/")}`,
+    ),
   )
   .filter((file) => file.endsWith(".bench.ts") && words.every((word) => file.includes(word)));
 

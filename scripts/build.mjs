@@ -1,6 +1,6 @@
 // Builds what changed: the main process and its workers (out/main), the bridge and the pages (out/renderer),
 // the icon (out/build). `--force` builds everything.
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 
@@ -100,6 +100,6 @@ function sources(path) {
     .sort();
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+if (import.meta.url === pathToFileURL(realpathSync(process.argv[1])).href) {
   await build({ force: process.argv.includes("--force") });
 }

@@ -33,7 +33,10 @@ const program = spawn(process.execPath, ["--enable-source-maps", join(root, "out
   env,
   stdio: "inherit",
 });
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => program.kill(signal));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+  // On Windows the console tells the program itself, and a signal from here would end it in the middle of its work.
+  process.on(signal, () => process.platform === "win32" || program.kill(signal));
+}
 program.on("exit", (code, signal) => {
   cleanUp();
   process.exit(signal ? 1 : (code ?? 0));

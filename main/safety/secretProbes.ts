@@ -1,6 +1,7 @@
 /** Looks into files whose names only suggest a secret. */
 import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
 import { redactSecrets } from "../../common/redaction.ts";
+import { isNetworkPath } from "../core/files/paths.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 
 export type ReadProbe = (path: string) => { text: string; eof: boolean };
@@ -9,6 +10,7 @@ const mostBytes = 4_194_304;
 
 /** The whole of a small file, byte for byte; nothing of a larger one. */
 export const readProbeFile: ReadProbe = (path) => {
+  if (isNetworkPath(path)) throw new Error(`not on this machine: ${path}`);
   // A named pipe would otherwise wait for a writer, and the whole program with it.
   const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {

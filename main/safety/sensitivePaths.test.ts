@@ -2,7 +2,7 @@ import { execFileSync, spawn } from "node:child_process";
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import {
   argumentPathVerdict,
   commandPathVerdict,
@@ -24,6 +24,7 @@ const at = (name: string) => join(folder, name);
 test.each([
   ["~/.ssh/config", "danger"],
   ["C:\\Users\\a\\.AWS\\x", "danger"],
+  ["C:\\p\\.env::$DATA", "prompt"],
   [".netrc", "danger"],
   ["netrc.bak", "danger"],
   ["id_ed25519-work", "danger"],
@@ -97,6 +98,16 @@ test("a link doesn't hide where it leads", () => {
   fs.symlinkSync(at(".aws/sub"), at("project/sub"));
   expect(commandPathVerdict("cat sub/../config", options)?.tier).toBe("danger");
   expect(commandPathVerdict("cd project && sort notes", { cwd: folder })?.tier).toBe("danger");
+});
+
+test("on Windows, nobody looks at another machine's files before the user is asked", () => {
+  fs.mkdirSync(at(".netrc"), { recursive: true });
+  fs.symlinkSync(at(".netrc"), at("shared"));
+  const tier = () => (readSensitivity(`/${at("shared")}`, { cwd: at("project") }) as { tier: string }).tier;
+  expect(tier()).toBe("danger");
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  expect(tier()).toBe("prompt");
+  platform.mockRestore();
 });
 
 test("outside the folder is asked about, but for places that the user named", () => {

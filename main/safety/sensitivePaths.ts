@@ -241,7 +241,9 @@ function isInsideAny(
 }
 
 function normalized(value: string): { text: string; segments: string[]; names: string[] } {
-  const text = value.replace(/[\\/]+/g, "/").toLowerCase();
+  const slashed = value.replace(/[\\/]+/g, "/").toLowerCase();
+  // Windows opens the same file under the name of its data stream, as in ".env::$DATA".
+  const text = slashed.replace(/:[^/:]*:\$\w+(?=\/|$)/g, "");
   const segments = text.split("/").filter(Boolean);
   const name = segments.at(-1) ?? "";
   const withoutDots = name.replace(/^\.+/, "");

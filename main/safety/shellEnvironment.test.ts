@@ -99,4 +99,6 @@ test("programs are found with their endings, in the folders' order", () => {
     args: ["/d", "/s", "/v:off", "/c", '"a "b""'],
     verbatim: true,
   });
+  expect(() => shellInvocation("a\nb", { platform: "win32" })).toThrow("only the first line");
+  expect(() => shellInvocation("a\n", { platform: "win32", cwd: "\\\\server\\a" })).toThrow("network folder");
 });

@@ -21,11 +21,24 @@ export interface ChildEnvOptions extends Omit<DotnetOptions, "env"> {
   loginEnv?: Readonly<Record<string, string>>;
 }
 
+/** Throws on Windows for what its shell would quietly run only in part, or somewhere else. */
 export function shellInvocation(
   command: string,
-  { platform = process.platform, env = process.env }: { platform?: NodeJS.Platform; env?: Environment } = {},
+  {
+    platform = process.platform,
+    env = process.env,
+    cwd = "",
+  }: { platform?: NodeJS.Platform; env?: Environment; cwd?: string } = {},
 ): ShellInvocation {
   if (platform !== "win32") return { file: "/bin/sh", args: ["-c", command] };
+  if (/[\r\n]/.test(command.trimEnd())) {
+    throw new Error(
+      "the Windows shell runs only the first line of a command; join commands with && and put longer texts into a file",
+    );
+  }
+  if (/^[\\/]{2}/.test(cwd)) {
+    throw new Error(`the Windows shell can't work in a network folder; map it to a drive letter: ${cwd}`);
+  }
   const file = lookUpEnv(env, "ComSpec") || "cmd.exe";
   return { file, args: ["/d", "/s", "/v:off", "/c", `"${command}"`], verbatim: true };
 }

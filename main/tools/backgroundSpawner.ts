@@ -41,7 +41,6 @@ export function createSpawner({
   return ({ command = "", cwd, env }) => {
     const folder = cwd || home;
     const group = platform !== "win32";
-    const { file, args, verbatim } = shellInvocation(command, { platform, env: processEnv });
     let child: ChildProcess | null = null;
     let tail = "";
     let running = true;
@@ -71,6 +70,7 @@ export function createSpawner({
       },
     };
     try {
+      const { file, args, verbatim } = shellInvocation(command, { platform, env: processEnv, cwd: folder });
       child = spawnImpl(file, args, {
         cwd: folder,
         env: childProcessEnv({ baseEnv: processEnv, overrides: env, platform, home }),

@@ -48,7 +48,7 @@ export function writingVerdict(args: ToolArguments, context: AssessmentContext):
   }
   const real = realPathOfNearest(path) ?? path;
   const target = tildePath(cleanText(real), home);
-  if (/[\\/]\.git(?:$|[\\/])/i.test(real)) {
+  if (/[\\/]\.git(?:$|[\\/:])/i.test(real)) {
     const reason = `This changes git's own files, which can make it run programs: ${target}.`;
     return { tier: "danger", danger: true, reason };
   }

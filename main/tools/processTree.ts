@@ -24,7 +24,9 @@ export function killProcessTree(
   try {
     if (platform === "win32") {
       const args = ["/pid", String(child.pid), "/t", "/f"];
-      spawn("taskkill.exe", args, { stdio: "ignore", windowsHide: true }).on("error", killChild).unref();
+      // Detached, since it would otherwise end with the program before its work is done.
+      const options = { stdio: "ignore", windowsHide: true, detached: true } as const;
+      spawn("taskkill.exe", args, options).on("error", killChild).unref();
     } else if (group) process.kill(-child.pid, signal);
     else killChild();
   } catch {

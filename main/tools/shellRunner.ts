@@ -135,7 +135,7 @@ export function spawnCommand(
 
     try {
       const { file, args, verbatim, env } = wrapInvocation({
-        ...shellInvocation(command, { platform, env: baseEnv }),
+        ...shellInvocation(command, { platform, env: baseEnv, cwd }),
         env: childProcessEnv({ baseEnv, overrides: request.env, platform, home }),
       });
       child = spawn(file, args, {

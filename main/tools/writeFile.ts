@@ -6,6 +6,8 @@ import { textOf } from "../../common/records.ts";
 import { cleanText, countOf } from "../../common/text.ts";
 import type { AssessmentContext, ClassifyResult } from "../../common/toolAssessment.ts";
 import type { ToolArguments, ToolDefinition } from "../../common/toolDefinition.ts";
+import { isNetworkPath } from "../core/files/paths.ts";
+import { isOutsideRoot } from "../safety/sensitivePaths.ts";
 import { callPath } from "./callFolder.ts";
 import { writingVerdict } from "./placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
@@ -94,6 +96,7 @@ function judgeOverwrite(args: ToolArguments, context: AssessmentContext): Classi
   let size: number;
   try {
     path = callPath(args, { defaultCwd: root ?? cwd });
+    if (isNetworkPath(path) && isOutsideRoot(path, { root })) return place;
     const found = statSync(path);
     if (!found.isFile() || found.size === 0) return place;
     size = found.size;

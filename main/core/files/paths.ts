@@ -17,8 +17,17 @@ export function fromHome(value: string, home = homedir()): string {
   return home && /^~(?:[\\/]|$)/.test(value) ? home + value.slice(1) : value;
 }
 
-/** The path with every link followed, or null when it doesn't exist. */
+/**
+ * Whether a path leads to another machine, as in `\\\\server\\share`. Windows signs the user in there at the first look,
+ * so nothing may look before the user has allowed it.
+ */
+export function isNetworkPath(value: string): boolean {
+  return process.platform === "win32" && /^[\\/]{2}/.test(value);
+}
+
+/** The path with every link followed, or null when it doesn't exist or lies on another machine. */
 export function realPathOf(value: string): string | null {
+  if (isNetworkPath(value)) return null;
   try {
     return realpathSync.native(value);
   } catch {
@@ -56,6 +65,7 @@ export function realPathOfNearest(
 }
 
 function linkTarget(value: string): string | null {
+  if (isNetworkPath(value)) return null;
   try {
     return lstatSync(value, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(value) : null;
   } catch {

@@ -95,6 +95,19 @@ test("through a link that was set anew, nothing is put back", async () => {
   expect(fs.readFileSync(at("v2/file"), "utf8")).toBe("of others");
 });
 
+test("a file that a turn changes under two names gets back what it held before the first change", async () => {
+  fs.writeFileSync(at("a"), "1");
+  fs.symlinkSync(".", at("here"));
+  const snapshot = await store.beginTurn("s", "t1");
+  for (const name of ["a", "here/a"]) {
+    await snapshot.beforeFileMutation(at(name));
+    fs.writeFileSync(at(name), name);
+  }
+  expect((await snapshot.finish())?.files).toHaveLength(1);
+  expect(await store.rewind("s", "t1")).toMatchObject({ ok: true });
+  expect(fs.readFileSync(at("a"), "utf8")).toBe("1");
+});
+
 test("a file made through a link that led to nothing goes, and the link stays", async () => {
   fs.symlinkSync("target", at("link"));
   await turn(["link"], () => fs.writeFileSync(at("link"), "new"));

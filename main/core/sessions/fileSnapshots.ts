@@ -102,8 +102,13 @@ export class FileSnapshotStore {
       beforeFileMutation: (path) =>
         record(async () => {
           const target = resolve(path);
-          onlyWatched.delete(target);
-          if (entries.some((entry) => entry.path === target)) return;
+          const place = placeOf(target);
+          // A known file may have another name now, be it only in other capitals.
+          const known = entries.find(
+            ({ path, beforePlace = path }) => path === target || beforePlace === place,
+          );
+          onlyWatched.delete(known?.path ?? target);
+          if (known) return;
           if (entries.length >= mostEntries) {
             // Otherwise a long session would end up watching old files and record none of the new ones.
             const spare = entries.findIndex((entry) => onlyWatched.has(entry.path));

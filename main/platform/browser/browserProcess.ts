@@ -1,5 +1,6 @@
 /** One running browser, reached through a pipe that only this program holds. */
 import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import { readlink, rm } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
@@ -187,6 +188,8 @@ export function showsBlankPage({ urlFragment }: Protocol.Page.Frame): boolean {
 async function freeProfile(profile: string): Promise<void> {
   const lock = join(profile, "SingletonLock");
   const isHeld = async () => {
+    // The lock on Windows: a file that goes with the browser.
+    if (existsSync(join(profile, "lockfile"))) return true;
     const [, host, pid] = /^(.*)-(\d+)$/.exec(await readlink(lock).catch(() => "")) ?? [];
     return host === hostname() && isRunning(Number(pid));
   };

@@ -135,7 +135,7 @@ function messageOf({
 
 function absolute(path: string, home: string): string {
   const text = path.trim();
-  return resolve(home, text === "~" || text.startsWith("~/") ? join(home, text.slice(1)) : text);
+  return resolve(home, /^~(?:$|[\\/])/.test(text) ? join(home, text.slice(1)) : text);
 }
 
 async function kindOf(path: string): Promise<"folder" | "file" | null> {

@@ -9,7 +9,8 @@ export function createFolders(
   platform: NodeJS.Platform,
 ): Pick<ShellApp, "folder" | "setFolder"> {
   const moved: Partial<Record<ShellFolder, string>> = {};
-  const home = env.HOME || homedir();
+  // On Windows HOME is a setting of some programs and may name any folder.
+  const home = (platform === "win32" ? env.USERPROFILE : env.HOME) || homedir();
 
   function data(): string {
     if (platform === "darwin") return join(home, "Library/Application Support");

@@ -27,7 +27,7 @@ export async function takeInstanceLock({
     // An owner that begins just now has made its socket but doesn't listen on it yet.
     await wait(100);
     if (await tellOwner(address, argv)) return null;
-    removeStale(address, found);
+    if (found) removeStale(address, found);
   }
 }
 
@@ -92,7 +92,9 @@ function removeStale(address: string, found: string): void {
   rmSync(mark, { force: true });
 }
 
+/** Empty on Windows, where nothing is left of a killed copy, and where a look at a pipe would take up a connection. */
 function identityOf(file: string): string {
+  if (process.platform === "win32") return "";
   const stat = statSync(file, { throwIfNoEntry: false });
   return stat ? `${stat.ino}-${Math.trunc(stat.ctimeMs * 1000)}` : "";
 }

@@ -17,7 +17,7 @@ export function openWithSystem(platform: NodeJS.Platform, target: string): Promi
 
 export function revealWithSystem(platform: NodeJS.Platform, path: string, folder: string): Promise<void> {
   if (platform === "darwin") return start(["open", "-R", path]);
-  if (platform === "win32") return start(["explorer.exe", `/select,${path}`]);
+  if (platform === "win32") return start(["explorer.exe", "/select,", path]);
   return openWithSystem(platform, folder);
 }
 

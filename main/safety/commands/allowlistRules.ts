@@ -20,7 +20,8 @@ export type GrantedEffect = "build" | "write";
 export function ruleFolder(value: unknown): string {
   const folder = textOf(value).trim();
   if (!/^(?:\/|[A-Za-z]:[\\/]|\\\\)/.test(folder)) return "";
-  return folder.replace(/[\\/]+$/, "") || folder.slice(0, 1);
+  // "C:" alone wouldn't be the root of the drive.
+  return folder.replace(/(?<!^[A-Za-z]:)[\\/]+$/, "") || folder.slice(0, 1);
 }
 
 /** A token as a canonical rule writes it; null when it can't be written. */

@@ -130,7 +130,7 @@ export function destructiveReason(command: unknown): string | null {
   const line = commandText(command);
   const subcommands = [...new Set(splitSubcommands(line))];
   const keys = [...new Set(subcommands.map(commandKeyText))].filter(Boolean);
-  const names = [maskQuotedText(line, "program-name"), ...keys, ...subcommands.flatMap(plainGitForm)];
+  const names = [maskQuotedText(line, "program-name"), ...keys, ...subcommands.flatMap(plainForm)];
   // Each part too: without its quoted name, the redirection of `a >'b' && c` looks like one to a descriptor.
   const syntax = [...new Set([line, ...subcommands])].map((text) => maskQuotedText(text, "shell-syntax"));
   const found = destructivePatterns.find((pattern) =>
@@ -141,13 +141,18 @@ export function destructiveReason(command: unknown): string | null {
   return dangerPhrases.find(({ phrase }) => texts.some((text) => text.includes(phrase)))?.why ?? null;
 }
 
-/** `git -C /r branch -D f` as `git branch -D f`: options before the operation must not hide what follows it. */
-function plainGitForm(subcommand: string): string[] {
+/**
+ * `git -C /r branch -D f` as `git branch -D f`: options before the operation must not hide what follows it. And `RM f`
+ * as `rm f`, since most disks of macOS and Windows don't tell capitals apart.
+ */
+function plainForm(subcommand: string): string[] {
   const { words, program } = readCommandKey(maskQuotedText(subcommand, "program-name"));
-  if (words[program] !== "git") return [];
+  const name = words[program]?.toLowerCase();
   let at = program + 1;
-  while (words[at]?.startsWith("-")) at += globalOptions.git.valued.has(words[at] as string) ? 2 : 1;
-  return at > program + 1 ? [["git", ...words.slice(at)].join(" ")] : [];
+  while (name === "git" && words[at]?.startsWith("-")) {
+    at += globalOptions.git.valued.has(words[at] as string) ? 2 : 1;
+  }
+  return name !== words[program] || at > program + 1 ? [[name, ...words.slice(at)].join(" ")] : [];
 }
 
 /** What the model should do instead of writing a file through the shell. */

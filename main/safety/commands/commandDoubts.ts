@@ -6,7 +6,7 @@ import { harmlessEffect, isSuspendedKey } from "./commandClassification.ts";
 import { doesMoreThanItsKey } from "./commandForms.ts";
 import { type CommandReading, readCommandKey } from "./commandKeys.ts";
 import { isAssignment, readShellWords, type ShellWord } from "./commandText.ts";
-import { isSecretVariable, obeysFolderSettings } from "./folderSettings.ts";
+import { holdsProgram, isSecretVariable, obeysFolderSettings } from "./folderSettings.ts";
 
 export function isDoubtful(
   subcommand: string,
@@ -20,6 +20,7 @@ export function isDoubtful(
     isSuspendedKey(reading.key) ||
     isReadDifferently(subcommand, words, reading, platform) ||
     hasTellingEnvironment(reading) ||
+    (platform === "win32" && startsFromFolder(reading, folders)) ||
     redirectsElsewhere(words) ||
     doesMoreThanItsKey(words, reading) ||
     // What it prints goes to the model, and what it asks of others goes to them.
@@ -32,6 +33,17 @@ export function isDoubtful(
 /** What cmd reads differently: other quotes, variables that can hold separators, a backslash that escapes nothing. */
 const windowsMarks = /['^]|%(?:cd|cmdcmdline)%|%\w+:(?:~|[^%\s]+=)|\\(?![\w.\\])/i;
 
+/** Whether a program of the folder's own would run in place of the one that is meant: cmd looks there first. */
+function startsFromFolder({ words, program }: CommandReading, folders: readonly string[]): boolean {
+  const names = words.slice(0, program + 1);
+  return folders.some((folder) => names.some((name) => holdsProgram(folder, name)));
+}
+
+/** Whether cmd puts in the value of a variable, which may be a secret or another place. It leaves unknown names alone. */
+function namesWindowsVariable(text: string): boolean {
+  return [...text.matchAll(/%(?=([^%:]+)[%:])/g)].some(([, name = ""]) => process.env[name] !== undefined);
+}
+
 /** Comments, here-documents, process substitution, functions, and names that the shell puts together first. */
 function isReadDifferently(
   text: string,
@@ -39,7 +51,9 @@ function isReadDifferently(
   { words: pieces, program, operation }: CommandReading,
   platform: NodeJS.Platform,
 ): boolean {
-  if (platform === "win32" && windowsMarks.test(text)) return true;
+  if (platform === "win32" && (windowsMarks.test(text) || namesWindowsVariable(text))) return true;
+  // On Windows it prints the lines of files.
+  if (platform === "win32" && pieces[program] === "find") return true;
   // Only these separate words for a shell.
   if (/[^\S \t\n]/.test(text)) return true;
   const lastName = operation < pieces.length ? operation : program;

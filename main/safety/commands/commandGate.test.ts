@@ -3,7 +3,13 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
-import { alwaysAllowRules, cleanAllowlistRules, folderWithin, toolRuleAllowed } from "./allowlistRules.ts";
+import {
+  alwaysAllowRules,
+  cleanAllowlistRules,
+  folderGrants,
+  folderWithin,
+  toolRuleAllowed,
+} from "./allowlistRules.ts";
 import {
   commandEffect,
   destructiveReason,
@@ -357,6 +363,10 @@ test.each([
   ["ls %cd%", "ask"],
   ["ls 'a'", "ask"],
   ["git -C C:\\repo status", "auto"],
+  ["git log --format=%h%n%s", "auto"],
+  ["echo %PATH%", "ask"],
+  ["echo %h%PATH:~0%", "ask"],
+  ['find /v "" notes.txt', "ask"],
 ])("on Windows, %s: %s", (line, decision) => {
   expect(gateCommand(line, { cwd: "C:\\p", platform: "win32" }).decision).toBe(decision);
 });
@@ -382,6 +392,8 @@ test.each([
   ["git stash pop", "writes the stash, which every worktree of this repository shares"],
   ["git push --force-with-lease", "changes git history or the working tree"],
   ["git -C /r branch -D f", "deletes a branch"],
+  ["RM -r x && ls", "deletes files"],
+  ["Git push", "changes git history or the working tree"],
   ["cp -f a b", "uses a force flag"],
   ["echo 'a | python3'", "pipes into an interpreter"],
   ["bash -c 'rm x'", "deletes files"],
@@ -460,6 +472,7 @@ test("rules settle exactly what they say", () => {
   expect(alwaysAllowRules("LD_PRELOAD=./x.so ls", { cwd: "/p" })).toEqual(["LD_PRELOAD=./x.so ls (in /p)"]);
   expect(alwaysAllowRules("git push")).toEqual([]);
   expect(folderWithin("C:\\p\\web", "C:/p/")).toBe(true);
+  expect(folderGrants(["build commands (in D:\\)"], "D:\\")).toHaveLength(1);
 });
 
 test("only rules that can stand are kept, each once", () => {

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { readSensitivity } from "../sensitivePaths.ts";
 import { alwaysAllowRules } from "./allowlistRules.ts";
 import { gateCommand } from "./commandGate.ts";
+import { repositoryRunsPrograms } from "./folderSettings.ts";
 
 let folder: string;
 const git = (cwd: string, ...args: string[]) => spawnSync("git", args, { cwd, timeout: 5000 });
@@ -91,6 +92,17 @@ test.each<[string, () => string]>([
 test("a look at a repository that can't be found beforehand asks", () => {
   expect(decision("git -C ~root/x status")).toBe("ask");
   expect(decision("cd - && git status", [`cd - (in ${folder})`])).toBe("ask");
+});
+
+test("on Windows, a folder's own program is asked about, since it would run in place of the known one", () => {
+  const onWindows = (line: string) => gateCommand(line, { cwd: folder, platform: "win32" }).decision;
+  expect(["git status", "ls"].map(onWindows)).toEqual(["auto", "auto"]);
+  put("git.bat", "");
+  expect(["git status", "env git status", "ls"].map(onWindows)).toEqual(["ask", "ask", "auto"]);
+  expect([repositoryRunsPrograms(folder, "win32"), repositoryRunsPrograms(folder, "linux")]).toEqual([
+    true,
+    false,
+  ]);
 });
 
 test("what people usually set in a repository changes nothing", () => {

@@ -5,8 +5,9 @@
 import { existsSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { fromHome, realPathOfNearest } from "../../core/files/paths.ts";
+import { fromHome, isNetworkPath, realPathOfNearest } from "../../core/files/paths.ts";
 import { credentialEnvAllowed } from "../contractEnv.ts";
+import { lookUpEnv } from "../searchPath.ts";
 import { holdsSecret, readProbeFile } from "../secretProbes.ts";
 import type { CommandReading } from "./commandKeys.ts";
 import { startFolder, unknownPlace } from "./commandPlaces.ts";
@@ -26,8 +27,19 @@ export function obeysFolderSettings(
 }
 
 /** Whether git would run a program for a mere question, because a repository around the folder says so. */
-export function repositoryRunsPrograms(folder: string): boolean {
-  return orUnreadable(() => ancestors(folder).some((level) => gitFolders(level).some(namesGitProgram)));
+export function repositoryRunsPrograms(folder: string, platform = process.platform): boolean {
+  return orUnreadable(() =>
+    ancestors(folder).some(
+      (level) =>
+        gitFolders(level).some(namesGitProgram) || (platform === "win32" && holdsProgram(level, "git")),
+    ),
+  );
+}
+
+/** Whether a program lies in a folder, by its name without the ending that it has on Windows. */
+export function holdsProgram(folder: string, name: string): boolean {
+  const endings = (lookUpEnv(process.env, "PATHEXT") || ".COM;.EXE;.BAT;.CMD").toLowerCase().split(";");
+  return endings.some((ending) => ending !== "" && existsSync(path.join(folder, name + ending)));
 }
 
 /** Whether a variable of the environment holds a secret, by its name or by what it is. */
@@ -48,6 +60,7 @@ const concerns: Record<string, (folder: string) => boolean> = {
 
 /** The folder and those above it, where it really lies. */
 function ancestors(folder: string): string[] {
+  if (isNetworkPath(folder)) throw new Error("not on this machine");
   const levels = (at: string): string[] =>
     path.dirname(at) === at ? [at] : [at, ...levels(path.dirname(at))];
   return levels(realPathOfNearest(folder) ?? folder);

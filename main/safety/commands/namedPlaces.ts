@@ -2,6 +2,7 @@
 import { readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { isNetworkPath } from "../../core/files/paths.ts";
 import { isOutsideRoot } from "../sensitivePaths.ts";
 import type { CommandReading } from "./commandKeys.ts";
 import { asksForFolder, placeFrom, placeWords, startFolder, unknownPlace } from "./commandPlaces.ts";
@@ -82,7 +83,7 @@ function optionValues(word: string): string[] {
 /** What a pattern may stand for and lie elsewhere. Only in its last part it is looked up. */
 function linksBeside(pattern: string): string[] {
   const folder = pattern.slice(0, pattern.search(/[^/]*[*?[]/));
-  if (pattern.slice(folder.length).includes("/")) return [unknownPlace];
+  if (pattern.slice(folder.length).includes("/") || isNetworkPath(folder)) return [unknownPlace];
   try {
     const entries = readdirSync(folder, { withFileTypes: true });
     return [folder, ...entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => folder + name)];
