@@ -14,7 +14,6 @@ const effortLevels: readonly ModelLevel[] = [
   { id: "medium", label: "Medium" },
   { id: "xhigh", label: "Extra high" },
 ];
-const defaultEffort = "medium";
 
 const reasoningLevels: readonly ModelLevel[] = [
   { id: "standard", label: "Standard" },
@@ -33,8 +32,8 @@ export function effortLevelsFor(model: string): readonly ModelLevel[] {
 
 /** The level when the model has it, else the model's default. */
 export function effortLevelFor(model: string, level: unknown): string {
-  if (effortLevelsFor(model).some(({ id }) => id === level)) return level as string;
-  return usesReasoningLevels(model) ? "thinking" : defaultEffort;
+  const known = effortLevelsFor(model).find(({ id }) => id === level);
+  return known?.id ?? (usesReasoningLevels(model) ? "thinking" : "medium");
 }
 
 export function isEffortLevel(value: unknown): value is string {

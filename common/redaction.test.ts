@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { redactSecrets, redactValue } from "./redaction.ts";
+import { redactSecrets } from "./redaction.ts";
+import { redactValue } from "./redactValue.ts";
 
 const armour = [
   "-----BEGIN OPENSSH PRIVATE KEY-----",

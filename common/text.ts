@@ -16,29 +16,11 @@ const unprintableButTab = new RegExp(`(?!\\t)[${whitespaceLike}${invisible}]`, "
 
 /** Whether a code point stands for a space without being U+0020. */
 export function isWhitespaceLike(codePoint: number): boolean {
-  return (
-    (codePoint >= 0x09 && codePoint <= 0x0d) ||
-    codePoint === 0xa0 ||
-    codePoint === 0x1680 ||
-    (codePoint >= 0x2000 && codePoint <= 0x200a) ||
-    codePoint === 0x2028 ||
-    codePoint === 0x2029 ||
-    codePoint === 0x202f ||
-    codePoint === 0x205f ||
-    codePoint === 0x3000
-  );
+  return hasCodePoint(whitespaceLikeAll, codePoint);
 }
 
 export function isInvisibleControl(codePoint: number): boolean {
-  return (
-    codePoint <= 0x1f ||
-    (codePoint >= 0x7f && codePoint <= 0x9f) ||
-    (codePoint >= 0x200b && codePoint <= 0x200f) ||
-    (codePoint >= 0x202a && codePoint <= 0x202e) ||
-    (codePoint >= 0x2060 && codePoint <= 0x2064) ||
-    (codePoint >= 0x2066 && codePoint <= 0x206f) ||
-    codePoint === 0xfeff
-  );
+  return codePoint <= 0x1f || hasCodePoint(invisibleAll, codePoint);
 }
 
 /** One line of text in which nothing hides; the fallback when nothing is left. */
@@ -118,6 +100,11 @@ export function foldForMatch(value: unknown): string {
 /** A number of things, in the plural when it isn't one. */
 export function countOf(count: number, thing: string): string {
   return `${count} ${thing}${count === 1 ? "" : "s"}`;
+}
+
+/** Whether a class matches a code point; neither of them has any above U+FFFF. */
+function hasCodePoint(characters: RegExp, codePoint: number): boolean {
+  return codePoint <= 0xffff && String.fromCharCode(codePoint).search(characters) === 0;
 }
 
 function neutralise(text: string): string {

@@ -4,7 +4,7 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
-import { build } from "./build.mjs";
+import { build, forNode } from "./build.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const words = process.argv.slice(2);
@@ -21,11 +21,7 @@ const files = ["common", "main", "renderer", "testing", "e2e"]
 let failed = false;
 for (const file of files.sort()) {
   console.log(`\n${file}`);
-  const bundle = await rolldown({
-    input: join(root, file),
-    platform: "node",
-    external: [/^node:/, /^[@a-z][^:]*$/],
-  });
+  const bundle = await rolldown({ input: join(root, file), ...forNode });
   // Beside the built main process, so that workers are found where the program finds them.
   const target = join(root, "out/main", `${file.replaceAll("/", "-")}.js`);
   await bundle.write({ file: target, format: "esm", codeSplitting: false });

@@ -14,6 +14,9 @@ const parts = {
   icon: { from: ["build", ...settings], build: buildIcon },
 };
 
+/** For bundles that Node runs: packages stay outside, where it finds them itself. */
+export const forNode = { platform: "node", external: [/^node:/, /^[@a-z][^:]*$/] };
+
 /** Builds every part whose sources differ from those of its last build. */
 export async function build({ force = false } = {}) {
   const stampFile = join(root, "out", "sources.json");
@@ -36,8 +39,7 @@ async function buildMain() {
         join(root, file),
       ]),
     ),
-    platform: "node",
-    external: [/^node:/, /^[@a-z][^:]*$/],
+    ...forNode,
   });
   rmSync(join(root, "out", "main"), { recursive: true, force: true });
   await bundle.write({
@@ -92,11 +94,7 @@ function sources(path) {
   if (!stat.isDirectory()) return [path];
   return readdirSync(join(root, path), { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && !/\.(test|bench)\.tsx?$/.test(entry.name))
-    .map((entry) =>
-      join(entry.parentPath ?? entry.path, entry.name)
-        .slice(root.length)
-        .replaceAll("\\", "/"),
-    )
+    .map((entry) => join(entry.parentPath, entry.name).slice(root.length).replaceAll("\\", "/"))
     .sort();
 }
 

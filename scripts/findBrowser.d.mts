@@ -1,4 +1,1 @@
-export function findBrowser(
-  env: NodeJS.ProcessEnv,
-  options?: { platform?: NodeJS.Platform; exists?: (path: string) => boolean },
-): string | null;
+export function findBrowser(env: NodeJS.ProcessEnv): string | null;

@@ -19,38 +19,33 @@ const windowsPrograms = [
   "Microsoft\\Edge\\Application\\msedge.exe",
 ];
 
-/**
- * The browser's program file, or null. MORVANE_MIVO_BROWSER, a path or a name on the PATH, goes before all others.
- * @param {NodeJS.ProcessEnv} env
- * @param {{platform?: NodeJS.Platform, exists?: (path: string) => boolean}} [options]
- * @returns {string | null}
- */
-export function findBrowser(env, { platform = process.platform, exists = existsSync } = {}) {
-  const onPath = (name) =>
-    (env.PATH ?? "")
-      .split(delimiter)
-      .map((folder) => join(folder, name))
-      .find(exists);
+/** The browser's program file, or null. MORVANE_MIVO_BROWSER, a path or a name on the PATH, goes before all others. */
+export function findBrowser(env) {
   const chosen = env.MORVANE_MIVO_BROWSER?.trim();
-  if (chosen) return (isAbsolute(chosen) ? [chosen].find(exists) : onPath(chosen)) ?? null;
-  if (platform === "darwin") {
-    const places = ["/Applications", join(env.HOME ?? "/", "Applications")];
-    return (
-      places
-        .flatMap((folder) => macApps.map((app) => `${folder}/${app}.app/Contents/MacOS/${app}`))
-        .find(exists) ?? null
+  const places = chosen ? [isAbsolute(chosen) ? chosen : findOnPath(chosen, env)] : usualPlaces(env);
+  return places.find((file) => file && existsSync(file)) ?? null;
+}
+
+function usualPlaces(env) {
+  if (process.platform === "darwin") {
+    return ["/Applications", join(env.HOME ?? "/", "Applications")].flatMap((folder) =>
+      macApps.map((app) => `${folder}/${app}.app/Contents/MacOS/${app}`),
     );
   }
-  if (platform === "win32") {
-    const places = [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA].filter(Boolean);
-    return (
-      places.flatMap((folder) => windowsPrograms.map((program) => `${folder}\\${program}`)).find(exists) ??
-      null
-    );
+  if (process.platform === "win32") {
+    return [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA]
+      .filter(Boolean)
+      .flatMap((folder) => windowsPrograms.map((program) => `${folder}\\${program}`));
   }
-  return (
-    names.map(onPath).find(Boolean) ??
-    ["/snap/bin/chromium", "/opt/google/chrome/chrome"].find(exists) ??
-    null
-  );
+  const onPath = names.map((name) => findOnPath(name, env));
+  return [...onPath, "/snap/bin/chromium", "/opt/google/chrome/chrome"];
+}
+
+/** The first file of that name in the folders of the PATH. */
+export function findOnPath(name, env) {
+  return (env.PATH ?? "")
+    .split(delimiter)
+    .filter(Boolean)
+    .map((folder) => join(folder, name))
+    .find(existsSync);
 }

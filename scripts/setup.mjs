@@ -3,9 +3,9 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { findBrowser } from "./findBrowser.mjs";
+import { findBrowser, findOnPath } from "./findBrowser.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const forTests = process.argv.includes("--tests");
@@ -52,9 +52,7 @@ function installSystemPrograms() {
 }
 
 function onPath(program) {
-  return (process.env.PATH ?? "")
-    .split(delimiter)
-    .some((folder) => folder && existsSync(join(folder, program)));
+  return findOnPath(program, process.env) !== undefined;
 }
 
 function stop(text) {

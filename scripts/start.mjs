@@ -37,7 +37,8 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
   // On Windows the console tells the program itself, and a signal from here would end it in the middle of its work.
   process.on(signal, () => process.platform === "win32" || program.kill(signal));
 }
-program.on("exit", (code, signal) => {
+program.on("exit", (code) => {
   cleanUp();
-  process.exit(signal ? 1 : (code ?? 0));
+  // Without a code, a signal ended it.
+  process.exit(code ?? 1);
 });

@@ -2,6 +2,8 @@
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PageApi } from "../common/pageChannels.ts";
+import { errorText } from "../common/records.ts";
+import { createChannels } from "../main/platform/channels.ts";
 import type {
   AppEvents,
   DesktopShell,
@@ -9,7 +11,6 @@ import type {
   MenuItem,
   MessageOptions,
   PowerEvents,
-  Sender,
   ShellFolder,
   ShellWindow,
   UpdaterEvents,
@@ -64,8 +65,7 @@ export function createTestShell({
   const events = new Emitter<DesktopEvents>();
   const paths = { ...folders };
   const windows: TestWindow[] = [];
-  const handlers = new Map<string, (sender: Sender, ...args: unknown[]) => unknown>();
-  const listeners = new Map<string, Set<(sender: Sender, ...args: unknown[]) => void>>();
+  const channels = createChannels();
   const shortcuts = new Map<string, () => void>();
   const blockers = new Set<number>();
   const dialogsShown: MessageOptions[] = [];
@@ -85,20 +85,16 @@ export function createTestShell({
   const portOf = (window: TestWindow): BridgePort => ({
     platform,
     async request(channel, args) {
-      const handler = handlers.get(channel);
-      if (!handler) throw new Error(`Nothing answers ${channel} yet.`);
       const sent = acrossTheWire(args) as unknown[];
       try {
-        return acrossTheWire(await handler({ windowId: window.id }, ...sent));
+        return acrossTheWire(await channels.answer({ windowId: window.id }, channel, sent));
       } catch (error) {
         // Only the message crosses.
-        throw new Error(error instanceof Error ? error.message : String(error));
+        throw new Error(errorText(error));
       }
     },
-    send(channel, args) {
-      for (const listener of listeners.get(channel) ?? [])
-        listener({ windowId: window.id }, ...(acrossTheWire(args) as unknown[]));
-    },
+    send: (channel, args) =>
+      channels.tell({ windowId: window.id }, channel, acrossTheWire(args) as unknown[]),
     subscribe: (channel, handler) => window.hear(channel, handler),
   });
 
@@ -180,18 +176,7 @@ export function createTestShell({
       ofSender: ({ windowId }) =>
         windows.find((window) => window.id === windowId && !window.destroyed) ?? null,
     },
-    channels: {
-      handle(channel, handler) {
-        if (handlers.has(channel)) throw new Error(`${channel} has a handler already.`);
-        handlers.set(channel, handler);
-        return () => void handlers.delete(channel);
-      },
-      listen(channel, listener) {
-        const heard = listeners.get(channel) ?? new Set();
-        listeners.set(channel, heard.add(listener));
-        return () => void heard.delete(listener);
-      },
-    },
+    channels,
     menus: {
       setApplicationMenu(items) {
         applicationMenu = items;

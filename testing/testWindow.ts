@@ -23,7 +23,7 @@ export class TestWindow implements ShellWindow {
   readonly options: WindowOptions;
   readonly #events = new Emitter<WindowEvents>();
   readonly #desktop: TestWindowDesktop;
-  readonly #heard = new Map<string, Set<(payload: unknown) => void>>();
+  #pageEvents = new Emitter<Record<string, [payload: unknown]>>();
   #wasReadyToShow = false;
   /** The page it shows, or "". */
   page = "";
@@ -51,10 +51,7 @@ export class TestWindow implements ShellWindow {
   }
 
   hear(channel: string, handler: (payload: unknown) => void): () => void {
-    const own = (payload: unknown) => handler(payload);
-    const heard = this.#heard.get(channel) ?? new Set();
-    this.#heard.set(channel, heard.add(own));
-    return () => void heard.delete(own);
+    return this.#pageEvents.on(channel, handler);
   }
 
   loadPage(name: string): Promise<void> {
@@ -80,7 +77,7 @@ export class TestWindow implements ShellWindow {
   async #load(): Promise<void> {
     if (this.destroyed) throw new Error("The window is closed.");
     // What a page registered ends with it.
-    this.#heard.clear();
+    this.#pageEvents = new Emitter();
     this.pageLoading = true;
     this.#events.emit("pageLoading");
     await new Promise((resolve) => setImmediate(resolve));
@@ -174,7 +171,7 @@ export class TestWindow implements ShellWindow {
     const arrived = acrossTheWire(payload);
     if (this.destroyed || this.pageLoading || !this.page) return;
     this.sent.push({ channel, payload: arrived });
-    for (const handler of [...(this.#heard.get(channel) ?? [])]) handler(arrived);
+    this.#pageEvents.emit(channel, arrived);
   }
 }
 

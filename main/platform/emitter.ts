@@ -2,7 +2,8 @@
 import type { Unsubscribe } from "./desktopShell.ts";
 
 export class Emitter<Events extends { [E in keyof Events]: unknown[] }> {
-  readonly #listeners: { [E in keyof Events]?: Set<(...values: Events[E]) => void> } = {};
+  /** Without a prototype, since names of events may come from a page. */
+  readonly #listeners: { [E in keyof Events]?: Set<(...values: Events[E]) => void> } = Object.create(null);
 
   on<E extends keyof Events>(event: E, listener: (...values: Events[E]) => void): Unsubscribe {
     // A listener registered twice is heard twice, and each registration ends on its own.

@@ -1,6 +1,7 @@
 import type { ArgumentPreview } from "../../common/pageRecords.ts";
 import { isRecord } from "../../common/records.ts";
-import { redactSecrets, redactValue } from "../../common/redaction.ts";
+import { redactSecrets } from "../../common/redaction.ts";
+import { redactValue } from "../../common/redactValue.ts";
 import { cleanText } from "../../common/text.ts";
 
 const mostShown = 8;

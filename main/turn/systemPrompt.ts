@@ -2,7 +2,6 @@
 import type { DesktopContext } from "../../common/desktopContext.ts";
 import { textOf } from "../../common/records.ts";
 import { cleanText } from "../../common/text.ts";
-import { stripRoundNotice } from "../core/settings/settingValues.ts";
 import {
   job,
   methodFor,
@@ -67,6 +66,16 @@ export function refreshSystemText(
 ): string {
   const dated = refreshDateLine(text, switches.now ?? Date.now(), textOf(timeZone));
   return refreshAbilities(stripRoundNotice(dated), switches);
+}
+
+const roundNotice = /^You have \d+ rounds of tool use for this message\./;
+
+/** Takes the note of a past turn's rounds out of a system message. */
+export function stripRoundNotice(text: string): string {
+  return text
+    .split("\n")
+    .filter((line) => !roundNotice.test(line))
+    .join("\n");
 }
 
 function surroundings(context: DesktopContext, { installed = [], now = Date.now() }: PromptSwitches): string {

@@ -1,6 +1,7 @@
 /** Runs a tool call that may run, with its live output, its checks afterwards and its events. */
 import type { UnknownRecord } from "../../common/records.ts";
-import { redactSecrets, redactValue } from "../../common/redaction.ts";
+import { redactSecrets } from "../../common/redaction.ts";
+import { redactValue } from "../../common/redactValue.ts";
 import {
   isDelegationTool,
   resultSucceeded,

@@ -11,6 +11,8 @@ export interface AtomicWriteOptions {
   uuid?: () => string;
   /** The age from which a temporary file counts as left over. */
   staleMs?: number;
+  /** What the names of the temporary files begin with; default the target's own name. */
+  temporaryName?: string;
 }
 
 const privateFile = 0o600;
@@ -23,7 +25,8 @@ export async function atomicWriteFile(
   options: AtomicWriteOptions = {},
 ): Promise<void> {
   const mode = options.mode ?? privateFile;
-  const temporary = temporaryPath(target, options.uuid);
+  const stem = temporaryStem(target, options);
+  const temporary = temporaryPath(stem, options.uuid);
   let file: fs.promises.FileHandle | undefined;
   try {
     file = await fs.promises.open(temporary, "wx", mode);
@@ -39,7 +42,7 @@ export async function atomicWriteFile(
     if (!isNameTaken(error)) await fs.promises.rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
-  if (shouldSweep(target, options.sweep)) await sweepStaleTemps(target, options.staleMs);
+  if (shouldSweep(target, options.sweep)) await sweepStaleTemps(stem, options.staleMs);
 }
 
 /** The same, blocking; for small documents. */
@@ -49,7 +52,8 @@ export function atomicWriteFileSync(
   options: AtomicWriteOptions = {},
 ): void {
   const mode = options.mode ?? privateFile;
-  const temporary = temporaryPath(target, options.uuid);
+  const stem = temporaryStem(target, options);
+  const temporary = temporaryPath(stem, options.uuid);
   let file: number | undefined;
   try {
     file = fs.openSync(temporary, "wx", mode);
@@ -65,7 +69,7 @@ export function atomicWriteFileSync(
     if (!isNameTaken(error)) attempt(() => fs.rmSync(temporary, { force: true }));
     throw error;
   }
-  if (shouldSweep(target, options.sweep)) sweepStaleTempsSync(target, options.staleMs);
+  if (shouldSweep(target, options.sweep)) sweepStaleTempsSync(stem, options.staleMs);
 }
 
 /** Removes temporary files of a target that are older than `staleMs`. Never fails. */
@@ -90,8 +94,12 @@ function sweepStaleTempsSync(target: string, staleMs = oneHourMs): void {
   }
 }
 
-function temporaryPath(target: string, uuid: () => string = randomUUID): string {
-  return `${target}.${process.pid}.${uuid()}.tmp`;
+function temporaryStem(target: string, { temporaryName }: AtomicWriteOptions): string {
+  return temporaryName ? join(dirname(target), temporaryName) : target;
+}
+
+function temporaryPath(stem: string, uuid: () => string = randomUUID): string {
+  return `${stem}.${process.pid}.${uuid()}.tmp`;
 }
 
 function isTemporaryOf(target: string, name: string): boolean {

@@ -18,7 +18,7 @@ export function fromHome(value: string, home = homedir()): string {
 }
 
 /**
- * Whether a path leads to another machine, as in `\\\\server\\share`. Windows signs the user in there at the first look,
+ * Whether a path leads to another machine, as in `\\server\share`. Windows signs the user in there at the first look,
  * so nothing may look before the user has allowed it.
  */
 export function isNetworkPath(value: string): boolean {

@@ -37,7 +37,7 @@ export class RequestBodyTooLargeError extends Error {
   readonly imageCount: number;
 
   constructor(bytes: number, cap: number, imageBytes: number, imageCount: number) {
-    const images = imageCount === 1 ? "attached image accounts" : `attached images account`;
+    const images = imageCount === 1 ? "attached image accounts" : "attached images account";
     const remedy = imageCount
       ? ` ${imageCount} ${images} for ${mebibytes(imageBytes)} of that. Send this turn without the image, or start a new conversation so earlier screenshots are not sent again.`
       : " Start a new conversation, or ask for less at once.";

@@ -1,6 +1,5 @@
 /** Rebuilds what the model is to remember of a stored session. */
-import type { ChatMessage } from "../../../common/chatMessage.ts";
-import { isTextPart, textPart } from "../../../common/chatMessage.ts";
+import { type ChatMessage, isTextPart, textPart } from "../../../common/chatMessage.ts";
 import { hookEventFence } from "../../../common/fences.ts";
 import { textOf } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type FileChange, FileSnapshotStore } from "./fileSnapshots.ts";
 import { countLineChanges } from "./lineChanges.ts";
+import { type Manifest, SnapshotFolder } from "./snapshotFolder.ts";
 
 let folder: string;
 let store: FileSnapshotStore;
@@ -200,6 +201,17 @@ test("a session deleted during its turn doesn't come back", async () => {
   expect(await snapshot.finish()).toBeNull();
   expect(fs.existsSync(join(folder, "sessions/s"))).toBe(false);
   expect(await store.rewind("s", "../t1")).toMatchObject({ ok: false, error: "not-found", files: [] });
+});
+
+test("nothing makes a snapshot folder anew that was deleted while a turn was being recorded", async () => {
+  const snapshots = new SnapshotFolder(join(folder, "sessions/s/file-snapshots"));
+  await snapshots.addTurn("t1");
+  fs.rmSync(join(folder, "sessions/s"), { recursive: true });
+  const manifest: Manifest = { version: 1, turnId: "t1", createdAt: 0, updatedAt: 0, entries: [] };
+  await expect(snapshots.storeManifest(manifest)).rejects.toThrow("ENOENT");
+  await expect(snapshots.storeTrackedPaths([at("a")])).rejects.toThrow("ENOENT");
+  await expect(snapshots.keep("hash", Buffer.from("1"))).rejects.toThrow("ENOENT");
+  expect(fs.existsSync(join(folder, "sessions/s"))).toBe(false);
 });
 
 test("long files are compared by their beginning and end", () => {

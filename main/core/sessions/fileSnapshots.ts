@@ -115,8 +115,6 @@ export class FileSnapshotStore {
             if (spare < 0) return;
             entries.splice(spare, 1);
           }
-          // The user may have deleted the session meanwhile; its files must not come back.
-          await folder.assertTurn(turnId);
           entries.push(await captureFile(folder, target));
           await folder.storeManifest(manifest);
         }),

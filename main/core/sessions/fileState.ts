@@ -13,12 +13,11 @@ const mostBytes = 16_777_216;
 
 export async function readFileState(path: string): Promise<FileState> {
   try {
-    const { size, mode } = await stat(path).then((found) => {
-      if (!found.isFile()) throw Object.assign(new Error(), { reason: "not-a-file" });
-      return found;
-    });
-    if (size > mostBytes) return { kind: "unavailable", reason: "too-large", bytes: size };
+    const found = await stat(path);
+    if (!found.isFile()) return { kind: "unavailable", reason: "not-a-file" };
+    if (found.size > mostBytes) return { kind: "unavailable", reason: "too-large", bytes: found.size };
     const content = await readFile(path);
+    // It may have grown since.
     if (content.length > mostBytes)
       return { kind: "unavailable", reason: "too-large", bytes: content.length };
     return {
@@ -26,12 +25,12 @@ export async function readFileState(path: string): Promise<FileState> {
       hash: contentHash(content),
       bytes: content.length,
       content,
-      mode: mode & 0o7777,
+      mode: found.mode & 0o7777,
     };
   } catch (error) {
-    const { reason, code, name } = error as NodeJS.ErrnoException & { reason?: string };
+    const { code, name } = error as NodeJS.ErrnoException;
     if (code === "ENOENT" || code === "ENOTDIR") return { kind: "missing" };
-    return { kind: "unavailable", reason: reason ?? (name || "read-failed") };
+    return { kind: "unavailable", reason: name || "read-failed" };
   }
 }
 

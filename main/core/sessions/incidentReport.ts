@@ -1,5 +1,5 @@
 /** The document that a user exports to report a problem: what happened, how sure that is, and what was left out. */
-import { redactValue } from "../../../common/redaction.ts";
+import { redactValue } from "../../../common/redactValue.ts";
 import type { TraceIntegrity } from "./traceVerification.ts";
 import { buildTrajectory, clampDetailLength, clampMaxEntries, type TrajectoryOptions } from "./trajectory.ts";
 import { clipSummary } from "./trajectoryEntries.ts";

@@ -7,7 +7,7 @@ export class RetentionPolicy {
   readonly #now: () => number;
   #days: number;
 
-  constructor(days: unknown = undefined, now: () => number = Date.now) {
+  constructor(days?: unknown, now: () => number = Date.now) {
     this.#days = clampRetentionDays(days);
     this.#now = now;
   }

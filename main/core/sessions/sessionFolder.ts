@@ -1,15 +1,19 @@
-/** What a session's folder tells without its log being read. */
+/** The files of a session's folder, and what they tell without being read. */
 import fs from "node:fs";
 import { join } from "node:path";
 
+export const logName = "events.jsonl";
+export const metaName = "meta.json";
+export const screenshotName = "screenshot.png";
+
 /** Fails when the folder doesn't let anybody look. */
 export function hasLog(folder: string): boolean {
-  return fs.statSync(join(folder, "events.jsonl"), { throwIfNoEntry: false })?.isFile() === true;
+  return fs.statSync(join(folder, logName), { throwIfNoEntry: false })?.isFile() === true;
 }
 
 /** When the session last changed, in milliseconds. */
 export function lastChange(folder: string): number {
-  const times = ["events.jsonl", "meta.json", "screenshot.png"].map(
+  const times = [logName, metaName, screenshotName].map(
     (name) => fs.statSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs ?? 0,
   );
   return Math.max(...times);

@@ -2,7 +2,7 @@ import fs from "node:fs";
 import { join } from "node:path";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessionRecords.ts";
-import { folderTime } from "./sessionFolder.ts";
+import { folderTime, logName, metaName, screenshotName } from "./sessionFolder.ts";
 import { assertSessionId } from "./sessionId.ts";
 import { type SessionMeta, sessionListRow, unreadableSessionRow } from "./sessionList.ts";
 import { type LogHead, readLogHead } from "./sessionLog.ts";
@@ -19,13 +19,13 @@ export class SessionListing {
     { id, working, readMeta }: { id: string; working: boolean; readMeta: () => SessionMeta },
   ): SessionListRow | null {
     try {
-      const path = join(folder, "events.jsonl");
+      const path = join(folder, logName);
       const log = fs.statSync(path, { throwIfNoEntry: false });
       if (!log?.isFile()) return null;
       assertSessionId(id);
-      const hasImage = fs.existsSync(join(folder, "screenshot.png"));
+      const hasImage = fs.existsSync(join(folder, screenshotName));
       const head = this.#head(id, path, log.size);
-      const meta = this.#meta(id, join(folder, "meta.json"), readMeta);
+      const meta = this.#meta(id, join(folder, metaName), readMeta);
       return sessionListRow({ id, head, meta, hasImage, working });
     } catch (error) {
       return unreadableSessionRow(id, folderTime(folder), (error as Error).message);

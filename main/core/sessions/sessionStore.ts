@@ -7,7 +7,7 @@ import type { SessionListRow } from "../../../common/sessionRecords.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { LogWriter } from "./logWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
-import { hasLog, lastChange, removeWorkspace } from "./sessionFolder.ts";
+import { hasLog, lastChange, logName, metaName, removeWorkspace, screenshotName } from "./sessionFolder.ts";
 import { assertSessionId, isSessionId } from "./sessionId.ts";
 import { clipTitle, type SessionMeta } from "./sessionList.ts";
 import { SessionListing } from "./sessionListing.ts";
@@ -256,7 +256,7 @@ export class SessionStore {
   }
 
   screenshotPath(id: string): string {
-    return join(this.sessionDirectory(id), "screenshot.png");
+    return join(this.sessionDirectory(id), screenshotName);
   }
 
   /** A scratch folder for tools; it is theirs to make. */
@@ -326,11 +326,11 @@ export class SessionStore {
   }
 
   #logPath(id: string): string {
-    return join(this.sessionDirectory(id), "events.jsonl");
+    return join(this.sessionDirectory(id), logName);
   }
 
   #metaPath(id: string): string {
-    return join(this.sessionDirectory(id), "meta.json");
+    return join(this.sessionDirectory(id), metaName);
   }
 
   #folders(): string[] {
@@ -371,7 +371,7 @@ export class SessionStore {
 
   #forget(id: string): void {
     // Not by #logPath, which refuses the names of folders that are no session's.
-    this.#logs.forget(join(this.#root, id, "events.jsonl"));
+    this.#logs.forget(join(this.#root, id, logName));
     this.#listing.forget(id);
   }
 

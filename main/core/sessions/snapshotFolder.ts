@@ -1,7 +1,7 @@
 /** The folder in which a session keeps what its turns' files held before. */
 import fs from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
-import { isRecord } from "../../../common/records.ts";
+import { basename, join, resolve } from "node:path";
+import { isRecord, parseJson } from "../../../common/records.ts";
 import { atomicWriteFile } from "../files/atomicWrite.ts";
 import { contentHash, type FileState } from "./fileState.ts";
 import type { LineChanges } from "./lineChanges.ts";
@@ -45,6 +45,7 @@ export interface Manifest {
   rewoundAt?: number;
 }
 
+/** Only a new turn makes folders: when the user has deleted the session meanwhile, its files must not come back. */
 export class SnapshotFolder {
   readonly #path: string;
 
@@ -54,6 +55,7 @@ export class SnapshotFolder {
 
   async addTurn(turnId: string): Promise<void> {
     await fs.mkdir(join(this.#path, turnId, "files"), { recursive: true });
+    await fs.mkdir(join(this.#path, "blobs"), { recursive: true });
   }
 
   /** Fails when the turn's folder is gone, as after the user deleted the session. */
@@ -73,7 +75,7 @@ export class SnapshotFolder {
   }
 
   storeManifest(manifest: Manifest): Promise<void> {
-    return writeWithFolder(join(this.#path, manifest.turnId, "manifest.json"), JSON.stringify(manifest));
+    return atomicWriteFile(join(this.#path, manifest.turnId, "manifest.json"), JSON.stringify(manifest));
   }
 
   /** The files of the session's last turn. */
@@ -89,7 +91,7 @@ export class SnapshotFolder {
 
   storeTrackedPaths(paths: readonly string[]): Promise<void> {
     const distinct = [...new Set(paths)].slice(0, mostEntries);
-    return writeWithFolder(join(this.#path, "tracked.json"), JSON.stringify({ version: 1, paths: distinct }));
+    return atomicWriteFile(join(this.#path, "tracked.json"), JSON.stringify({ version: 1, paths: distinct }));
   }
 
   /** Each content is kept once for all turns. */
@@ -99,7 +101,7 @@ export class SnapshotFolder {
       () => true,
       () => false,
     );
-    if (!isKept) await writeWithFolder(file, content);
+    if (!isKept) await atomicWriteFile(file, content);
   }
 
   /** The content before the turn, only when it is what was kept; null when there is none. */
@@ -143,15 +145,6 @@ export class SnapshotFolder {
   }
 }
 
-async function writeWithFolder(path: string, data: string | Uint8Array): Promise<void> {
-  await fs.mkdir(dirname(path), { recursive: true });
-  await atomicWriteFile(path, data);
-}
-
 async function readJson(path: string): Promise<unknown> {
-  try {
-    return JSON.parse(await fs.readFile(path, "utf8"));
-  } catch {
-    return null;
-  }
+  return parseJson(await fs.readFile(path, "utf8").catch(() => ""));
 }

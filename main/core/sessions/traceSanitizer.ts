@@ -1,7 +1,7 @@
 /** What may be kept of an envelope or a record for tracing: no images, no secrets, no endless texts. */
 import { contentPartType, imagePartReference } from "../../../common/chatMessage.ts";
 import { parseJson } from "../../../common/records.ts";
-import { Redacted, redactValue } from "../../../common/redaction.ts";
+import { Redacted, redactValue } from "../../../common/redactValue.ts";
 
 const mostArgumentCharacters = 16_000;
 const mostValueCharacters = 64_000;

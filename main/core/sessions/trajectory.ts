@@ -1,6 +1,6 @@
 /** A session as a list of who did what, with whose permission, grouped by what the user asked for. */
 import { isRecord, textOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
-import { redactValue } from "../../../common/redaction.ts";
+import { redactValue } from "../../../common/redactValue.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import { type TraceDigest, traceDigest } from "./traceDigest.ts";
 import { emptyIntegrity, type TraceIntegrity } from "./traceVerification.ts";

@@ -1,6 +1,6 @@
 /** What each kind of row says in a trajectory. */
 import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
-import { Redacted, redactValue } from "../../../common/redaction.ts";
+import { Redacted, redactValue } from "../../../common/redactValue.ts";
 import type { SessionEvent } from "../../../common/sessionEvent.ts";
 import { isDelegationTool } from "../../../common/toolDefinition.ts";
 import type { RebuiltRequest } from "./traceDigest.ts";

@@ -52,14 +52,11 @@ export function clipCustomInstructions(value: unknown): string {
 
 /** The older key still counts when the newer one isn't on. */
 export function readAutoApproveReads(record: UnknownRecord): boolean {
-  return (
-    boolSettingOr(record, "autoApproveReads", false, false) ||
-    boolSettingOr(record, "autoApprove", false, false)
-  );
+  return boolSetting(record, "autoApproveReads", false) || boolSetting(record, "autoApprove", false);
 }
 
 export function agentsMdInclusion(record: UnknownRecord): { project: boolean; global: boolean } {
-  const notIgnored = !boolSettingOr(record, "ignoreAgentsMd", true, true);
+  const notIgnored = !boolSetting(record, "ignoreAgentsMd", true);
   const whenAbsent = Object.hasOwn(record, "ignoreAgentsMd") ? notIgnored : true;
   return {
     project: boolSettingOr(record, "includeProjectAgentsMd", whenAbsent, false),
@@ -133,16 +130,6 @@ export function normalizeWindowBounds(value: unknown): WindowBounds | undefined 
   const { x, y, width, height } = value;
   const isWhole = [x, y, width, height].every((side) => typeof side === "number" && Number.isFinite(side));
   return isWhole ? ({ x, y, width, height } as WindowBounds) : undefined;
-}
-
-const roundNotice = /^You have \d+ rounds of tool use for this message\./;
-
-/** Takes the note of a past turn's rounds out of a system message. */
-export function stripRoundNotice(text: string): string {
-  return text
-    .split("\n")
-    .filter((line) => !roundNotice.test(line))
-    .join("\n");
 }
 
 /** A number, also one written as text. */

@@ -4,6 +4,7 @@ import fs from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsRecovery } from "../../../common/settings.ts";
+import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { fileFingerprint } from "../files/fileFingerprint.ts";
 import { parseSettingsText, settingsSizeCeiling } from "./settingsScopes.ts";
 
@@ -96,26 +97,11 @@ export class SettingsFile {
       );
     }
     fs.mkdirSync(dirname(this.path), { recursive: true });
-    const target = finalTarget(this.path);
-    const folder = dirname(target);
-    const name = randomBytes(8).reduce((text, byte) => text + (byte % 36).toString(36), "");
-    const temporary = join(folder, `.settings.json.${process.pid}.${name}.tmp`);
-    let file: number | null = null;
-    try {
-      file = fs.openSync(temporary, "wx", 0o600);
-      fs.fchmodSync(file, 0o600);
-      fs.writeFileSync(file, `${JSON.stringify({ ...values, schemaVersion }, null, 2)}\n`);
-      fs.fsyncSync(file);
-      const written = file;
-      file = null;
-      fs.closeSync(written);
-      fs.renameSync(temporary, target);
-    } catch (error) {
-      if (file !== null) fs.closeSync(file);
-      fs.rmSync(temporary, { force: true });
-      throw error;
-    }
-    sweepTemporaries(folder);
+    atomicWriteFileSync(
+      finalTarget(this.path),
+      `${JSON.stringify({ ...values, schemaVersion }, null, 2)}\n`,
+      { temporaryName: ".settings.json", uuid: shortId, sweep: "always" },
+    );
   }
 
   #rewrite(values: UnknownRecord): void {
@@ -199,15 +185,7 @@ function finalTarget(path: string): string {
   return target;
 }
 
-function sweepTemporaries(folder: string): void {
-  try {
-    const names = fs
-      .readdirSync(folder)
-      .filter((name) => name.startsWith(".settings.json.") && name.endsWith(".tmp"));
-    for (const path of names.map((name) => join(folder, name))) {
-      if (Date.now() - fs.statSync(path).mtimeMs > 3_600_000) fs.rmSync(path, { force: true });
-    }
-  } catch {
-    // Only leftovers.
-  }
+/** Eight random letters and digits. */
+function shortId(): string {
+  return randomBytes(8).reduce((text, byte) => text + (byte % 36).toString(36), "");
 }

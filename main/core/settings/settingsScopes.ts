@@ -78,21 +78,22 @@ export function settingsPaths(locations: ScopeLocations): ScopePaths {
 export function cachedScopeReader(): (path: string) => UnknownRecord {
   const known = new Map<string, { fingerprint: string; values: UnknownRecord }>();
   return (file) => {
-    const fingerprint = inspected(file);
+    const fingerprint = fingerprintOf(file);
+    if (fingerprint === null) return {};
     const last = known.get(file);
     if (last?.fingerprint === fingerprint) return last.values;
-    const values = fingerprint === "missing" ? {} : readScopeFile(file);
+    const values = readScopeFile(file);
     known.set(file, { fingerprint, values });
     return values;
   };
 }
 
-/** A path that can't be looked at, such as one in a folder of somebody else's, has no file for us. */
-function inspected(file: string): string {
+/** Null also for a path that can't be looked at, such as one in a folder of somebody else's. */
+function fingerprintOf(file: string): string | null {
   try {
-    return fileFingerprint(file)?.fingerprint ?? "missing";
+    return fileFingerprint(file)?.fingerprint ?? null;
   } catch {
-    return "missing";
+    return null;
   }
 }
 

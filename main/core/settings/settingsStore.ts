@@ -1,6 +1,6 @@
 /** The user's settings: complete records to read, and patches to save, with secrets sealed where that can be had. */
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
-import { boolSettingOr } from "../../../common/settingReaders.ts";
+import { boolFromText, boolSetting } from "../../../common/settingReaders.ts";
 import type { Settings, SettingsRecovery } from "../../../common/settings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import type { ConfigurableConnector } from "./connectorConfig.ts";
@@ -67,12 +67,11 @@ export class SettingsStore {
   /** A fresh record of what holds now. Never fails: see `settingsRecovery` for what went wrong. */
   load(): Settings {
     const { values, sourceByKey } = this.#layers();
-    const secrets = secretKeys.map((key) => [key, this.#openSecret(values, key)] as const);
-    const fromSealed = (key: SecretKey) =>
-      !trimmed(values[key]) && secrets.some(([name, text]) => name === key && text !== "");
+    const secrets = Object.fromEntries(secretKeys.map((key) => [key, this.#openSecret(values, key)]));
+    const fromSealed = (key: SecretKey) => !trimmed(values[key]) && secrets[key] !== "";
     const hasBox = this.#secretBox?.available === true;
     return {
-      ...normalizeSettings({ ...values, ...Object.fromEntries(secrets) }, this.#connectors),
+      ...normalizeSettings({ ...values, ...secrets }, this.#connectors),
       credentialsSealed:
         !hasBox &&
         ["apiKeyEnc", "managementTokenEnc", "managementRefreshTokenEnc"].some((key) =>
@@ -175,7 +174,7 @@ function mergeEntries(stored: unknown, patch: unknown): unknown {
 const storedForms: Record<string, (value: unknown) => unknown> = {
   customInstructions: clipCustomInstructions,
   delegationModels: normalizeDelegationModels,
-  activityHistoryEnabled: (value) => boolSettingOr({ value }, "value", false, false),
+  activityHistoryEnabled: (value) => boolFromText(value) ?? false,
   activityHistoryApps: normalizeActivityApps,
   personalSources: normalizePersonalSources,
   customModels: normalizeCustomModels,
@@ -196,7 +195,7 @@ function normalizeForStorage(values: UnknownRecord, patch: UnknownRecord): Unkno
   if (!Object.hasOwn(stored, "autoApprove")) return stored;
   const { autoApprove: _, ...rest } = stored;
   const autoApproveReads = Object.hasOwn(patch, "autoApproveReads")
-    ? boolSettingOr(patch, "autoApproveReads", false, false)
+    ? boolSetting(patch, "autoApproveReads", false)
     : readAutoApproveReads(stored);
   return { ...rest, autoApproveReads };
 }

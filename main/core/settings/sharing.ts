@@ -1,6 +1,6 @@
 /** What of the user's work may leave the machine besides the requests themselves. */
 import type { UnknownRecord } from "../../../common/records.ts";
-import { boolSetting, boolSettingOr } from "../../../common/settingReaders.ts";
+import { boolSetting } from "../../../common/settingReaders.ts";
 import type { StoredSettings } from "../../../common/settings.ts";
 
 type Sharing = Pick<StoredSettings, "shareModelImprovement" | "shareProductAnalytics" | "shareToolSafety">;
@@ -9,7 +9,7 @@ const shareKeys = ["shareModelImprovement", "shareProductAnalytics", "shareToolS
 
 /** The three consents. One stored key makes the absent ones a no; the older single key counts without any. */
 export function sharingConsent(record: UnknownRecord): Sharing {
-  const read = (key: string) => boolSettingOr(record, key, false, false);
+  const read = (key: string) => boolSetting(record, key, false);
   if (shareKeys.some((key) => Object.hasOwn(record, key))) {
     return {
       shareModelImprovement: read("shareModelImprovement"),
@@ -30,7 +30,7 @@ export interface TelemetryConsent {
 /** Nothing is consented to before the user has been asked. */
 export function telemetryConsent(settings: object): TelemetryConsent {
   const record = settings as UnknownRecord;
-  const shares = (key: string) => boolSettingOr(record, key, false, false);
+  const shares = (key: string) => boolSetting(record, key, false);
   const prompted = boolSetting(record, "telemetryPrompted", false);
   const toolSafety = prompted && shares("shareToolSafety");
   return {

@@ -5,10 +5,11 @@ import { readlink, rm } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import type { CDPSession, Protocol } from "puppeteer-core";
+import type { Protocol } from "puppeteer-core";
 import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
 import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
 import type { Display } from "../desktopShell.ts";
+import { type BrowserPage, createPageOpener, ignoreFailure } from "./browserPages.ts";
 
 export interface BrowserProcessOptions {
   executable: string;
@@ -19,14 +20,6 @@ export interface BrowserProcessOptions {
   env?: NodeJS.ProcessEnv;
   /** Gives up a start that is still under way. */
   signal?: AbortSignal;
-}
-
-/** A new page in a window of its own, showing nothing yet. */
-export interface BrowserPage {
-  session: CDPSession;
-  targetId: string;
-  windowId: number;
-  close(): void;
 }
 
 export interface BrowserProcess {
@@ -40,7 +33,6 @@ export interface BrowserProcess {
 }
 
 const startTimeoutMs = 30_000;
-const openTimeoutMs = 20_000;
 const closeTimeoutMs = 3000;
 /** So many letters of what the browser said last tell why it didn't start. */
 const maxComplaints = 2000;
@@ -71,28 +63,10 @@ export async function startBrowser({
     child.once("error", () => resolve({ code: null, signal: null }));
   });
   const connection = new Connection("", transportOf(child), undefined, 0);
-  const expected = new Map<string, (page: BrowserPage) => void>();
-
-  connection.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-    const session = connection.session(sessionId);
-    if (!session) return;
-    const goOn = () => ignoreFailure(session.send("Runtime.runIfWaitingForDebugger"));
-    if (targetInfo.type !== "page") return goOn();
-    const token = targetInfo.url.split("#")[1] ?? "";
-    const opened = expected.get(token);
-    if (!opened) {
-      // Whatever the program didn't open itself, a page or a keyboard shortcut of the browser did.
-      ignoreFailure(connection.send("Target.closeTarget", { targetId: targetInfo.targetId }));
-      return;
-    }
-    goOn();
-    expected.delete(token);
-    const { targetId } = targetInfo;
-    const close = () => ignoreFailure(connection.send("Target.closeTarget", { targetId }));
-    connection.send("Browser.getWindowForTarget", { targetId }).then(
-      ({ windowId }) => opened({ session, targetId, windowId, close }),
-      () => {},
-    );
+  const openPage = createPageOpener(connection, {
+    show: (url) =>
+      headless ? connection.send("Target.createTarget", { url, newWindow: true }) : openWindow(url),
+    ended,
   });
   const watching = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
   const started = connection.send("Target.setAutoAttach", watching).then(
@@ -111,39 +85,22 @@ export async function startBrowser({
     throw new Error(`${executable} ${outcome}.\n${complaints}`.trimEnd());
   }
 
-  let pages = 0;
+  /**
+   * A second start with the same profile hands over to the running browser: the one way to a window without an address
+   * bar. Should that browser end meanwhile, this start becomes one itself, which must end with the program, too.
+   */
+  function openWindow(url: string): Promise<unknown> {
+    const opener = spawn(executable, [...common, "--remote-debugging-pipe", `--app=${url}`], {
+      env,
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    });
+    void ended.then(() => opener.kill());
+    return new Promise((resolve, reject) => opener.once("spawn", resolve).once("error", reject));
+  }
+
   return {
     ended,
-    openPage() {
-      const token = `${blankToken}${++pages}`;
-      const url = `data:text/html,${blankPage}#${token}`;
-      return new Promise((resolve, reject) => {
-        const timer = setTimeout(() => fail(new Error("The browser opened no window.")), openTimeoutMs);
-        const fail = (error: unknown) => {
-          clearTimeout(timer);
-          expected.delete(token);
-          reject(error);
-        };
-        expected.set(token, (page) => {
-          clearTimeout(timer);
-          resolve(page);
-        });
-        void ended.then(() => fail(new Error("The browser has ended.")));
-        if (headless) {
-          connection.send("Target.createTarget", { url, newWindow: true }).catch(fail);
-          return;
-        }
-        // A second start with the same profile hands over to the running browser: the one way to a window
-        // without an address bar. Should that browser end meanwhile, this start becomes one itself, which must
-        // end with the program, too.
-        const opener = spawn(executable, [...common, "--remote-debugging-pipe", `--app=${url}`], {
-          env,
-          stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-        });
-        opener.once("error", fail);
-        void ended.then(() => opener.kill());
-      });
-    },
+    openPage,
     async displays() {
       const { screenInfos } = await connection.send("Emulation.getScreenInfos");
       return screenInfos
@@ -170,15 +127,6 @@ export async function startBrowser({
       clearTimeout(timer);
     },
   };
-}
-
-/** In the user's light or dark, so that a new window doesn't flash. */
-const blankPage = "<meta name=color-scheme content='light dark'><title>Morvane Mivo</title>";
-const blankToken = "mivo-new-window-";
-
-/** Whether a frame still shows the empty page that its window was opened with. */
-export function showsBlankPage({ urlFragment }: Protocol.Page.Frame): boolean {
-  return urlFragment?.startsWith(`#${blankToken}`) === true;
 }
 
 /**
@@ -241,9 +189,4 @@ function transportOf(child: ChildProcess) {
   write?.on("error", () => {});
   read?.on("error", () => {});
   return new PipeTransport(write as NodeJS.WritableStream, read as NodeJS.ReadableStream);
-}
-
-/** For commands whose failure only means that their page or browser has gone meanwhile. */
-export function ignoreFailure(command: Promise<unknown>): void {
-  command.catch(() => {});
 }

@@ -6,12 +6,13 @@ import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Protocol } from "puppeteer-core";
 import type { FromPage } from "../../../common/hostMessages.ts";
-import type { AppEvents, DesktopShell, Display, Sender, WindowOptions } from "../desktopShell.ts";
+import { errorText } from "../../../common/records.ts";
+import { createChannels } from "../channels.ts";
+import type { AppEvents, DesktopShell, Display, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
 import { type BrowserKeeper, createBrowserKeeper } from "./browserKeeper.ts";
 import { startBrowser } from "./browserProcess.ts";
 import { BrowserWindow, type WindowHost, type WindowKind } from "./browserWindow.ts";
-import { createChannels } from "./channels.ts";
 import { createClipboard } from "./clipboard.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createDisplays } from "./displays.ts";
@@ -68,7 +69,7 @@ export function createBrowserShell({
   const channels = createChannels();
   const images = createImages();
   const overlays = createOverlays();
-  const notices = createNotices(() => windows.find((window) => window.connected) ?? null);
+  const notices = createNotices(connectedWindow);
   const headless = platform === "linux" && !env.DISPLAY && !env.WAYLAND_DISPLAY;
   const { folder, setFolder } = createFolders(id, env, platform);
   let screens: Display[] = [];
@@ -103,7 +104,7 @@ export function createBrowserShell({
     bridgeScript: once(() => readFileSync(join(built, "renderer/bridge.js"), "utf8")),
     openInBrowser: (url) => void openInBrowser(url).catch(() => {}),
     onMessage: hear,
-    onPageGone: (reason, exitCode) => appEvents.emit("pageProcessGone", reason, exitCode),
+    onPageCrashed: () => appEvents.emit("pageProcessGone", "crashed", 1),
     decodeImage: images.fromPng,
     onConnected(window) {
       menus.tellKeys(window);
@@ -118,13 +119,12 @@ export function createBrowserShell({
   };
 
   function hear(window: BrowserWindow, message: FromPage): void {
-    const sender: Sender = { windowId: window.id };
     switch (message.type) {
       case "request":
-        void channels.answer(sender, message, (reply) => window.post(reply));
+        void answer(window, message);
         return;
       case "send":
-        channels.tell(sender, message);
+        channels.tell({ windowId: window.id }, message.channel, message.args);
         return;
       case "open":
         host.openInBrowser(message.url);
@@ -138,6 +138,19 @@ export function createBrowserShell({
       case "noticeClicked":
         notices.clicked(message.id);
         return;
+    }
+  }
+
+  async function answer(
+    window: BrowserWindow,
+    { id, channel, args }: Extract<FromPage, { type: "request" }>,
+  ): Promise<void> {
+    try {
+      const value = await channels.answer({ windowId: window.id }, channel, args);
+      window.post({ type: "reply", id, value });
+    } catch (error) {
+      // Also when the value can't be carried.
+      window.post({ type: "failure", id, message: errorText(error) });
     }
   }
 
@@ -211,6 +224,11 @@ export function createBrowserShell({
     return windows.find((window) => window.focused) ?? null;
   }
 
+  /** One whose page can be told things. */
+  function connectedWindow(): BrowserWindow | null {
+    return windows.find((window) => window.connected) ?? null;
+  }
+
   const menus = createMenus({
     platform,
     appName: name,
@@ -222,7 +240,7 @@ export function createBrowserShell({
   const dialogs = createDialogs({
     overlays,
     home: folder("home"),
-    windows: () => [...windows],
+    windows: () => windows,
     openWindow() {
       const window = createWindow({ width: 480, height: 320, title: name, bridge: true });
       void window.loadPage("dialog");
@@ -275,10 +293,7 @@ export function createBrowserShell({
       askMicrophone: async () => true,
     },
     secureStorage: createSecureStorage({ serviceName: id }),
-    clipboard: createClipboard({
-      platform,
-      window: () => windows.find((window) => window.connected) ?? null,
-    }),
+    clipboard: createClipboard({ platform, window: connectedWindow }),
     images,
     displays: createDisplays({
       screens: () => screens,

@@ -5,7 +5,8 @@ import { CDPSessionEvent } from "puppeteer-core/internal/api/CDPSession.js";
 import type { FromPage, ToPage } from "../../../common/hostMessages.ts";
 import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
-import { type BrowserPage, type BrowserProcess, ignoreFailure, showsBlankPage } from "./browserProcess.ts";
+import { type BrowserPage, ignoreFailure, showsBlankPage } from "./browserPages.ts";
+import type { BrowserProcess } from "./browserProcess.ts";
 import { connectPage, type PageConnection } from "./pageConnection.ts";
 import { pageAddress } from "./pageServer.ts";
 import { WindowPlace } from "./windowPlace.ts";
@@ -22,7 +23,7 @@ export interface WindowHost {
   bridgeScript(): string;
   openInBrowser(url: string): void;
   onMessage(window: BrowserWindow, message: FromPage): void;
-  onPageGone(reason: string, exitCode: number): void;
+  onPageCrashed(): void;
   decodeImage(png: Uint8Array): ShellImage;
   /** The window shows a page and can be told things. */
   onConnected(window: BrowserWindow): void;
@@ -242,7 +243,7 @@ export class BrowserWindow implements ShellWindow {
 
   async #watch(session: CDPSession): Promise<void> {
     session.on(CDPSessionEvent.Disconnected, () => this.#closedByUser());
-    session.on("Inspector.targetCrashed", () => this.#host.onPageGone("crashed", 1));
+    session.on("Inspector.targetCrashed", () => this.#host.onPageCrashed());
     let isBlank = true;
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;

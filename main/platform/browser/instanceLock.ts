@@ -5,6 +5,7 @@ import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { parseJson } from "../../../common/records.ts";
 
 export interface InstanceLockOptions {
   userData: string;
@@ -47,8 +48,8 @@ function listen(
       if (text.length > maxMessageLength) socket.destroy();
       if (socket.destroyed || !text.endsWith("\n")) return;
       socket.end();
-      const values = parseList(text);
-      if (values) onSecondInstance(values);
+      const values = parseJson(text);
+      if (Array.isArray(values)) onSecondInstance(values.map(String));
     });
   });
   return new Promise((resolve) => {
@@ -85,7 +86,8 @@ function removeStale(address: string, found: string): void {
     writeFileSync(mark, "", { flag: "wx" });
   } catch {
     // Another copy is at it, unless it was killed in that very moment.
-    if (Date.now() - (statSync(mark, { throwIfNoEntry: false })?.mtimeMs ?? Number.NaN) > 5000) rmSync(mark);
+    const madeAt = statSync(mark, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+    if (Date.now() - madeAt > 5000) rmSync(mark, { force: true });
     return;
   }
   if (identityOf(address) === found) rmSync(address, { force: true });
@@ -107,13 +109,4 @@ function addressOf(userData: string): string {
   const folder = join(process.env.XDG_RUNTIME_DIR || tmpdir(), `morvane-mivo-${process.getuid?.() ?? 0}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   return join(folder, `${name}.sock`);
-}
-
-function parseList(text: string): string[] | null {
-  try {
-    const values: unknown = JSON.parse(text);
-    return Array.isArray(values) ? values.map(String) : null;
-  } catch {
-    return null;
-  }
 }

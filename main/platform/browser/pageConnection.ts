@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { CDPSession, Protocol } from "puppeteer-core";
 import type { FromPage, ToPage } from "../../../common/hostMessages.ts";
 import { fromWire, toWire } from "../../../common/wire.ts";
-import { type BrowserPage, ignoreFailure } from "./browserProcess.ts";
+import { type BrowserPage, ignoreFailure } from "./browserPages.ts";
 import { type PageServerOptions, pageOrigin, servePages } from "./pageServer.ts";
 
 export interface PageConnection {

@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize } from "node:path";
 import type { CDPSession, Protocol } from "puppeteer-core";
-import { ignoreFailure } from "./browserProcess.ts";
+import { ignoreFailure } from "./browserPages.ts";
 
 /** Resolves only to this machine, so that a request that slipped through would go nowhere else. */
 export const pageOrigin = "https://morvane-mivo.localhost";

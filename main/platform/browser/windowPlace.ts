@@ -2,7 +2,7 @@
 import type { Protocol } from "puppeteer-core";
 import type { Rect, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import type { Emitter } from "../emitter.ts";
-import type { BrowserPage } from "./browserProcess.ts";
+import type { BrowserPage } from "./browserPages.ts";
 
 const defaultPosition = { x: 80, y: 60 };
 /** The desktop needs so long between two reports of a window that moves by itself. */

@@ -1,0 +1,80 @@
+/** Opens pages in windows of their own, and closes all that a browser opens by itself. */
+import type { CDPSession, Connection, Protocol } from "puppeteer-core";
+
+/** A new page in a window of its own, showing nothing yet. */
+export interface BrowserPage {
+  session: CDPSession;
+  targetId: string;
+  windowId: number;
+  close(): void;
+}
+
+export interface PageOpenerOptions {
+  /** Has the browser show an address in a new window; fails when it can't. */
+  show(url: string): Promise<unknown>;
+  /** Completes when the browser has ended. */
+  ended: Promise<unknown>;
+}
+
+const openTimeoutMs = 20_000;
+
+/** In the user's light or dark, so that a new window doesn't flash. */
+const blankPage = "<meta name=color-scheme content='light dark'><title>Morvane Mivo</title>";
+const blankToken = "mivo-new-window-";
+
+/** To be made before the browser is asked to report its pages. */
+export function createPageOpener(
+  connection: Connection,
+  { show, ended }: PageOpenerOptions,
+): () => Promise<BrowserPage> {
+  /** Who waits for a page, by the token in its address. */
+  const expected = new Map<string, (page: BrowserPage) => void>();
+  let count = 0;
+
+  connection.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+    const session = connection.session(sessionId);
+    if (!session) return;
+    const { targetId, type, url } = targetInfo;
+    const goOn = () => ignoreFailure(session.send("Runtime.runIfWaitingForDebugger"));
+    if (type !== "page") return goOn();
+    const close = () => ignoreFailure(connection.send("Target.closeTarget", { targetId }));
+    const token = url.split("#")[1] ?? "";
+    const opened = expected.get(token);
+    // Whatever the program didn't open itself, a page or a keyboard shortcut of the browser did.
+    if (!opened) return close();
+    goOn();
+    expected.delete(token);
+    connection.send("Browser.getWindowForTarget", { targetId }).then(
+      ({ windowId }) => opened({ session, targetId, windowId, close }),
+      () => {},
+    );
+  });
+
+  return () => {
+    const token = `${blankToken}${++count}`;
+    return new Promise((resolve, reject) => {
+      const fail = (error: unknown) => {
+        clearTimeout(timer);
+        expected.delete(token);
+        reject(error);
+      };
+      const timer = setTimeout(() => fail(new Error("The browser opened no window.")), openTimeoutMs);
+      expected.set(token, (page) => {
+        clearTimeout(timer);
+        resolve(page);
+      });
+      void ended.then(() => fail(new Error("The browser has ended.")));
+      show(`data:text/html,${blankPage}#${token}`).catch(fail);
+    });
+  };
+}
+
+/** Whether a frame still shows the empty page that its window was opened with. */
+export function showsBlankPage({ urlFragment }: Protocol.Page.Frame): boolean {
+  return urlFragment?.startsWith(`#${blankToken}`) === true;
+}
+
+/** For commands whose failure only means that their page or browser has gone meanwhile. */
+export function ignoreFailure(command: Promise<unknown>): void {
+  command.catch(() => {});
+}
