@@ -108,5 +108,7 @@ function addressOf(userData: string): string {
   if (process.platform === "win32") return `\\\\.\\pipe\\morvane-mivo-${name}`;
   const folder = join(process.env.XDG_RUNTIME_DIR || tmpdir(), `morvane-mivo-${process.getuid?.() ?? 0}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  return join(folder, `${name}.sock`);
+  // In the shared folder for temporary files, somebody else may have made it first.
+  const isOurs = statSync(folder).uid === process.getuid?.();
+  return join(isOurs ? folder : userData, `${name}.sock`);
 }
