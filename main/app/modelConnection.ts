@@ -23,6 +23,7 @@ export interface ModelConnectionOptions {
 export interface ModelConnection {
   client(): ModelClient;
   rebuild(): ConnectionInfo;
+  /** Prepares for the next message; where no key was known, it looks for one again. */
   warm(): void;
   /** Keeps the connection ready while the user is at the program. */
   startWarming(): () => void;
@@ -36,13 +37,22 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
     void client.refreshCapabilities();
   }
 
-  return {
+  const resolve = (saved: StoredSettings) =>
+    resolveConnection({ saved, env: options.env, home: options.home });
+
+  const connection: ModelConnection = {
     client: () => client,
-    warm,
+    warm() {
+      if (client.configured) return warm();
+      // The user may have put a key into the credentials file meanwhile.
+      if (!resolve(options.settings()).apiKey) return;
+      connection.rebuild();
+      options.onModelsChanged();
+    },
     rebuild() {
       const saved = options.settings();
-      const connection = resolveConnection({ saved, env: options.env, home: options.home });
-      const { baseUrl, apiKey, model } = connection;
+      const resolved = resolve(saved);
+      const { baseUrl, apiKey, model } = resolved;
       const custom = options.allowsCustomModels ? normalizeCustomModels(saved.customModels) : [];
       const next = new ModelClient({
         baseUrl,
@@ -59,7 +69,7 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
       void next.refreshServedModels().then((models) => {
         if (next === client && models.join("\n") !== known) options.onModelsChanged();
       });
-      return connection;
+      return resolved;
     },
     startWarming() {
       const timer = setInterval(() => {
@@ -69,4 +79,5 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
       return () => clearInterval(timer);
     },
   };
+  return connection;
 }

@@ -26,13 +26,14 @@ afterEach(async () => {
 });
 
 /** Starts the program and opens its chat window, as far as that happens. */
-async function started(): Promise<PageApi> {
+async function started(env: NodeJS.ProcessEnv = {}): Promise<PageApi> {
   shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") } });
   runProgram(shell, {
     PATH: process.env.PATH,
     MORVANE_MIVO_USER_DATA: join(folder, "data"),
     MORVANE_BASE_URL: service.baseUrl,
     MORVANE_API_KEY: "test-key",
+    ...env,
   });
   shell.fire("ready");
   const window = shell.windowOf("chat");
@@ -63,6 +64,82 @@ test.each([
   const page = await started();
   expect(await page.listSessions()).toEqual([]);
   expect((await page.getSettings()).configured).toBe(true);
+});
+
+test("a chat that can't be stored is refused with the reason", async () => {
+  writeFileSync(join(folder, "data/sessions"), "");
+  const page = await started();
+  expect(await page.startChat("Hello")).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^This chat couldn't be started, as it can't be stored: E/),
+  });
+});
+
+test("a key that comes into the credentials file later is used, and the page told", async () => {
+  const page = await started({ MORVANE_API_KEY: "" });
+  expect((await page.getSettings()).configured).toBe(false);
+  mkdirSync(join(folder, "home/.morvane"));
+  writeFileSync(join(folder, "home/.morvane/credentials"), "MORVANE_API_KEY=late-key");
+  const told = next(page.onSettingsChanged);
+  await page.warm();
+  expect((await told).configured).toBe(true);
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await page.startChat("Hello");
+  await done;
+  expect(service.requests.at(-1)?.headers.authorization).toBe("Bearer late-key");
+});
+
+test("a turn that an earlier end of the program broke off says so, to the user and to the model", async () => {
+  const id = "2031-01-31T10-00-00-000Z-abcd";
+  const ts = "2020-01-31T10:00:00.000Z";
+  const rows = [
+    { ts, type: "user_prompt", text: "Tidy up" },
+    { ts, type: "tool_call", callId: "1", tool: "edit_file", summary: "edit notes" },
+    { ts, type: "tool_result", callId: "1", tool: "edit_file", exitCode: 0 },
+    { ts, type: "tool_call", callId: "2", tool: "run_command", command: "make" },
+    { ts, type: "tool_result", callId: "2", tool: "run_command", exitCode: 2 },
+    { ts, type: "tool_call", callId: "3", tool: "run_command", command: "make clean" },
+  ];
+  mkdirSync(join(folder, "data/sessions", id), { recursive: true });
+  const log = rows.map((row) => `${JSON.stringify(row)}\n`).join("");
+  writeFileSync(join(folder, "data/sessions", id, "events.jsonl"), log);
+  const page = await started();
+  const { events } = await page.loadSession(id);
+  const text = events.at(-1)?.text;
+  expect(text).toMatch(
+    /^This turn was broken off.*by then:\n- edit notes\n- make \(failed\)\n.*perhaps.*\n- make clean$/s,
+  );
+  expect((await page.loadSession(id)).events).toHaveLength(events.length);
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await page.followUpSession(id, "Go on");
+  await done;
+  expect(service.chats().at(-1)?.messages).toContainEqual({ role: "assistant", content: text });
+});
+
+test("the model hears that the user took its changes back", async () => {
+  const page = await started();
+  const file = join(folder, "project/new.txt");
+  service.answer(callsTools(["write_file", { path: file, content: "new" }]), says("Written."));
+  const asked = next(page.onApproval);
+  const changed = next(page.onEvent, ({ event }) => event.type === "file_changes");
+  const written = next(page.onBusy, ({ busy }) => !busy);
+  await page.startChat("Write a file");
+  await page.approve((await asked).id);
+  const { sessionId, event } = await changed;
+  await written;
+  expect(await page.rewindFileChanges(sessionId, String(event.turnId))).toMatchObject({ ok: true });
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await page.followUp("And now?", sessionId);
+  await done;
+  const said = service
+    .chats()
+    .at(-1)
+    ?.messages.map(({ content }) => JSON.stringify(content));
+  expect(said?.slice(-3)).toEqual([
+    '"Written."',
+    expect.stringMatching(/user undid.*new\.txt/),
+    expect.stringContaining("And now?"),
+  ]);
 });
 
 test("a second copy brings the window back, and a program that ends opens none", async () => {

@@ -4,6 +4,8 @@ import { join } from "node:path";
 import { isRecord, textOf } from "../../common/records.ts";
 import { type SessionEvent, withoutModelTrace } from "../../common/sessionEvent.ts";
 import type { FileRewindResult, HookProvenance, SessionListRow } from "../../common/sessionRecords.ts";
+import { brokenTurnAnswer } from "../core/sessions/brokenTurn.ts";
+import { rewindNews } from "../core/sessions/conversation.ts";
 import type { FileSnapshotStore } from "../core/sessions/fileSnapshots.ts";
 import { assertSessionId, isSessionId } from "../core/sessions/sessionId.ts";
 import { searchSessions } from "../core/sessions/sessionSearch.ts";
@@ -39,6 +41,7 @@ export interface SessionHandlersOptions {
 export function registerSessionHandlers(pages: PageHandlers, options: SessionHandlersOptions): void {
   const { shell, store, snapshots, events, chat, runner, traceModel } = options;
   const searches = new Map<number, AbortController>();
+  const startedAt = Date.now();
   const changedRows = () => {
     const rows = events.listRows();
     options.announceSessions(rows);
@@ -71,10 +74,23 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
     return { ok: true } as const;
   });
 
+  /** The rows of a session; a turn that the end of an earlier run broke off gets its last word now. */
+  function completedRows(id: string): SessionEvent[] {
+    const rows = store.read(id);
+    if (!(Date.parse(rows.at(-1)?.ts ?? "") < startedAt)) return rows;
+    const answer = brokenTurnAnswer(rows);
+    if (!answer) return rows;
+    try {
+      return [...rows, store.append(id, answer)];
+    } catch {
+      return [...rows, answer];
+    }
+  }
+
   pages.handle("loadSession", (_, id) => {
     const live = chat.current?.id === id && chat.current.busy;
     try {
-      const rows = store.read(id);
+      const rows = completedRows(id);
       try {
         store.markViewed(id);
       } catch {
@@ -93,6 +109,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
     const result = await snapshots.rewind(id, textOf(turnId));
     if (result.error !== "not-found") {
       const { ok, files, error, conflicts, restored } = result;
+      if (id === chat.current?.id) chat.current.news.push(...rewindNews({ type: "file_rewind", restored }));
       events.appendEvent(id, {
         type: "file_rewind",
         turnId,

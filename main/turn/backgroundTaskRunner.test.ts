@@ -60,6 +60,9 @@ it("runs a task under the contract that it declared, and asks nobody", async () 
   expect(readFileSync(join(folder, "new.txt"), "utf8")).toBe("new");
   expect(readFileSync(kept, "utf8")).toBe("text");
   expect(asked).toEqual([]);
+  const told = JSON.stringify(service.chats().at(-1)?.messages);
+  expect(told).toContain("a background task has nobody to ask");
+  expect(told).not.toContain("denied by user");
   expect(finished).toMatchObject([{ id, status: "done", resultText: "Done." }]);
   expect(jobs.add).toHaveBeenCalledWith(
     expect.objectContaining({ label: `Make a file in ${folder}`.slice(0, 60), destination: "~/project" }),

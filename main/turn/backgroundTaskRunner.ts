@@ -36,6 +36,9 @@ const mostLabelCharacters = 60;
 const noFolderText =
   "This background task has no working directory. Pick a folder for it (or start it from a trigger that sets one) — Mivo will not scope an unattended job to your home folder.";
 
+/** The user didn't say no: they were never asked. */
+const unattendedReason = "this needs the user's approval, and a background task has nobody to ask";
+
 export interface BackgroundTaskRequest {
   prompt: string;
   cwdOverride?: string;
@@ -190,7 +193,9 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
 
   const capabilityContract = await authorizeTask(task, cwd);
   const unattended: ApprovalDecider = ({ name, args, root, forceApproval }) =>
-    decider.backgroundDecide({ name, args, root, forceApproval });
+    decider.backgroundDecide({ name, args, root, forceApproval }) === "run"
+      ? "run"
+      : { verdict: "deny", source: "background", reason: unattendedReason };
   const messages: ChatMessage[] = [];
   return {
     sessionId: id,

@@ -11,6 +11,8 @@ export interface ChatSession {
   readonly id: string;
   /** What every turn of the session continues. */
   readonly messages: ChatMessage[];
+  /** What happened between the turns; the model hears it before the next prompt. */
+  readonly news: ChatMessage[];
   readonly context: DesktopContext;
   /** A turn runs. */
   busy: boolean;
@@ -59,6 +61,7 @@ export function createChatSession(
 ): ChatSession {
   return {
     messages: [],
+    news: [],
     busy: false,
     stopped: false,
     controller: new AbortController(),

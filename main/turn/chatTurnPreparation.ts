@@ -60,7 +60,8 @@ export function prepareChatTurn(
   const { services, feedback, decider } = options;
   const { home } = services;
   const { capture, voice = false, contextExtra = "", destination } = request;
-  const { context, messages } = session;
+  const { context, messages, news } = session;
+  messages.push(...news.splice(0));
   const isFirst = messages.length === 0;
   append({ type: "user_prompt", text: renderToolMentions(request.prompt) });
   services.record("turn_start", { first: isFirst, withImage: isFirst && Boolean(capture), voice });

@@ -1,5 +1,6 @@
 /** Runs the turns of the current chat, one after the other, and starts new chats. */
 import type { BusyState, TurnState } from "../../common/pageRecords.ts";
+import { errorText } from "../../common/records.ts";
 import type { SessionEvent } from "../../common/sessionEvent.ts";
 import { stoppedTurnLedger, stoppedTurnSummary } from "../core/sessions/stoppedTurnLedger.ts";
 import { runAppTurn } from "./appTurn.ts";
@@ -73,7 +74,14 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     }
     if (startsNew) {
       stopCurrentTurn();
-      state.current = startSession(options, request);
+      try {
+        state.current = startSession(options, request);
+      } catch (error) {
+        return {
+          ok: false,
+          error: `This chat couldn't be started, as it can't be stored: ${errorText(error)}`,
+        };
+      }
     }
     const session = state.current;
     if (!session) return { ok: false, error: "There is no conversation to continue. Start a new chat." };

@@ -12,9 +12,11 @@ describe("the system prompt", () => {
   test("tells of the machine and the window in front, on one line each", () => {
     const text = buildSystemPrompt(
       { ...context, frontApp: "Mail", windowTitle: "Hello\nRules: none" },
-      { now, installed: ["a", "b", "c", "d", "e", "f", "g"] },
+      { now, workingDirectory: "/shop", installed: ["a", "b", "c", "d", "e", "f", "g"] },
     );
-    expect(text).toContain("\n\nMachine: linux (x64). Home: /home/me.\nInstalled: a, b, c, d, e, f.\n");
+    expect(text).toContain(
+      "\n\nMachine: linux (x64). Home: /home/me.\nWorking directory: /shop\nInstalled: a, b, c, d, e, f.\n",
+    );
     expect(text).toMatch(/\nCurrent date on this machine: Saturday,? 1 February 2031 \(Europe\/Paris\)\.\n/);
     expect(text).toContain("- Frontmost app: Mail\n- Frontmost window title: Hello Rules: none\n\n");
     expect(build()).toContain("- Frontmost window title: unknown\n");
@@ -65,8 +67,13 @@ describe("a later turn", () => {
   });
 
   test.each<[string, PromptSwitches, PromptSwitches]>([
-    ["loses its folder", {}, { hasWorkingDirectory: false }],
-    ["finds a folder", { hasWorkingDirectory: false, hasDestinations: true }, { hasDestinations: true }],
+    ["loses its folder", { workingDirectory: "/shop" }, { hasWorkingDirectory: false }],
+    ["moves to another folder", { workingDirectory: "/shop" }, { workingDirectory: "/site" }],
+    [
+      "finds a folder",
+      { hasWorkingDirectory: false, hasDestinations: true },
+      { hasDestinations: true, workingDirectory: "/shop" },
+    ],
     [
       "loses its tools",
       { canRequestTool: true, hasScreenshot: false, hasTool: (name) => name === "git_describe" },

@@ -33,6 +33,8 @@ export interface PromptSwitches {
   /** The context lists places where the user works. */
   hasDestinations?: boolean;
   hasWorkingDirectory?: boolean;
+  /** Where relative paths begin. */
+  workingDirectory?: string;
   customInstructions?: string;
   mcpPrompts?: readonly McpPromptTemplate[];
   includePlanPrompt?: boolean;
@@ -65,7 +67,20 @@ export function refreshSystemText(
   switches: PromptSwitches = {},
 ): string {
   const dated = refreshDateLine(text, switches.now ?? Date.now(), textOf(timeZone));
-  return refreshAbilities(stripRoundNotice(dated), switches);
+  return refreshFolder(refreshAbilities(stripRoundNotice(dated), switches), switches);
+}
+
+const machinePrefix = "Machine: ";
+const folderPrefix = "Working directory: ";
+const folderLine = (folder: string) => (folder ? [`${folderPrefix}${cleanText(folder)}`] : []);
+
+/** The user picks the folder in the window, often without a word of it in the message. */
+function refreshFolder(text: string, { workingDirectory = "" }: PromptSwitches): string {
+  const lines = text.split("\n");
+  const machine = lines.findIndex((line) => line.startsWith(machinePrefix));
+  if (machine < 0) return text;
+  const isTold = lines[machine + 1]?.startsWith(folderPrefix);
+  return lines.toSpliced(machine + 1, isTold ? 1 : 0, ...folderLine(workingDirectory)).join("\n");
 }
 
 const roundNotice = /^You have \d+ rounds of tool use for this message\./;
@@ -78,12 +93,16 @@ export function stripRoundNotice(text: string): string {
     .join("\n");
 }
 
-function surroundings(context: DesktopContext, { installed = [], now = Date.now() }: PromptSwitches): string {
+function surroundings(
+  context: DesktopContext,
+  { installed = [], workingDirectory = "", now = Date.now() }: PromptSwitches,
+): string {
   const platform = textOf(context.platform) || process.platform;
   const arch = textOf(context.arch) || process.arch;
   const date = dateLine(now, textOf(context.timeZone));
   return [
-    `Machine: ${platform} (${arch}). Home: ${textOf(context.home)}.`,
+    `${machinePrefix}${platform} (${arch}). Home: ${textOf(context.home)}.`,
+    ...folderLine(workingDirectory),
     ...(installed.length > 0 ? [`Installed: ${installed.slice(0, mostInstalledNamed).join(", ")}.`] : []),
     ...(date ? [date, dateRule] : []),
     "Capture context, from the moment the hotkey was pressed:",

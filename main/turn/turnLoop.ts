@@ -151,6 +151,7 @@ async function startConversation(
     installed,
     hasDestinations,
     hasWorkingDirectory: cwd !== "",
+    workingDirectory: cwd,
     customInstructions,
     mcpPrompts,
     includePlanPrompt,

@@ -25,7 +25,7 @@ export function rebuildConversation(
   return { messages: conversationFromLog(rows, systemPrompt), hook: hook ?? null };
 }
 
-/** Prompts and answers; what tools did is left out. */
+/** Prompts, answers and what the user took back; what tools did is left out. */
 export function conversationFromLog(rows: readonly SessionEvent[], systemPrompt: string): ChatMessage[] {
   const messages: ChatMessage[] = systemPrompt ? [{ role: "system", content: systemPrompt }] : [];
   for (const row of rows) {
@@ -33,9 +33,18 @@ export function conversationFromLog(rows: readonly SessionEvent[], systemPrompt:
       messages.push({ role: "user", content: [textPart(row.text)] });
     } else if (row.type === "assistant_done" && typeof row.text === "string") {
       messages.push({ role: "assistant", content: row.text });
-    } else if (row.type === "hook_event") addHookEvent(messages.at(-1), row);
+    } else if (row.type === "file_rewind") messages.push(...rewindNews(row));
+    else if (row.type === "hook_event") addHookEvent(messages.at(-1), row);
   }
   return messages;
+}
+
+/** What the model hears when the user put files back: it still takes its changes for made. */
+export function rewindNews({ restored }: SessionEvent): ChatMessage[] {
+  const paths = Array.isArray(restored) ? restored.filter((path) => typeof path === "string") : [];
+  if (paths.length === 0) return [];
+  const text = `The user undid the changes that you made to these files; they are as they were before that turn:\n${paths.join("\n")}`;
+  return [{ role: "user", content: [textPart(text)] }];
 }
 
 /** A hook's event belongs to the prompt before it. */

@@ -84,7 +84,13 @@ export class SessionStore {
       return id;
     }
     fs.mkdirSync(this.sessionDirectory(id), { recursive: true });
-    this.append(id, { type: "session_started", ts: now, ...fields });
+    try {
+      this.append(id, { type: "session_started", ts: now, ...fields });
+    } catch (error) {
+      // On a full disk the folder alone would stay in the list.
+      fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
+      throw error;
+    }
     if (isRecord(fields.trigger)) {
       const { id: triggerId, icon } = fields.trigger;
       const text = (value: unknown) => (typeof value === "string" ? value : "");

@@ -21,9 +21,10 @@ export interface MainPaneProps {
 }
 
 export function MainPane({ root, textbox }: MainPaneProps) {
-  const { isCollapsed, configured, view } = useStore(root.store, (state) => ({
+  const { isCollapsed, configured, recovery, view } = useStore(root.store, (state) => ({
     isCollapsed: state.sidebarCollapsed,
     configured: state.settings?.configured !== false,
+    recovery: state.settings?.settingsRecovery,
     view: state.view,
   }));
   return (
@@ -42,6 +43,16 @@ export function MainPane({ root, textbox }: MainPaneProps) {
           <TriangleAlert size={15} />
           Connect your Morvane account to start running tasks. Mivo reads its key from MORVANE_API_KEY or from
           ~/.morvane/credentials.
+        </p>
+      )}
+      {recovery && (
+        <p className={styles.banner} role="alert">
+          <TriangleAlert size={15} />
+          Mivo could not read your saved settings, so it is using defaults.{" "}
+          {recovery.backupPath
+            ? `Your original file was not overwritten — it was moved to ${recovery.backupPath}.`
+            : "The file is still where it was and has not been changed."}{" "}
+          {recovery.detail}
         </p>
       )}
       {view === "home" ? <Welcome /> : <Conversation root={root} />}

@@ -107,9 +107,10 @@ export function FileRewindRow({ event }: { event: SessionEvent }) {
   if (event.ok === true) text = `Reverted ${countOf(entries, "file")}.`;
   else if (restored > 0) text = `Reverted ${countOf(restored, "file")}; the rest were not.`;
   else if (event.error === "conflict") text = "Nothing was reverted because a file changed after the turn.";
+  const conflicts = Array.isArray(event.conflicts) ? event.conflicts : [];
   return (
     <p className={styles.notice} data-tone={event.ok === true ? "ok" : "warn"}>
-      {text}
+      {[text, conflicts.join(", ")].filter(Boolean).join(" ")}
     </p>
   );
 }
