@@ -219,21 +219,20 @@ test("a task beside the chat keeps the machine awake until it ends or is stopped
 test("a task works where the next message of its chat would", async () => {
   const page = await started();
   const project = join(folder, "project");
-  await page.setWorkingDirectory(project);
   const running = next(page.onBusy);
-  await page.startChat("Hello");
+  await page.startChat(`Look at ${project}`);
   const { sessionId } = await running;
   await page.setWorkingDirectory(folder, { forNextChat: true });
-  for (const [chat, path] of [
-    [sessionId, project],
-    [null, folder],
+  for (const [chat, path, source] of [
+    [sessionId, project, "remembered"],
+    [null, folder, "chosen"],
   ] as const) {
     const told = next(
       page.onEvent,
       ({ event, ...from }) => event.type === "working_directory" && from.sessionId !== sessionId,
     );
     await page.startBackground("Tidy up", undefined, [], chat);
-    expect((await told).event).toMatchObject({ path });
+    expect((await told).event).toMatchObject({ path, source });
   }
 });
 

@@ -117,13 +117,13 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const prompt = textOf(given);
-    // The composer shows this folder, and its task has nobody to ask for one. What the prompt names is found anew.
+    // The composer shows this folder, and its task has nobody to ask for one.
     const { path, source } = folderView(options, prompt, sessionId);
-    const cwdOverride = path && source !== "stated" ? path : undefined;
     const isStarted = await new Promise((resolve) => {
       const task = {
         prompt,
-        cwdOverride,
+        ...(path && source === "chosen" && { cwdOverride: path }),
+        ...(path && source === "remembered" && { earlierFolder: path }),
         imageDataUrls: images.dataUrls,
         onSession: () => resolve(true),
       };

@@ -119,7 +119,7 @@ export function shellPathCandidates(command: unknown): string[] {
 
 export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
   const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap(({ text, folders }) =>
-    namedPlaces(text).flatMap((word) =>
+    fileWords(text).flatMap((word) =>
       folders.map((cwd) => [`${cwd}\n${word}`, { word, cwd: cwd === unknownPlace ? "" : cwd }] as const),
     ),
   );
@@ -136,14 +136,18 @@ export function commandPathVerdict(command: unknown, options: PathCheckOptions):
   return held;
 }
 
-function namedPlaces(subcommand: string): string[] {
+/** All that may name a file, as it is written and as the shell reads it. */
+function fileWords(subcommand: string): string[] {
   const words = splitShellWords(subcommand);
   const plain = plainWords(subcommand);
   const texts = new Set(words.filter((_, at) => plain.has(at)).flatMap(shellPathCandidates));
+  // The tables know names in plain letters, so words count also without their quotes and escapes.
+  const others = words.filter((_, at) => !plain.has(at));
   return [
     ...shellPathCandidates(subcommand).filter((place) => !texts.has(place)),
-    // The tables know names in plain letters, so words count also as the shell reads them: without quotes and escapes.
-    ...words.filter((_, at) => !plain.has(at)),
+    ...others,
+    // What a message says may also stand in an option's value.
+    ...others.flatMap(shellPathCandidates),
   ];
 }
 

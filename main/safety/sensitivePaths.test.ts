@@ -170,6 +170,7 @@ test("paths are found in a command's words", () => {
 test.each([
   ["git commit -am 'Fix credentials lookup'", null],
   ["git commit -m x -F .env", "prompt"],
+  ["git commit -m .netrc --pathspec-from-file=.netrc", "danger"],
   ["grep -rn process.env src | head", null],
   ["rg -C 3 'credentials|cookies' src", null],
   ["grep -e x .env", "prompt"],

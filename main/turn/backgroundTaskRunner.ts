@@ -42,6 +42,8 @@ const unattendedReason = "this needs the user's approval, and a background task 
 export interface BackgroundTaskRequest {
   prompt: string;
   cwdOverride?: string;
+  /** Where the chat worked that the task comes from. */
+  earlierFolder?: string;
   contextExtra?: string;
   modelOverride?: string;
   capture?: TurnCapture | null;
@@ -184,7 +186,8 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const chosen = placePath(request.cwdOverride, home);
   const place = chosen ? null : usualPlace(services, signature, prompt, append, { canChoose: false });
   const { recalled, precedents } = recallWork(services, signature, place);
-  const folder = turnFolder(services, { context, signature, prompt, chosen, place });
+  const { earlierFolder: earlier } = request;
+  const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
   const cwd = folder.usable && folder.path ? folder.path : "";
   tellFolder(services, id, folder, append);
   const texts = [recalled.text, contextExtra];

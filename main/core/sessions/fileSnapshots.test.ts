@@ -109,6 +109,21 @@ test("a file that a turn changes under two names gets back what it held before t
   expect(fs.readFileSync(at("a"), "utf8")).toBe("1");
 });
 
+test("a file counts also when a link led to it that was set anew", async () => {
+  for (const name of ["v1", "v2"]) {
+    fs.mkdirSync(at(name));
+    fs.writeFileSync(at(`${name}/file`), "1");
+  }
+  fs.symlinkSync("v1", at("current"));
+  const snapshot = await store.beginTurn("s", "t1");
+  await snapshot.beforeFileMutation(at("current/file"));
+  fs.rmSync(at("current"));
+  fs.symlinkSync("v2", at("current"));
+  await snapshot.beforeFileMutation(at("v1/file"));
+  fs.writeFileSync(at("v1/file"), "2");
+  expect((await snapshot.finish())?.files).toMatchObject([{ path: at("v1/file"), rewindable: true }]);
+});
+
 test("a file made through a link that led to nothing goes, and the link stays", async () => {
   fs.symlinkSync("target", at("link"));
   await turn(["link"], () => fs.writeFileSync(at("link"), "new"));

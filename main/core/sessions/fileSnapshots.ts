@@ -105,7 +105,8 @@ export class FileSnapshotStore {
           const place = placeOf(target);
           // A known file may have another name now, be it only in other capitals.
           const known = entries.find(
-            ({ path, beforePlace = path }) => path === target || beforePlace === place,
+            (entry) =>
+              entry.path === target || ((entry.beforePlace ?? entry.path) === place && isSamePlace(entry)),
           );
           onlyWatched.delete(known?.path ?? target);
           if (known) return;

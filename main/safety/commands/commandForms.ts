@@ -57,7 +57,7 @@ function mayHideOption(key: string, args: readonly ShellWord[]): boolean {
   if (plainOperations.has(key)) return false;
   let end = key.startsWith("git ") ? args.findIndex(({ value }) => value === "--") : -1;
   // Behind its format, printf takes no options.
-  if (key === "printf") end = 1;
+  if (key === "printf") end = args[0]?.value === "--" ? 2 : 1;
   return args.slice(0, end < 0 ? undefined : end).some(({ value, bare, variables }) => {
     // None of find's options ends as a file does.
     if (key === "find" && /^[*?[][^$]*\.\w+$/.test(bare)) return false;
@@ -113,7 +113,9 @@ const makesRef: Form = (args) => {
 const assignsVariable: Form = ([first, second]) => {
   const hasEnd = first?.value === "--";
   const { value, bare } = (hasEnd ? second : first) ?? { value: "", bare: "" };
-  return (!hasEnd && value.startsWith("-")) || /%[-+ #'*.\d]*[hjlLtz]*n/.test(value) || /[*?[{]/.test(bare);
+  // "%%" only prints a percent sign, and a variable may be empty.
+  const assigns = /%[-+ #'*.\d]*[hjlLtz]*[n$]/.test(value.replaceAll("%%", ""));
+  return assigns || (!hasEnd && value.startsWith("-")) || /[*?[{]/.test(bare);
 };
 
 /** Options before the operation that name a program or a configuration. */

@@ -34,6 +34,7 @@ test.each([
   "git stash list --format='%gd %s'",
   "printf '%s\\n' \"$PATH\"",
   "printf -- '---\\n'",
+  'printf "%d%%\\n" 5',
   'find . -name *.ts; find "$PWD" -type d',
 ])("%s runs unattended", (line) => {
   expect(gateCommand(line, { cwd: "/p" })).toMatchObject({ decision: "auto", danger: false });
@@ -108,6 +109,8 @@ const hostileLines = [
   `echo \${HOME:PATH=0}; ls`,
   "printf -v 'a[$(touch hit)]' x",
   "printf %n PATH; ls",
+  'printf -- %"$none"n PATH; ls',
+  "printf -- $none %n PATH; ls",
   "nice CI=a/run ls",
   // Options that are shortened, attached or taken back.
   "sort --o=hit victim",

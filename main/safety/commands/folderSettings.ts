@@ -68,7 +68,8 @@ function ancestors(folder: string): string[] {
 
 /** The user's own settings, in the home folder, are no project's. */
 function projectLevels(folder: string): string[] {
-  return ancestors(folder).filter((level) => level !== realPathOfNearest(homedir()));
+  const home = realPathOfNearest(homedir());
+  return ancestors(folder).filter((level) => level !== home);
 }
 
 /** Where git would look for a repository's settings at a folder. One without a working tree is the folder itself. */
