@@ -65,6 +65,18 @@ test("the second half of a double click on the card before approves nothing", ()
   expect(api.approve).toHaveBeenCalledExactlyOnceWith("ap_1", false);
 });
 
+test("who begins to write as the card comes writes in the text box, and runs nothing", () => {
+  const box = document.querySelector("textarea") as HTMLTextAreaElement;
+  box.focus();
+  draw();
+  const type = (key: string) =>
+    act(() => document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true })));
+  type(" ");
+  expect(document.activeElement?.textContent).toBe("Run");
+  type("I");
+  expect(document.activeElement).toBe(box);
+});
+
 test.each([
   ["takes the keyboard while it stands", "", "Run"],
   ["leaves it to somebody who writes", "Wait", ""],

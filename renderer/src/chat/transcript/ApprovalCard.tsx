@@ -1,5 +1,5 @@
 /** Asks the user about one tool call. Nothing runs until they choose. */
-import { type Ref, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type Ref, useEffect, useRef, useState } from "react";
 import { joinLabel, neutraliseLabel } from "../../../../common/labels.ts";
 import type { PageApi } from "../../../../common/pageChannels.ts";
 import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
@@ -30,12 +30,18 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
   const { id, danger, reason, cost, curatable, curateScope, hookId } = request;
   const [isReporting, setReporting] = useState(false);
   const run = useRef<HTMLButtonElement>(null);
+  const before = useRef<Element | null>(null);
   useEffect(() => {
-    const before = document.activeElement;
-    if (!takesFocus || isWriting(before)) return;
-    run.current?.focus({ preventScroll: true });
-    return () => returnFocus(before);
+    if (!takesFocus) return;
+    before.current = document.activeElement;
+    if (!isWriting(before.current)) run.current?.focus({ preventScroll: true });
+    return () => returnFocus(before.current);
   }, [takesFocus]);
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.repeat && event.key === "Enter") event.preventDefault();
+    // Who was about to write writes on in their field: here, the space behind their first word would run the call.
+    else if (isLetter(event) && isField(before.current)) before.current.focus();
+  }
   const resolve = (send: (api: PageApi) => Promise<unknown>) => onResolve(id, send);
   let always = curateScope === "folder" ? "Always allow in this folder" : "Always allow";
   if (hookId) always = "Always approve for this hook";
@@ -48,7 +54,7 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
       aria-label="Approval needed"
       // The rest of a double click or a held key, whose beginning answered the card that stood here, decides nothing.
       onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
-      onKeyDownCapture={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
+      onKeyDownCapture={onKeyDown}
     >
       <h3>
         {danger ? <TriangleAlert size={16} /> : <ShieldCheck size={16} />}
@@ -117,7 +123,14 @@ export function revealDecisionCard(card: HTMLElement | null): boolean {
   return true;
 }
 
+function isLetter({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return key.length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;
+}
+
+function isField(element: Element | null): element is HTMLTextAreaElement | HTMLInputElement {
+  return element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
+}
+
 function isWriting(element: Element | null): boolean {
-  const isField = element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
-  return isField && element.value !== "";
+  return isField(element) && element.value !== "";
 }
