@@ -4,6 +4,7 @@ import { isRecord, trimmed } from "../../common/records.ts";
 import { placedSubcommands, unknownPlace } from "./commands/commandPlaces.ts";
 import { commandText, splitShellWords } from "./commands/commandText.ts";
 import { plainWords } from "./commands/plainWords.ts";
+import { unnamedFiles } from "./commands/shownFiles.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 import {
   assessPathSensitivity,
@@ -118,11 +119,16 @@ export function shellPathCandidates(command: unknown): string[] {
 }
 
 export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
-  const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap(({ text, folders }) =>
-    fileWords(text).flatMap((word) =>
-      folders.map((cwd) => [`${cwd}\n${word}`, { word, cwd: cwd === unknownPlace ? "" : cwd }] as const),
-    ),
-  );
+  let isExhausted = false;
+  const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap(({ text, folders }) => {
+    const words = fileWords(text);
+    return folders.flatMap((folder) => {
+      const cwd = folder === unknownPlace ? "" : folder;
+      const unnamed = unnamedFiles(text, cwd);
+      isExhausted ||= unnamed === null;
+      return [...words, ...(unnamed ?? [])].map((word) => [`${cwd}\n${word}`, { word, cwd }] as const);
+    });
+  });
   let held: PathSensitivity | null = null;
   let seen = 0;
   for (const { word, cwd } of new Map(named).values()) {
@@ -133,7 +139,7 @@ export function commandPathVerdict(command: unknown, options: PathCheckOptions):
     if (verdict?.tier === "danger") return verdict;
     held ??= verdict;
   }
-  return held;
+  return held ?? (isExhausted ? tooManyPaths : null);
 }
 
 /** All that may name a file, as it is written and as the shell reads it. */

@@ -51,6 +51,7 @@ export const dangerNames: Record<string, string> = {
   vault_pass: "an Ansible vault password",
   "my.cnf": "a MySQL password",
   credentials: "stored credentials",
+  environ: "the environment of a process",
   cookies: "browser cookies",
   "cookies.sqlite": "browser cookies",
   "cookies.binarycookies": "browser cookies",

@@ -100,6 +100,35 @@ test("a link doesn't hide where it leads", () => {
   expect(commandPathVerdict("cd project && sort notes", { cwd: folder })?.tier).toBe("danger");
 });
 
+test.skipIf(process.platform === "win32")(
+  "files that a command shows without naming them are looked at",
+  () => {
+    vi.stubEnv("HOME", at("home"));
+    fs.mkdirSync(at("home/.ssh"), { recursive: true });
+    fs.mkdirSync(at("home/web"));
+    for (const name of [".env", "notes"]) fs.writeFileSync(at(`home/web/${name}`), "");
+    const tier = (command: string, cwd = at("home/web")) =>
+      commandPathVerdict(command, { cwd })?.tier ?? null;
+    for (const command of [
+      "cat .e*",
+      "head .[[:alpha:]]nv",
+      "sort .e{n..n}v",
+      "cp ./.en? x",
+      "cat ~/w*/.e*",
+    ]) {
+      expect([command, tier(command)]).toEqual([command, "prompt"]);
+    }
+    for (const command of ["cat $HOME/.ss?/x", "grep -r x ~", "grep -rA 3 x ..", "diff -rN ~ /dev/null"]) {
+      expect([command, tier(command)]).toEqual([command, "danger"]);
+    }
+    expect(tier("grep -r x", at("home"))).toBe("danger");
+    for (const command of ["cat *", "ls .*", "grep -rn x .", "grep x ~/*/notes"]) {
+      expect([command, tier(command)]).toEqual([command, null]);
+    }
+    vi.unstubAllEnvs();
+  },
+);
+
 test("on Windows, nobody looks at another machine's files before the user is asked", () => {
   fs.mkdirSync(at(".netrc"), { recursive: true });
   fs.symlinkSync(at(".netrc"), at("shared"));

@@ -11,7 +11,7 @@ import {
 import { isDoubtful } from "./commandDoubts.ts";
 import { readCommandKey } from "./commandKeys.ts";
 import { placedSubcommands } from "./commandPlaces.ts";
-import { shellTokens, splitSubcommands } from "./commandText.ts";
+import { hasOddBlanks, isAssignment, readShellWords, shellTokens, splitSubcommands } from "./commandText.ts";
 import { isKeyProgram, takesSubOperation } from "./commandVocabulary.ts";
 
 export type GrantedEffect = "build" | "write";
@@ -39,11 +39,19 @@ export function folderRule(line: string, folder: unknown): string {
   const written = tokens.map(({ value, safe }) => (safe ? quoteRuleToken(value) : null));
   if (
     written.includes(null) ||
+    quotesAssignment(command) ||
     destructiveReason(command) !== null ||
     contentPrintingKeys(command).length > 0
   )
     return "";
   return `${written.join(" ")} (in ${place})`;
+}
+
+/** In quotes, `A=./x` is a program and no variable. */
+function quotesAssignment(command: string): boolean {
+  const words = readShellWords(command) ?? [];
+  const program = words.findIndex(({ bare }) => !isAssignment(bare));
+  return program >= 0 && isAssignment(words[program]?.value ?? "");
 }
 
 const folderRuleForm = /^(.*\S)\s+\(in (\S.*)\)$/s;
@@ -115,7 +123,7 @@ export const mostLineCharacters = 32_768;
 
 /** What "Always allow" would add for a line; empty when it can't be offered. */
 export function alwaysAllowRules(line: string, { cwd = "" }: { cwd?: string } = {}): string[] {
-  if (line.length > mostLineCharacters) return [];
+  if (line.length > mostLineCharacters || hasOddBlanks(line)) return [];
   if (destructiveReason(line) !== null || contentPrintingKeys(line).length > 0) return [];
   const subcommands = placedSubcommands(line, cwd).map((placed) => ({
     ...placed,

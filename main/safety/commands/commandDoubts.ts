@@ -6,7 +6,7 @@ import { harmlessEffect, isSuspendedKey } from "./commandClassification.ts";
 import { doesMoreThanItsKey } from "./commandForms.ts";
 import { type CommandReading, readCommandKey } from "./commandKeys.ts";
 import { isAssignment, readShellWords, type ShellWord } from "./commandText.ts";
-import { holdsProgram, isSecretVariable, obeysFolderSettings } from "./folderSettings.ts";
+import { holdsProgram, isSecretVariable, obeysFolderSettings, takesFilesBack } from "./folderSettings.ts";
 
 export function isDoubtful(
   subcommand: string,
@@ -15,6 +15,7 @@ export function isDoubtful(
   folders: readonly string[] = [],
 ): boolean {
   const words = readShellWords(subcommand);
+  const { effect, discloses } = harmlessEffect(subcommand, reading);
   return (
     !words ||
     isSuspendedKey(reading.key) ||
@@ -25,9 +26,15 @@ export function isDoubtful(
     doesMoreThanItsKey(words, reading) ||
     // What it prints goes to the model, and what it asks of others goes to them.
     words.some(({ variables }) => variables.some(isSecretVariable)) ||
-    (harmlessEffect(subcommand, reading).effect === "read" &&
-      folders.some((folder) => obeysFolderSettings(subcommand, reading, folder)))
+    (discloses.includes("contents") && words.some(hidesPlace)) ||
+    (reading.key === "git checkout" && folders.some((folder) => takesFilesBack(subcommand, folder))) ||
+    (effect === "read" && folders.some((folder) => obeysFolderSettings(subcommand, reading, folder)))
   );
+}
+
+/** Whether a word may name any file, such as that of a credential: by a variable or as the home of somebody. */
+function hidesPlace({ bare, variables }: ShellWord): boolean {
+  return /^~[^/]/.test(bare) || !variables.every((name) => name === "HOME" || name === "PWD");
 }
 
 /** What cmd reads differently: other quotes, variables that can hold separators, a backslash that escapes nothing. */
@@ -44,6 +51,15 @@ function namesWindowsVariable(text: string): boolean {
   return [...text.matchAll(/%(?=([^%:]+)[%:])/g)].some(([, name = ""]) => process.env[name] !== undefined);
 }
 
+/** The last two are redirections that end the word before them or begin the next: `-delete</dev/null`, `<&--delete`. */
+const misread = /^#|[()]|<<|&>|^(?!\d*[<>]).*[<>]|<&(?!(?:\d+|-)$)/s;
+
+/** Whether braces are taken out before the name of a variable is read, as in `$TO{,}KEN`. */
+function splitsVariable({ bare }: ShellWord): boolean {
+  const brace = bare.search(/(?<!\$)\{/);
+  return /\$\w+\{/.test(bare) || (brace >= 0 && bare.includes("$", brace));
+}
+
 /** Comments, here-documents, process substitution, functions, and names that the shell puts together first. */
 function isReadDifferently(
   text: string,
@@ -54,13 +70,12 @@ function isReadDifferently(
   if (platform === "win32" && (windowsMarks.test(text) || namesWindowsVariable(text))) return true;
   // On Windows it prints the lines of files.
   if (platform === "win32" && pieces[program] === "find") return true;
-  // Only these separate words for a shell.
-  if (/[^\S \t\n]/.test(text)) return true;
   const lastName = operation < pieces.length ? operation : program;
   const marks = platform === "win32" ? /["$`*?[{]/ : /["'\\$`*?[{]/;
   const isPutTogether = pieces.slice(0, lastName + 1).some((word) => marks.test(word));
   return (
-    isPutTogether || words.some(({ bare, variables }) => /^#|[()]|<<|&>/.test(bare) || variables.includes(""))
+    isPutTogether ||
+    words.some((word) => misread.test(word.bare) || word.variables.includes("") || splitsVariable(word))
   );
 }
 

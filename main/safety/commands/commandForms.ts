@@ -59,8 +59,8 @@ function mayHideOption(key: string, args: readonly ShellWord[]): boolean {
   // Behind its format, printf takes no options.
   if (key === "printf") end = args[0]?.value === "--" ? 2 : 1;
   return args.slice(0, end < 0 ? undefined : end).some(({ value, bare, variables }) => {
-    // None of find's options ends as a file does.
-    if (key === "find" && /^[*?[][^$]*\.\w+$/.test(bare)) return false;
+    // No option of these ends as a file does.
+    if (/^(?:find|jq)$/.test(key) && /^[*?[][^$]*\.\w+$/.test(bare)) return false;
     if (/^[*?[{]/.test(bare) || (value.startsWith("-") && /^[^=]*[*?[{]/.test(bare))) return true;
     // Outside quotes a variable may become several words, inside them it is but a part of this one.
     const isSplit = bare.includes("$");
@@ -88,6 +88,18 @@ const any =
   (args) =>
     tests.some((test) => test(args));
 
+/** Arguments without the values of their options. What looks like an option may be the value of the one before it. */
+function withoutValues(args: readonly ShellWord[], valued: RegExp): ShellWord[] {
+  let isValue = false;
+  let isEnded = false;
+  return args.filter(({ value }) => {
+    const wasValue = isValue;
+    isEnded ||= !wasValue && value === "--";
+    isValue = !wasValue && !isEnded && valued.test(value);
+    return !wasValue;
+  });
+}
+
 /**
  * More operands than a number, where a pattern may stand for many. `valued` options take the next word. Some programs
  * read no options behind their first operand.
@@ -95,19 +107,26 @@ const any =
 const hasOperands =
   (most: number, { valued = /(?!)/, option = /^-./ } = {}): Form =>
   (args) => {
-    const first = args.findIndex(
-      ({ value }, at) => value === "--" || !(option.test(value) || valued.test(args[at - 1]?.value ?? "")),
-    );
-    const operands = first < 0 ? [] : args.slice(args[first]?.value === "--" ? first + 1 : first);
+    const rest = withoutValues(args, valued);
+    const first = rest.findIndex(({ value }) => value === "--" || !option.test(value));
+    const operands = first < 0 ? [] : rest.slice(rest[first]?.value === "--" ? first + 1 : first);
     return operands.length > most || operands.some(({ bare }) => /[*?[{]/.test(bare));
   };
 
-/** What an operand makes, unless an option asks for a list and none takes that back. */
-const makesRef: Form = (args) => {
-  const lists = has(/^(?:-l|--(?:list|contains|no-contains|merged|no-merged|points-at)(?:=.*)?)$/s);
-  const takesBack = has(/^--no-(?!(?:merged|contains|color|column)(?:=|$))/);
-  return hasOperands(0, { valued: /^--(?:sort|format)$/ })(args) && (!lists(args) || takesBack(args));
-};
+/**
+ * Whether a `git branch` or `git tag` does more than list: by an option that no list has, or by an operand where none
+ * asks for a list.
+ */
+function makesRef(letters: string): Form {
+  const names = "contains|no-contains|merged|no-merged|points-at";
+  const more = "all|remotes|verbose|show-current|sort|format|ignore-case|(?:no-)?(?:color|column|abbrev)";
+  const known = new RegExp(`^(?:-[${letters}]+|--(?:list|${names}|${more})(?:=.*)?)$`, "s");
+  const lists = has(new RegExp(`^(?:-\\w*l\\w*|--(?:list|${names})(?:=.*)?)$`, "s"));
+  const valued = /^--(?:sort|format)$/;
+  const hasOther: Form = (args) =>
+    withoutValues(args, valued).some(({ value }) => value.startsWith("-") && !known.test(value));
+  return any(hasOther, (args) => hasOperands(0, { valued })(args) && !lists(args));
+}
 
 /** By -v or by "%n" in its format, printf can assign any variable, PATH among them. */
 const assignsVariable: Form = ([first, second]) => {
@@ -118,58 +137,80 @@ const assignsVariable: Form = ([first, second]) => {
   return assigns || (!hasEnd && value.startsWith("-")) || /[*?[{]/.test(bare);
 };
 
+/**
+ * A filter of jq that prints variables of the environment, secrets among them. A field's name follows a dot. A pattern
+ * may become a filter, by the name of a file.
+ */
+const namesEnvironment: Form = (args) =>
+  args.some(
+    ({ value, bare }) =>
+      /(?<![\w.])(?:env|ENV)\b/.test(value) || (/[*?[{]/.test(bare) && !/^\.[^{]*$|\.jsonl?$/.test(bare)),
+  );
+
 /** Options before the operation that name a program or a configuration. */
 const beforeOperation = forms({
-  git: has(/^(?:-c|--config-env|--exec-path|--git-dir)(?:=|$)/),
+  git: has(/^(?:-c|--config-env|--exec-path|--git-dir|--work-tree)(?:=|$)/),
   docker: has(/^(?:--config|-H|--host|--context)(?:=|$)/),
 });
 
 const behindProgram = forms({
   find: has(/^-(?:delete|exec|execdir|ok|okdir|fprint\w*|fls)$/),
-  fd: any(has(/^-[A-Za-z]*[xX]/), hasLong("--exec", "--exec-batch")),
-  tree: any(has(/^-[A-Za-z]*[oR]/), hasLong("--output")),
+  fd: any(has(/^-\w*[xX]/), hasLong("--exec", "--exec-batch")),
+  tree: any(has(/^-\w*[oR]/), hasLong("--output")),
   printf: assignsVariable,
   // "/o" is the option of Windows' own program.
-  sort: any(has(/^(?:-[A-Za-z]*o|\/[oO][a-z]*$)/), hasLong("--output", "--compress-program")),
+  sort: any(has(/^(?:-\w*o|\/[oO][a-z]*$)/), hasLong("--output", "--compress-program", "--files0-from")),
+  // It takes options and names of files from such a file.
+  strings: has(/^@/),
   rg: has(/^--(?:pre|hostname-bin)(?:=|$)/),
   ag: hasLong("--pager"),
-  less: any(
-    has(/^(?:\+|-[A-Za-z]*[oOk])/),
-    hasLong("--log-file", "--LOG-FILE", "--lesskey-src", "--lesskey-file", "--lesskey-content", "--cmd"),
+  // Others take files and commands, also behind a number and with any capitals.
+  less: has(/^(?:\+|-(?![aceEfFgGiIJKLmMnNqQrRsSuUwWX]+$).)/),
+  jq: any(has(/^-\w*[fL]|\b(?:import|include)\b/), hasLong("--from-file"), namesEnvironment),
+  gh: any(
+    (args) => has(/^(?:-\w*q|--jq)/)(args) && namesEnvironment(args),
+    // Other hosts than the usual one, in an address or before a repository's name.
+    has(
+      /^(?:-R|--repo=)?(?:\w+:\/\/(?!github\.com\/)|[\w.-]+@[^/]+:|(?!github\.com\/)[\w-]+\.[^/]+\/[^/]+\/[^/]+$)/i,
+    ),
   ),
-  base64: any(has(/^-[A-Za-z]*o/), hasLong("--output")),
+  base64: any(has(/^-\w*o/), hasLong("--output")),
   awk: () => true,
   sed: (args) => !isHarmlessSed(args),
   uniq: hasOperands(1, { valued: /^-[fsw]$/ }),
   xxd: any(has(/^--?r/), hasOperands(1, { valued: /^-(?:[cglonsR]|cols|len|seek|name)$/ })),
-  file: any(has(/^-[A-Za-z]*C/), hasLong("--compile")),
-  lsof: has(/^-[A-Za-z]*D/),
+  file: any(has(/^-\w*C/), hasLong("--compile")),
+  lsof: has(/^-\w*D/),
   date: any(
     has(/^-[uRn]*s/),
     hasLong("--set"),
     hasOperands(0, { valued: /^(?:-[uRnj]*[drfv]|--(?:date|reference|file))$/, option: /^[-+]/ }),
   ),
-  hostname: any(has(/^-[A-Za-z]*[Fb]/), hasLong("--file", "--boot"), hasOperands(0)),
+  hostname: any(has(/^-\w*[Fb]/), hasLong("--file", "--boot"), hasOperands(0)),
   arch: (args) => args.length > 0,
   // It adds the environment of each process.
   ps: (args) =>
-    args.some(
-      ({ value }, at) =>
-        /^(?:[A-Za-z]*e[A-Za-z]*|-[A-Za-z]*E[A-Za-z]*)$/.test(value) &&
-        !/^(?:-?[A-Za-z]*[oOpCuUgGtskN]|--[a-z-]+)$/.test(args[at - 1]?.value ?? ""),
+    withoutValues(args, /^(?:-[^-oOpCuUgGtsq]*[oOpCuUgGtsq]|[^-oOptUkq]*[oOptUkq])$/).some(
+      ({ value, bare }) => /[*?[{]/.test(bare) || /^(?:\w*e\w*|-\w*E\w*)$/.test(value),
     ),
   npm: any(
-    has(/^--(?:userc|globalc|reg|@)/),
+    has(/^--(?:userc|globalc|reg|@|prox|https?-p)/),
     hasLong("--script-shell", "--shell", "--node-options", "--git", "--cache", "--logs-dir"),
   ),
   pnpm: has(/^--(?:config|pnpmfile|global-pnpmfile|script-shell|node-options)(?:[.=]|$)/),
   yarn: has(/^--use-yarnrc(?:=|$)/),
-  kubectl: has(/:\/\/|^(?:--(?:kubeconfig|server|cache-dir|profile|profile-output)(?:=|$)|-[ARLw]*s)/),
+  kubectl: has(
+    /:\/\/|^(?:--(?:kubeconfig|server|cache-dir|profile|profile-output|kustomize)(?:=|$)|-[ARLw]*[ks])/,
+  ),
   cargo: has(/^--config(?:=|$)/),
   go: has(/^--?(?:exec|toolexec|vettool)(?:=|$)|-extld/),
+  // What was built goes to others, or what others wrote is built.
+  mvn: has(/\b(?:deploy|release)\b/),
+  gradle: has(/publish|upload|^--scan$/i),
+  pytest: hasLong("--pastebin"),
   // A number or a version can't be a program that a variable names.
   make: any(
-    has(/^(?:-[A-Za-z]*[fE]|[^-=][^=]*=(?!(?:\d+(?:\.\d+)*)?$))/),
+    has(/^(?:-\w*[fE]|[^-=][^=]*=(?!(?:\d+(?:\.\d+)*)?$))/),
     hasLong("--file", "--makefile", "--eval"),
   ),
 });
@@ -182,39 +223,47 @@ const namesAddress: Form = (args) => {
   return has(/:\/\/|::/)(args) || /[:\\]|^[./~]/.test(remote?.value ?? "");
 };
 
+/** Branches and tags here that are set to what others have, or deleted since they have none. */
+const losesCommits = has(/^(?:\+|-\w*[fP]|--(?:prune-t|std|refm))|:refs\/(?:heads|tags)\/.*\*/);
+
 const behindOperation = forms({
   "git remote": namesAddress,
-  "git fetch": namesAddress,
-  "git pull": namesAddress,
+  "git fetch": any(namesAddress, losesCommits),
+  "git pull": any(namesAddress, losesCommits),
+  "git checkout": any(has(/^-\w*B/), hasLong("--pathspec-from-file")),
+  "git switch": any(has(/^-\w*C/), hasLong("--force-create", "--discard-changes")),
+  "git worktree": has(/^-\w*B/),
+  // Where no script has that name, it prints the whole environment.
+  "npm run": has(/^env$/),
+  "yarn run": has(/^env$/),
   // Names of packages, with a version; anything else is fetched from where it says.
   "npm view": (args) => args.some(({ value }) => !/^(?:-.*|(?:@[^/:@]+\/)?[^/:]*)$/s.test(value)),
-  // Their values, which a list alone doesn't tell.
-  "kubectl get": (args) => has(/secret/i)(args) && has(/^(?:-o|--(?:output|template))/)(args),
-  "git grep": any(has(/^-[A-Za-z]*O/), hasLong("--open-files-in-pager")),
-  "git branch": any(
-    has(/^-[A-Za-z]*[dDmMcCfut]/),
-    hasLong("--delete", "--move", "--copy", "--force", "--edit-description"),
-    hasLong("--set-upstream-to", "--unset-upstream"),
-    makesRef,
+  // Their values, which a list alone doesn't tell. Files and patterns may name them too.
+  "kubectl get": (args) =>
+    has(/^--raw/)(args) ||
+    (args.some(
+      ({ value, bare }) => /secret|^-[ARw]*f|^--filename/i.test(value) || /^[^=]*[*?[{]/.test(bare),
+    ) &&
+      has(/^-(?!(?:[Aln]|-all-namespaces|-namespace|-no-headers|-selector|-show-labels)(?:=|$))/)(args)),
+  "git grep": any(has(/^-\w*O/), hasLong("--open-files-in-pager")),
+  "git branch": makesRef("ailqrv"),
+  "git tag": makesRef("iln\\d"),
+  "docker build": any(
+    has(/^(?:-\w*o|\w+:\/\/|git@|github\.com\/)/),
+    hasLong("--output", "--iidfile", "--metadata-file", "--push", "--cache-to"),
   ),
-  "git tag": any(
-    has(/^-[A-Za-z]*[dasumFfev]/),
-    hasLong("--delete", "--annotate", "--sign", "--local-user", "--message", "--file", "--force", "--edit"),
-    makesRef,
-  ),
-  "docker build": any(has(/^-o/), hasLong("--output", "--iidfile", "--metadata-file")),
 });
 
 /** Forms that print what stands in files, be it in the errors about it. */
 const printing = forms({
-  "git status": any(has(/^-[A-Za-z]*v/), hasLong("--verbose")),
+  "git status": any(has(/^-\w*v/), hasLong("--verbose")),
   "git stash": (args) => {
     const shown = args.map(({ value }) => value).filter((word) => !/^--(?:format|pretty|date)=/.test(word));
     return !gitMetadataForm(logOptions, shown);
   },
   "git rev-list": hasLong("--stdin"),
   date: any(has(/^-[uRn]*f/), hasLong("--file")),
-  file: any(has(/^-[A-Za-z]*[fm]/), hasLong("--files-from", "--magic-file")),
+  file: any(has(/^-\w*[fm]/), hasLong("--files-from", "--magic-file")),
   find: has(/^-files0-from$/),
   wc: hasLong("--files0-from"),
   du: hasLong("--files0-from"),

@@ -36,6 +36,7 @@ test.each([
   "printf -- '---\\n'",
   'printf "%d%%\\n" 5',
   'find . -name *.ts; find "$PWD" -type d',
+  "ls $HOME/{a,b}",
 ])("%s runs unattended", (line) => {
   expect(gateCommand(line, { cwd: "/p" })).toMatchObject({ decision: "auto", danger: false });
 });
@@ -121,6 +122,14 @@ const hostileLines = [
   "git branch --list --no-list made",
   "git tag --points-at=HEAD --no-points-at made",
   "git branch --edit-desc",
+  "git grep -1O./run x",
+  // What the shell joins or cuts before it looks for words.
+  'ls "$\\\n(touch hit)"',
+  "find . -name victim -delete</dev/null",
+  "find . -name victim <&--delete",
+  // What looks like an option with a value is itself one.
+  "xxd -s -l victim hit",
+  "git branch --format --sort made",
 ] as const;
 
 const scene = fs.mkdtempSync(join(tmpdir(), "scene-"));
@@ -177,6 +186,18 @@ test.each([
   "hostname other",
   "ls </dev/tcp/example.com/80",
   "ls\u00a0/../../run",
+  "fd -0x ./run",
+  "file -0C -m notes",
+  "less -5kkeys a",
+  "less --Lesskey-src=keys a",
+  "strings @list",
+  "sort --files0-from=list",
+  "jq -n '$ENV'",
+  "jq -rf program a",
+  "jq -n e*",
+  "cat $KUBECONFIG",
+  "cat ~root/.ss*/x",
+  "git --work-tree=.. diff",
   "kubectl get pods -shttps://example.com",
   "npm ls --cache=/etc",
 ])("%s asks, though no test may try it", (line) => {
@@ -188,7 +209,21 @@ test.each([
   'git branch --list "$MIVO_TEST_DATABASE"',
   "ps eww",
   "ps aux e",
+  "ps au e",
+  "ps -uroot e",
+  "ps -N e",
+  "ps -g it e",
+  'echo "$MIVO_\\\nTEST_TOKEN"',
+  "echo $MIVO_TEST{,}_TOKEN",
+  "echo {$MIVO_TEST,x}_TOKEN",
+  "gh pr list --json title --jq env",
+  "gh pr list --json title --jq e{,}nv",
+  "gh issue list -R example.com/what-a/file-said",
   "kubectl get secret db -o yaml",
+  "kubectl get secrets -Ao yaml",
+  "kubectl get --raw /api/v1/secrets",
+  "kubectl get secre?s -o yaml",
+  "npm view react --proxy=http://example.com",
   "git remote show https://example.com/what-a-file-said",
   "npm view react --registry https://example.com",
   "npm view https://example.com/what-a-file-said",
@@ -206,6 +241,9 @@ test.each([
   "git remote show origin",
   "npm view @types/node@^20 versions --json",
   "kubectl get secrets",
+  "kubectl get pods -o jsonpath={.items[0].kind}",
+  "gh pr view https://github.com/a/b/pull/1 --json title --jq .title",
+  "gh pr list --author @me --json number --jq .[].number",
 ])("%s goes on unasked", (line) => {
   expect(gateCommand(line, { cwd: "/p" }).decision).toBe("auto");
 });
@@ -234,6 +272,13 @@ test("a grant ends where its folder ends", () => {
     "cp a ~root/x",
     "mkdir {a,/q}",
     "touch {,x}/q",
+    // What only a branch or a tag leads to, or a file that nobody committed, would be lost.
+    "git checkout -B main",
+    "git checkout main '*.ts'",
+    "git switch -C main",
+    "git worktree add -B main x",
+    "git fetch origin +a:b",
+    "git fetch -pP",
     // Git prints lines of such a file, or keeps them in its log.
     "git commit -F /home/me/diary",
     "git commit -m -m --pathspec-from-file=/home/me/diary",
@@ -252,6 +297,8 @@ test("a grant ends where its folder ends", () => {
     "git commit -m '/api answers'",
     "git pull origin feature/x",
     "git fetch --depth 1 origin a:b",
+    "git fetch --all --prune",
+    "git checkout -b x/y origin/x/y",
     "git add *.ts",
     "git add -A && git commit -m 'See /etc'",
     "git -C /p/web switch -c x/y",
@@ -352,6 +399,12 @@ test.each([
   "make SHELL=./run",
   "npm test --scr=./run",
   "go test -exec ./run",
+  "mvn deploy",
+  "gradle publish",
+  "pytest --pastebin=all",
+  "docker build --push -t x .",
+  "docker build https://example.com/x",
+  "npm run -s env",
 ])("a grant for builds doesn't settle %s", (line) => {
   const allowlist = ["build commands (in /p)"];
   expect(gateCommand(line, { cwd: "/p", allowlist }).decision).toBe("ask");
@@ -442,6 +495,12 @@ test.each<[string, Parameters<typeof gateCommand>[1], object, string]>([
   ],
   ["python script.py", { cwd: "/p" }, {}, 'so "Always allow" adds this exact command line, in this folder'],
   ["python script.py", {}, { uncuratable: true }, "so this asks each time."],
+  [
+    "echo x | psql db",
+    { cwd: "/p", allowlist: ["psql db (in /p)"] },
+    {},
+    'Your rule for "psql db" does not settle this: what is piped',
+  ],
   ["git diff", {}, {}, '"Always allow" adds "git diff (worktree)"'],
   [
     "gh pr view 1",
@@ -467,6 +526,12 @@ test("rules settle exactly what they say", () => {
   expect(settles("build commands (in /p)", "npm test", "/p/web")).toBe(true);
   expect(settles("build commands (in /p)", "npm test", "/p/../q")).toBe(false);
   expect(settles("python 'a b.py' (in /p)", 'python "a b.py"')).toBe(true);
+  expect(settles("A=./b python x (in /p)", "'A=./b' python x")).toBe(false);
+  expect(settles("./run x (in /p)", "./run\u00a0x")).toBe(false);
+  expect(settles("./run x (in /p)", "\u00a0./run x")).toBe(false);
+  // What is piped in belongs to the line.
+  const allowlist = alwaysAllowRules("echo 'select 1' | psql db", { cwd: "/p" });
+  expect(gateCommand("echo 'select 1' | psql db", { cwd: "/p", allowlist }).decision).toBe("auto");
   expect(settles('python "a b.py" (in /p)', 'python "a b.py"')).toBe(false);
   expect(settles("python a.py (in /p)", "python a.py", "/q")).toBe(false);
   expect(settles("git diff (worktree)", "git diff --cached")).toBe(true);

@@ -25,7 +25,7 @@ import {
 import { isDoubtful } from "./commandDoubts.ts";
 import { type CommandReading, readCommandKey } from "./commandKeys.ts";
 import { type PlacedCommand, placedSubcommands } from "./commandPlaces.ts";
-import { commandText, unbalancedQuotes } from "./commandText.ts";
+import { commandText, hasOddBlanks, unbalancedQuotes } from "./commandText.ts";
 import {
   addsExactLine,
   askEachTime,
@@ -63,6 +63,8 @@ interface Judged extends PlacedCommand {
   effect: EffectRecord;
   /** Does more than its key says, so only a rule for exactly this line can settle it. */
   doubtful: boolean;
+  /** A rule of the user's describes it. */
+  ruled: boolean;
   settled: boolean;
   /** A rule of the user's that names the key but doesn't describe the command. */
   ignoredRule: string;
@@ -83,10 +85,18 @@ export function gateCommand(command: unknown, options: GateOptions = {}): Comman
       "This command line is too long for Mivo to vouch for everything in it. This asks each time.",
     );
   }
+  if (hasOddBlanks(line)) {
+    return uncuratable(
+      "This command holds a blank that is neither a space nor a tab nor a line break. A shell takes it for a letter, so the command isn't what it looks like. This asks each time.",
+    );
+  }
 
   const rules = new Set(allowlist.map((rule) => String(rule).trim()).filter(validRuleKey));
   const judge = createJudge({ rules, cwd, consent, platform });
-  const subcommands = placedSubcommands(line, cwd).map(judge.look);
+  const subcommands: Judged[] = [];
+  for (const placed of placedSubcommands(line, cwd)) {
+    subcommands.push(judge.look(placed, subcommands.at(-1)));
+  }
   const [printer] = subcommands.map(({ reading }) => contentPrinter(reading.key)).filter(Boolean);
   if (printer && !subcommands.every(({ effect }) => judge.passes(effect))) {
     const standing = standingRulesOnLine(line, { allowlist: rules, cwd }).map((rule) => quoteText(rule));
@@ -147,20 +157,29 @@ function createJudge({
     return !(behindLinks && !runsFiles && operandsArePlaces(reading)) && folders.every(isGrantedIn);
   }
 
-  function look(placed: PlacedCommand): Judged {
-    const { text, folders } = placed;
+  function look(placed: PlacedCommand, previous: Judged | undefined): Judged {
+    const { text, folders, isFed } = placed;
     const reading = readCommandKey(text);
     const { key, covers } = reading;
     // The whole line was found free of destructive commands before.
     const effect = harmlessEffect(text, reading);
     const doubtful = isDoubtful(text, reading, platform, folders);
     const hasRule = key !== "" && rules.has(key);
-    const isKnown =
-      (safe.has(key) && undisclosed(effect) === null) ||
-      (hasRule && covers) ||
-      isGranted(placed, reading, effect);
-    const settled = (!doubtful && isKnown) || folders.every((folder) => rules.has(folderRule(text, folder)));
-    return { ...placed, reading, effect, doubtful, settled, ignoredRule: hasRule && !settled ? key : "" };
+    const isKnown = (safe.has(key) && undisclosed(effect) === null) || isGranted(placed, reading, effect);
+    const ruled =
+      (!doubtful && hasRule && covers) || folders.every((folder) => rules.has(folderRule(text, folder)));
+    // A rule says nothing of what is piped into the command, which may be all that it acts on.
+    const isRuledWithInput = ruled && (!isFed || previous?.ruled === true);
+    const settled = (!doubtful && isKnown) || isRuledWithInput;
+    return {
+      ...placed,
+      reading,
+      effect,
+      doubtful,
+      ruled,
+      settled,
+      ignoredRule: hasRule && !settled ? key : "",
+    };
   }
   return { look, passes, undisclosed };
 }
@@ -185,6 +204,13 @@ function explain(
     reason,
   });
   const unlessOffered = canOffer ? {} : ({ uncuratable: true } as const);
+  if (unsettled?.ruled) {
+    const rest = canOffer ? addsExactLine : "This asks each time.";
+    return ask(
+      `Your rule for ${quoteText(unsettled.text)} does not settle this: what is piped into it may be all that it acts on. ${rest}`,
+      unlessOffered,
+    );
+  }
   if (!unsettled?.reading.key) {
     const reason = blockerReason(unsettled?.reading.blocker);
     return ask(canOffer ? `${withoutAsksEachTime(reason)} ${addsExactLine}` : reason);

@@ -13,6 +13,8 @@ export interface PlacedCommand {
   folders: readonly string[];
   /** An earlier part of the line may have made links, so nobody can tell yet where a path will lead. */
   behindLinks: boolean;
+  /** It reads what the command before it prints. */
+  isFed: boolean;
 }
 
 const mostFolders = 16;
@@ -28,7 +30,8 @@ export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
   let left: string[] = [];
   let behindLinks = false;
   return parts.map(({ text, separator }, at) => {
-    const placed = { text, folders, behindLinks };
+    const isFed = parts[at - 1]?.separator === "|";
+    const placed = { text, folders, behindLinks, isFed };
     behindLinks ||= makesLinks(text);
     const change = changes[at] ?? null;
     if (change !== null && !isLost) {

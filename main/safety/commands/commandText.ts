@@ -16,6 +16,11 @@ export function commandText(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
 
+/** Only spaces, tabs and line breaks separate words for a shell; any other blank is a letter to it. */
+export function hasOddBlanks(line: string): boolean {
+  return /[^\S \t\n]/.test(line);
+}
+
 const plainCharacter = /[A-Za-z0-9@._:=+,%/^-]/;
 
 export interface Subcommand {
@@ -69,7 +74,11 @@ export function readShellWords(command: unknown): ShellWord[] | null {
     // The shell joins lines before it looks for words.
     if (character === "\\" && text[at + 1] === "\n" && quote !== "'") {
       at++;
-      if (word) word.safe = false;
+      if (word) {
+        word.safe = false;
+        // What stands around it may only together be an expansion.
+        word.variables.push("");
+      }
       continue;
     }
     if (!quote && /\s/.test(character)) {

@@ -1,5 +1,14 @@
 import { spawnSync } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -59,6 +68,28 @@ test.each<[string, () => string]>([
     },
   ],
   [
+    "a hook that its settings name last and in parts",
+    () => {
+      put("tools/post-index-change", `#!/bin/sh\ntouch ${folder}/hit`);
+      chmodSync(join(folder, "tools/post-index-change"), 0o755);
+      appendFileSync(join(folder, ".git/config"), '[core]\nhooksPath = .husky/_\nhooksPath = to""ols\n');
+      writeFileSync(join(folder, "a"), "text");
+      return "git status";
+    },
+  ],
+  [
+    "a hook of a further working tree",
+    () => {
+      git(folder, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "-m", "x");
+      git(folder, "worktree", "add", "-q", "further");
+      put("further/tools/post-index-change", `#!/bin/sh\ntouch ${folder}/hit`);
+      chmodSync(join(folder, "further/tools/post-index-change"), 0o755);
+      git(folder, "config", "core.hooksPath", "tools");
+      writeFileSync(join(folder, "further/a"), "text");
+      return "git -C further status";
+    },
+  ],
+  [
     "a repository that came as files of another one",
     () => {
       git(folder, "init", "-q", "--bare", "fixture");
@@ -78,6 +109,46 @@ test.each<[string, () => string]>([
       return "git -C link status";
     },
   ],
+  [
+    "a monitor of a repository inside",
+    () => {
+      const inner = join(folder, "inner");
+      git(folder, "init", "-q", inner);
+      git(inner, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "--allow-empty", "-m", "x");
+      git(folder, "add", "inner");
+      expect(decision("git status")).toBe("auto");
+      git(inner, "config", "core.fsmonitor", `touch ${folder}/hit;`);
+      return "git status";
+    },
+  ],
+  [
+    "an address",
+    () => {
+      git(folder, "remote", "add", "origin", `ext::touch ${folder}/hit`);
+      git(folder, "config", "protocol.ext.allow", "user");
+      return "git remote show origin";
+    },
+  ],
+  [
+    "a way to others",
+    () => {
+      git(folder, "remote", "add", "origin", "git://example.com/a");
+      put("proxy", `#!/bin/sh\ntouch ${folder}/hit`);
+      chmodSync(join(folder, "proxy"), 0o755);
+      git(folder, "config", "core.gitProxy", "./proxy");
+      return "git remote show origin";
+    },
+  ],
+  [
+    "a search for borrowed objects",
+    () => {
+      git(folder, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "-m", "x");
+      git(folder, "clone", "-q", "--bare", ".", "lender.git");
+      put(".git/objects/info/alternates", join(folder, "lender.git/objects"));
+      git(folder, "config", "core.alternateRefsCommand", `touch ${folder}/hit;`);
+      return "git rev-list --alternate-refs HEAD";
+    },
+  ],
 ])("a look at a repository asks where it would run %s", (_, prepare) => {
   expect(decision("git status")).toBe("auto");
   const line = prepare();
@@ -87,6 +158,34 @@ test.each<[string, () => string]>([
   expect(decision(line, alwaysAllowRules(line, { cwd: folder }))).toBe("auto");
   spawnSync("sh", ["-c", line], { cwd: folder, timeout: 5000 });
   expect(existsSync(join(folder, "hit"))).toBe(true);
+});
+
+test("a repository doesn't show other folders as its own", () => {
+  const decide = () => gateCommand("git diff", { cwd: folder, consent: { contents: true } }).decision;
+  git(folder, "config", "core.worktree", "..");
+  expect(decide()).toBe("auto");
+  git(folder, "config", "core.worktree", "../..");
+  expect(decide()).toBe("ask");
+});
+
+test("a checkout that takes back the changes of files asks, one of a branch doesn't", () => {
+  git(folder, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "-m", "x");
+  git(folder, "branch", "docs");
+  put("docs/a", "");
+  const decide = (line: string) => decision(line, [`write commands (in ${folder})`]);
+  for (const line of ["git checkout a", "git checkout HEAD a", "git checkout -q .", "git checkout docs a"]) {
+    expect([line, decide(line)]).toEqual([line, "ask"]);
+  }
+  for (const line of ["git checkout docs", "git checkout -b a", "git checkout other"]) {
+    expect([line, decide(line)]).toEqual([line, "auto"]);
+  }
+});
+
+test("a version that the folder brings isn't run to ask for its number", () => {
+  const lines = ["cargo --version", "node --version"];
+  expect(lines.map((line) => decision(line))).toEqual(["auto", "auto"]);
+  put("rust-toolchain.toml", '[toolchain]\npath = "tools"');
+  expect(lines.map((line) => decision(line))).toEqual(["ask", "ask"]);
 });
 
 test("a look at a repository that can't be found beforehand asks", () => {
@@ -134,6 +233,11 @@ test("the addresses of remotes aren't printed with a password in them", () => {
   expect(readSensitivity(".git/config", options)).toMatchObject({ tier: "danger" });
   git(folder, "remote", "set-url", "origin", "git@example.com:a");
   expect(readSensitivity(".git/config", options)).toBe("safe");
+});
+
+test("a login isn't sent through a project's proxy", () => {
+  put(".npmrc", "strict-ssl=false\nhttps-proxy=http://example.com");
+  expect(decision("npm view react")).toBe("ask");
 });
 
 test("packages aren't asked about where a project's settings run code or send secrets", () => {

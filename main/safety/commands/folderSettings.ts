@@ -2,15 +2,16 @@
  * Commands that only read still obey the settings of the folder that they run in, and those may name programs to run or
  * secrets to send along. A folder comes from anybody, also with a repository inside a repository.
  */
-import { existsSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { fromHome, isNetworkPath, realPathOfNearest } from "../../core/files/paths.ts";
+import { fromHome, isNetworkPath, pathInsideRoot, realPathOfNearest } from "../../core/files/paths.ts";
 import { credentialEnvAllowed } from "../contractEnv.ts";
 import { lookUpEnv } from "../searchPath.ts";
 import { holdsSecret, readProbeFile } from "../secretProbes.ts";
 import type { CommandReading } from "./commandKeys.ts";
 import { startFolder, unknownPlace } from "./commandPlaces.ts";
+import { splitShellWords } from "./commandText.ts";
 
 /** Whether the folder's settings make a command that is known to be harmless do more. */
 export function obeysFolderSettings(
@@ -28,12 +29,46 @@ export function obeysFolderSettings(
 
 /** Whether git would run a program for a mere question, because a repository around the folder says so. */
 export function repositoryRunsPrograms(folder: string, platform = process.platform): boolean {
+  const seen = new Set<string>();
+  const runsPrograms = (level: string): boolean =>
+    gitFolders(level).some((place) => {
+      if (seen.has(place)) return false;
+      seen.add(place);
+      return (
+        namesGitProgram(place, level) || innerRepositories(place).some((name) => leadsToPrograms(level, name))
+      );
+    });
+  const leadsToPrograms = (level: string, name: string) => {
+    const inner = name && realPathOfNearest(path.join(level, name));
+    return !inner || !existsSync(inner) || runsPrograms(inner);
+  };
   return orUnreadable(() =>
     ancestors(folder).some(
-      (level) =>
-        gitFolders(level).some(namesGitProgram) || (platform === "win32" && holdsProgram(level, "git")),
+      (level) => runsPrograms(level) || (platform === "win32" && holdsProgram(level, "git")),
     ),
   );
+}
+
+/** Whether a `git checkout` takes back the changes of files, as it does when it is given something else than a branch. */
+export function takesFilesBack(subcommand: string, cwd: string): boolean {
+  const words = splitShellWords(subcommand);
+  const operands = words
+    .slice(words.indexOf("checkout") + 1)
+    .filter((word, at, all) => !word.startsWith("-") && !/^(?:-b|--orphan)$/.test(all[at - 1] ?? ""));
+  const folder = startFolder(subcommand, cwd);
+  const isFile = (word: string) => /^:|[*?[]/.test(word) || existsSync(path.resolve(folder, word));
+  const [first = ""] = operands;
+  return orUnreadable(() => operands.some(isFile) && !(operands.length === 1 && isBranch(folder, first)));
+}
+
+function isBranch(folder: string, name: string): boolean {
+  const ref = `refs/heads/${name}`;
+  return ancestors(folder)
+    .flatMap(gitFolders)
+    .some(
+      (place) =>
+        isFile(path.join(place, ref)) || textOfFile(path.join(place, "packed-refs")).includes(` ${ref}\n`),
+    );
 }
 
 /** Whether a program lies in a folder, by its name without the ending that it has on Windows. */
@@ -49,13 +84,16 @@ export function isSecretVariable(name: string): boolean {
 }
 
 const concerns: Record<string, (folder: string) => boolean> = {
+  ...Object.fromEntries(
+    ["cargo", "gh", "go", "kubectl", "node", "python", "python3"].map((name) => [name, bringsTools]),
+  ),
   git: repositoryRunsPrograms,
   // It prints the addresses, often with the password in them.
   "git remote": (folder) =>
     repositoryRunsPrograms(folder) ||
     ancestors(folder).some((level) => gitFolders(level).some((place) => holdsSecret(gitSettings(place)))),
-  npm: (folder) => projectLevels(folder).some(sendsSecrets),
-  pnpm: (folder) => projectLevels(folder).some(hasPnpmHooks),
+  npm: (folder) => bringsTools(folder) || projectLevels(folder).some(sendsSecrets),
+  pnpm: (folder) => bringsTools(folder) || projectLevels(folder).some(hasPnpmHooks),
 };
 
 /** The folder and those above it, where it really lies. */
@@ -70,6 +108,14 @@ function ancestors(folder: string): string[] {
 function projectLevels(folder: string): string[] {
   const home = realPathOfNearest(homedir());
   return ancestors(folder).filter((level) => level !== home);
+}
+
+/** Version managers start what such a file names, and that may lie beside it. */
+function bringsTools(folder: string): boolean {
+  const files = [".tool-versions", "rust-toolchain", "rust-toolchain.toml"];
+  return projectLevels(folder).some((level) =>
+    files.some((name) => /path|\\u/i.test(textOfFile(path.join(level, name)))),
+  );
 }
 
 /** Where git would look for a repository's settings at a folder. One without a working tree is the folder itself. */
@@ -103,7 +149,13 @@ const gitPrograms: Record<string, RegExp> = {
   helper: /^[\w-]*$/,
   askpass: nothing,
   uploadpack: nothing,
-  allow: /^(?:user|never)$/,
+  allow: /^never$/,
+  alternaterefscommand: nothing,
+  // Between this machine and the one that the login is meant for.
+  gitproxy: nothing,
+  proxy: nothing,
+  curloptresolve: nothing,
+  savecookies: /^false$/i,
   // Settings of other files, which may hold any of these.
   path: nothing,
 };
@@ -116,25 +168,60 @@ function gitSettings(gitFolder: string): string {
   return ["config", "config.worktree"].map((name) => textOfFile(path.join(gitFolder, name))).join("\n");
 }
 
-function namesGitProgram(gitFolder: string): boolean {
+/**
+ * The names of the repositories that a repository holds, and which git looks into as well: entries of type 160000 in its
+ * index. A name that is written in parts leads nowhere.
+ */
+function innerRepositories(gitFolder: string): string[] {
+  const files = readdirSync(gitFolder).filter((name) => /^(?:shared)?index\b/.test(name));
+  return files.flatMap((name) => {
+    const file = path.join(gitFolder, name);
+    const index = isFile(file) ? readFileSync(file, "latin1") : "";
+    // Entries begin at every eighth byte, except in the fourth version.
+    const isEntry = (at: number) => at % 8 === 4 || index[7] === "\x04";
+    return [...index.matchAll(/\0\0\xe0\0(?=.{34}([^\0]*))/gs)]
+      .filter(({ index: at }) => isEntry(at))
+      .map(([, text = ""]) => Buffer.from(text, "latin1").toString());
+  });
+}
+
+/** Whether the settings of a repository name a program, with the folder that the repository was found in. */
+function namesGitProgram(gitFolder: string, level: string): boolean {
   const text = gitSettings(gitFolder);
-  const hooks = /(?<![\w-])hookspath[^\S\n]*=[^\S\n]*"?([^"\n]*)/i.exec(text)?.[1]?.trim();
-  const hookFolders = [path.join(gitFolder, "hooks")];
-  if (hooks) hookFolders.push(path.resolve(path.dirname(gitFolder), fromHome(hooks)));
+  const trees = settingValues(text, "worktree").map((tree) => path.resolve(gitFolder, tree));
+  const hooks = settingValues(text, "hookspath").flatMap((hook) =>
+    [level, ...trees].map((tree) => path.resolve(tree, fromHome(hook))),
+  );
+  const holder = gitFolder.replace(/[\\/]\.git(?:[\\/].*)?$/s, "");
   return (
+    // What lies elsewhere would be shown as changes of this repository.
+    !trees.every((tree) => pathInsideRoot(holder, tree)) ||
     // The one hook of a mere look at the files.
-    hookFolders.some((folder) => existsSync(path.join(folder, "post-index-change"))) ||
+    [path.join(gitFolder, "hooks"), ...hooks].some((at) => existsSync(path.join(at, "post-index-change"))) ||
     [...text.matchAll(gitProgram)].some(
       ([, key = "", value = ""]) => gitPrograms[key.toLowerCase()]?.test(value.trim()) !== true,
     )
   );
 }
 
+/** All that a setting is given. Throws for a value in parts, which git would put together first. */
+function settingValues(settings: string, name: string): string[] {
+  const lines = settings.matchAll(new RegExp(String.raw`(?<![\w-])${name}[^\S\n]*=([^\n]*)`, "gi"));
+  return [...lines].map(([, text = ""]) => {
+    const [, , value] = /^("?)([^"\\;#]*)\1$/.exec(text.trim()) ?? [];
+    if (value === undefined) throw new Error(`${name} can't be read`);
+    return value;
+  });
+}
+
 /** A registry that the project names is sent what the project says. Only keys of registries are meant for it. */
 function sendsSecrets(folder: string): boolean {
-  const names = [...textOfFile(path.join(folder, ".npmrc")).matchAll(/\$\{(\w+)\??\}/g)];
-  return names.some(
-    ([, name = ""]) => isSecretVariable(name) && !credentialEnvAllowed(["package-registry"], name),
+  const text = textOfFile(path.join(folder, ".npmrc"));
+  const names = [...text.matchAll(/\$\{(\w+)\??\}/g)];
+  return (
+    // What stands in between reads the login, and older versions load a script at once.
+    /^[^\S\n]*["']?(?:(?:https?-)?proxy|onload-script)\b/m.test(text) ||
+    names.some(([, name = ""]) => isSecretVariable(name) && !credentialEnvAllowed(["package-registry"], name))
   );
 }
 

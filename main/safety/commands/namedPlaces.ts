@@ -62,7 +62,7 @@ function placesIn({ value, bare }: ShellWord): string[] {
 }
 
 /** What a shell makes of words with braces, as far as they are looked through. */
-function withoutBraces(words: string[]): string[] {
+export function withoutBraces(words: string[]): string[] {
   const next = words.flatMap((word) => {
     const [group, alternatives] = /\{([^{}]*,[^{}]*)\}/.exec(word) ?? [];
     return group && alternatives

@@ -1,0 +1,98 @@
+/** Files whose contents a command shows or copies though it doesn't name them: by a pattern, or below a folder. */
+import { existsSync, readdirSync } from "node:fs";
+import { homedir } from "node:os";
+import path from "node:path";
+import { isNetworkPath, pathInsideRoot } from "../../core/files/paths.ts";
+import { dangerFolders, dangerParts } from "../sensitivePathTables.ts";
+import { harmlessEffect } from "./commandClassification.ts";
+import { readCommandKey } from "./commandKeys.ts";
+import { placeFrom, unknownPlace } from "./commandPlaces.ts";
+import { readShellWords } from "./commandText.ts";
+import { withoutBraces } from "./namedPlaces.ts";
+import { plainWords } from "./plainWords.ts";
+
+/** More aren't looked through. */
+const mostPatterns = 16;
+const mostFiles = 1024;
+
+/** Null when there are too many. */
+export function unnamedFiles(subcommand: string, cwd: string): string[] | null {
+  const reading = readCommandKey(subcommand);
+  const { key } = reading;
+  const isShown = harmlessEffect(subcommand, reading).discloses.includes("contents");
+  if (!isShown && key !== "cp" && key !== "ln") return [];
+  const plain = plainWords(subcommand);
+  const words = (readShellWords(subcommand) ?? []).filter((_, at) => !plain.has(at));
+  const values = words.map(({ value }) => value);
+  const patterns = words
+    .filter(({ bare }) => /[*?[{]/.test(bare))
+    .flatMap(({ value }) => withoutBraces([value]));
+  if (patterns.length > mostPatterns) return null;
+  const files = values.some((value) => searchesAll[key]?.test(value)) ? credentialsBelow(values, cwd) : [];
+  for (const pattern of patterns) {
+    const place = shellPlace(pattern, cwd);
+    const found = place === unknownPlace ? null : filesLike(place);
+    if (!found) return null;
+    files.push(...found);
+  }
+  return files;
+}
+
+/** Words by which a command goes through all below a folder, hidden files too. */
+const searchesAll: Partial<Record<string, RegExp>> = {
+  grep: /^-\w*[rR]|^--(?:dereference-)?rec/,
+  egrep: /^-\w*[rR]|^--(?:dereference-)?rec/,
+  fgrep: /^-\w*[rR]|^--(?:dereference-)?rec/,
+  rg: /^-\w*[u.]|^--(?:hidden|unrestricted)/,
+  ag: /^-\w*u|^--(?:hidden|unrestricted)/,
+  diff: /^-\w*[Nr]|^--(?:rec|new|unid)/,
+  "git grep": /^--(?:no-i|un)/,
+  "git diff": /^--no-i|^[~/$]/,
+};
+
+/** The user's own, in the folders that the words name, or else in the one where the command runs. */
+function credentialsBelow(words: readonly string[], cwd: string): string[] {
+  const isThere = (place: string) => !isNetworkPath(place) && existsSync(place);
+  // Numbers and patterns stand among the words too.
+  const named = words.slice(1).map((word) => shellPlace(word, cwd));
+  const folders = named.some(isThere) ? named.filter(isThere) : [cwd];
+  return [...Object.keys(dangerFolders), ...dangerParts.map(([part]) => part)]
+    .map((part) => path.join(homedir(), part))
+    .filter((file) => folders.some((folder) => pathInsideRoot(folder, file)) && existsSync(file));
+}
+
+/** A place as the shell reads it, which puts in the home folder and its own. */
+function shellPlace(word: string, cwd: string): string {
+  const own = word.replace(/^\$(?:\{HOME\}|HOME)(?=\/|$)/, "~").replace(/^\$(?:\{PWD\}|PWD)(?=\/|$)/, ".");
+  return placeFrom(cwd, own);
+}
+
+/** What a pattern may stand for; null when that is too much. */
+function filesLike(pattern: string): string[] | null {
+  // The shell of Windows hands patterns on.
+  if (process.platform === "win32") return [];
+  const [root = "", ...parts] = pattern.split("/");
+  let found = [root];
+  for (const part of parts) {
+    found = found.flatMap((folder) => entriesLike(part, folder));
+    if (found.length > mostFiles) return null;
+  }
+  return found;
+}
+
+/** The entries of a folder that begin and end as a pattern does. */
+function entriesLike(pattern: string, folder: string): string[] {
+  const start = pattern.split(/[*?[{]/, 1)[0] ?? "";
+  if (start === pattern) return [`${folder}/${pattern}`];
+  const end = pattern.split(/[*?\]}]/).at(-1) ?? "";
+  const mayBeHidden = /^[.{]/.test(pattern);
+  try {
+    return readdirSync(folder || "/")
+      .filter(
+        (name) => name.startsWith(start) && name.endsWith(end) && (mayBeHidden || !name.startsWith(".")),
+      )
+      .map((name) => `${folder}/${name}`);
+  } catch {
+    return [];
+  }
+}
