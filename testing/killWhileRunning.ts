@@ -3,14 +3,17 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 
-/** The exports of the module are names of the code. The process is killed so many milliseconds after its start. */
+/**
+ * The exports of the module are names of the code. The process is killed so many milliseconds after the code has called
+ * `underWay()`.
+ */
 export async function killWhileRunning(module: string, code: string, afterMs: number): Promise<void> {
   const script = `
     import { createServer } from "vite";
     const vite = await createServer({ configFile: false, server: { middlewareMode: true, hmr: false, ws: false }, appType: "custom", logLevel: "error" });
     const exported = await vite.ssrLoadModule(${JSON.stringify(module)});
-    process.stdout.write("started");
-    new Function(...Object.keys(exported), ${JSON.stringify(code)})(...Object.values(exported));`;
+    const names = { ...exported, underWay: () => process.stdout.write("under way") };
+    new Function(...Object.keys(names), ${JSON.stringify(code)})(...Object.values(names));`;
   const child = spawn(process.execPath, ["--input-type=module", "-e", script], {
     cwd: join(import.meta.dirname, ".."),
     stdio: ["ignore", "pipe", "inherit"],

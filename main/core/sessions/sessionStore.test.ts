@@ -64,7 +64,10 @@ test("killed while it writes, a log loses at most its last row and still verifie
       join(import.meta.dirname, "sessionStore.ts"),
       `const store = new SessionStore(${JSON.stringify(root)});
        const id = store.create();
-       for (let n = 0; ; n++) store.append(id, { type: "row", n, text: "x".repeat(n % 5000) });`,
+       for (let n = 0; ; n++) {
+         store.append(id, { type: "row", n, text: "x".repeat(n % 5000) });
+         if (n === 1) underWay();
+       }`,
       ms,
     );
   }

@@ -219,7 +219,10 @@ test("a program killed while saving leaves a whole file", async () => {
     await killWhileRunning(
       join(import.meta.dirname, "settingsFile.ts"),
       `const file = new SettingsFile(${JSON.stringify(folder)});
-       for (let n = 0; ; n++) file.write({ n, text: "x".repeat(100_000) });`,
+       for (let n = 0; ; n++) {
+         file.write({ n, text: "x".repeat(100_000) });
+         if (n === 1) underWay();
+       }`,
       ms,
     );
     expect(stored()).toMatchObject({ n: expect.any(Number), schemaVersion: 1 });

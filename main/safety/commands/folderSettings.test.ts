@@ -236,6 +236,10 @@ test("the addresses of remotes aren't printed with a password in them", () => {
 });
 
 test("a login isn't sent through a project's proxy", () => {
+  git(folder, "config", "http.proxy", "http://example.com");
+  expect(["git remote show origin", "git status"].map((line) => decision(line))).toEqual(["ask", "auto"]);
+  git(folder, "config", "remote.origin.promisor", "true");
+  expect(decision("git status")).toBe("ask");
   put(".npmrc", "strict-ssl=false\nhttps-proxy=http://example.com");
   expect(decision("npm view react")).toBe("ask");
 });

@@ -88,10 +88,13 @@ const concerns: Record<string, (folder: string) => boolean> = {
     ["cargo", "gh", "go", "kubectl", "node", "python", "python3"].map((name) => [name, bringsTools]),
   ),
   git: repositoryRunsPrograms,
-  // It prints the addresses, often with the password in them.
+  // It prints the addresses, often with the password in them, and goes there.
   "git remote": (folder) =>
     repositoryRunsPrograms(folder) ||
-    ancestors(folder).some((level) => gitFolders(level).some((place) => holdsSecret(gitSettings(place)))),
+    ancestors(folder)
+      .flatMap(gitFolders)
+      .map(gitSettings)
+      .some((settings) => holdsSecret(settings) || detour.test(settings)),
   npm: (folder) => bringsTools(folder) || projectLevels(folder).some(sendsSecrets),
   pnpm: (folder) => bringsTools(folder) || projectLevels(folder).some(hasPnpmHooks),
 };
@@ -151,11 +154,7 @@ const gitPrograms: Record<string, RegExp> = {
   uploadpack: nothing,
   allow: /^never$/,
   alternaterefscommand: nothing,
-  // Between this machine and the one that the login is meant for.
   gitproxy: nothing,
-  proxy: nothing,
-  curloptresolve: nothing,
-  savecookies: /^false$/i,
   // Settings of other files, which may hold any of these.
   path: nothing,
 };
@@ -163,6 +162,9 @@ const gitProgram = new RegExp(
   String.raw`(?<![\w-])(${Object.keys(gitPrograms).join("|")})[^\S\n]*=[^\S\n]*([^\n]*)`,
   "gi",
 );
+
+/** Whoever stands between this machine and another reads the login, and cookies are written to any file. */
+const detour = /(?<![\w-])(?:proxy|curloptresolve|savecookies)[^\S\n]*=/i;
 
 function gitSettings(gitFolder: string): string {
   return ["config", "config.worktree"].map((name) => textOfFile(path.join(gitFolder, name))).join("\n");
@@ -194,6 +196,8 @@ function namesGitProgram(gitFolder: string, level: string): boolean {
   );
   const holder = gitFolder.replace(/[\\/]\.git(?:[\\/].*)?$/s, "");
   return (
+    // What such a repository lacks is fetched when it is looked at.
+    (detour.test(text) && /promisor|partialclone/i.test(text)) ||
     // What lies elsewhere would be shown as changes of this repository.
     !trees.every((tree) => pathInsideRoot(holder, tree)) ||
     // The one hook of a mere look at the files.
