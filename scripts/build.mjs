@@ -55,7 +55,7 @@ async function buildPages() {
   const [{ build: buildWithVite }, { rolldown }] = await Promise.all([import("vite"), import("rolldown")]);
   await buildWithVite({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
   const bridge = await rolldown({
-    input: join(root, "renderer/bridge/browserEntry.ts"),
+    input: join(root, "renderer/bridge/browser/browserEntry.ts"),
     platform: "browser",
   });
   await bridge.write({ file: join(root, "out/renderer/bridge.js"), format: "iife", minify: true });

@@ -1,6 +1,6 @@
 /** Stands in for the main process where a page's parts are tested without one. */
-import type { PageApi } from "../common/pageChannels.ts";
-import type { ApprovalRequest, BusyState, SessionEventMessage } from "../common/pageRecords.ts";
+import type { PageApi } from "../common/pages/pageChannels.ts";
+import type { ApprovalRequest, BusyState, SessionEventMessage } from "../common/pages/pageRecords.ts";
 
 /** What it answers, by the name of the operation. */
 export type Answers = { -readonly [Name in keyof PageApi]?: (...args: never[]) => unknown };

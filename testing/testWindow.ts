@@ -1,5 +1,5 @@
 /** A window of the test shell: it remembers what it is told. */
-import { fromWire, toWire } from "../common/wire.ts";
+import { fromWire, toWire } from "../common/pages/wire.ts";
 import type {
   Rect,
   ShellImage,

@@ -1,11 +1,11 @@
 /** Scripted conversations: turns through the real model client against the stand-in of its service. */
-import type { ChatMessage } from "../common/chatMessage.ts";
-import type { SessionEvent } from "../common/sessionEvent.ts";
-import type { ToolDefinition } from "../common/toolDefinition.ts";
+import type { ChatMessage } from "../common/sessions/chatMessage.ts";
+import type { SessionEvent } from "../common/sessions/sessionEvent.ts";
+import type { ToolDefinition } from "../common/tools/toolDefinition.ts";
 import { ModelClient } from "../main/core/model/modelClient.ts";
-import { runTurnAtEffort } from "../main/turn/effortTurn.ts";
-import { createToolRegistry } from "../main/turn/toolRegistry.ts";
-import type { TurnRequest, TurnResult } from "../main/turn/turnRequest.ts";
+import { createToolRegistry } from "../main/tools/registry/toolRegistry.ts";
+import { runTurnAtEffort } from "../main/turn/loop/effortTurn.ts";
+import type { TurnRequest, TurnResult } from "../main/turn/state/turnRequest.ts";
 import { type ModelService, startModelService } from "./modelService.ts";
 
 export interface TurnRuns {

@@ -1,16 +1,16 @@
 /** What runners of turns use of the program: sessions in a folder, a model service, and the decider of the desktop. */
 import { join } from "node:path";
-import type { SessionEvent } from "../common/sessionEvent.ts";
-import type { StoredSettings } from "../common/settings.ts";
-import type { ToolRegistry } from "../common/toolRegistry.ts";
+import type { SessionEvent } from "../common/sessions/sessionEvent.ts";
+import type { StoredSettings } from "../common/settings/settings.ts";
+import type { ToolRegistry } from "../common/tools/toolRegistry.ts";
 import { ModelClient } from "../main/core/model/modelClient.ts";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
 import { settingsStoreDefaults } from "../main/core/settings/settingsDefaults.ts";
-import { type ApprovalDeciderService, createApprovalDecider } from "../main/turn/approvalDecider.ts";
-import { DenialMemory } from "../main/turn/denialMemory.ts";
-import type { ApprovalDecision, ApprovalFields } from "../main/turn/pendingApprovals.ts";
-import { buildToolRegistry } from "../main/turn/toolAssembly.ts";
-import type { TurnServices } from "../main/turn/turnServices.ts";
+import { buildToolRegistry } from "../main/tools/registry/toolAssembly.ts";
+import { type ApprovalDeciderService, createApprovalDecider } from "../main/turn/approval/approvalDecider.ts";
+import { DenialMemory } from "../main/turn/approval/denialMemory.ts";
+import type { ApprovalDecision, ApprovalFields } from "../main/turn/approval/pendingApprovals.ts";
+import type { TurnServices } from "../main/turn/runners/turnServices.ts";
 
 export interface TestTurnOptions extends Partial<TurnServices> {
   /** The user's home, in which the sessions are kept too. Another start on the same folder finds them again. */

@@ -1,8 +1,8 @@
-import { fenceToolOutput } from "../../common/fences.ts";
-import { longestPlanStep, mostPlanSteps, planStatuses, renderPlan } from "../../common/planBoard.ts";
-import { countOf } from "../../common/text.ts";
-import type { ToolArguments, ToolDefinition } from "../../common/toolDefinition.ts";
-import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
+import { longestPlanStep, mostPlanSteps, planStatuses, renderPlan } from "../../common/sessions/planBoard.ts";
+import { fenceToolOutput } from "../../common/text/fences.ts";
+import { countOf } from "../../common/text/text.ts";
+import type { ToolArguments, ToolDefinition } from "../../common/tools/toolDefinition.ts";
+import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./files/toolResults.ts";
 
 const name = "update_plan";
 

@@ -9,7 +9,7 @@ import {
   pageMessages,
   pageRequests,
   type RequestName,
-} from "../../common/pageChannels.ts";
+} from "../../common/pages/pageChannels.ts";
 import type { BridgePort } from "./bridgePort.ts";
 
 type AnyOperation = PageOperation<unknown[], unknown[], unknown>;

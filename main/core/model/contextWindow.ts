@@ -1,5 +1,5 @@
 /** How much the current model can read, as the service told it last; until then a safe guess. */
-import type { ContextWindowInfo } from "../../../common/chatMessage.ts";
+import type { ContextWindowInfo } from "../../../common/sessions/chatMessage.ts";
 
 export const fallbackContextWindow = 131_072;
 

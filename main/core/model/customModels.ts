@@ -1,6 +1,6 @@
 /** Model endpoints that a developer typed into the settings. */
 import { isRecord, trimmed } from "../../../common/records.ts";
-import type { CustomModel } from "../../../common/settings.ts";
+import type { CustomModel } from "../../../common/settings/settings.ts";
 import { normalizeEndpointUrl } from "./endpointUrl.ts";
 
 const mostModels = 32;

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { imagePart, textPart } from "../../../common/chatMessage.ts";
+import { imagePart, textPart } from "../../../common/sessions/chatMessage.ts";
 import { type ModelService, says, startModelService } from "../../../testing/modelService.ts";
 import { contextWindow } from "./contextWindow.ts";
 import { ModelClient, type ModelClientOptions } from "./modelClient.ts";

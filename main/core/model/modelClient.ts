@@ -1,5 +1,6 @@
 /** The program's only client of the hosted model service. */
 import { setTimeout as wait } from "node:timers/promises";
+import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 import type {
   ChatMessage,
   ContextWindowInfo,
@@ -7,9 +8,8 @@ import type {
   TimingRecord,
   ToolChoice,
   UsageRecord,
-} from "../../../common/chatMessage.ts";
-import { defaultModel } from "../../../common/modelLevels.ts";
-import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
+} from "../../../common/sessions/chatMessage.ts";
+import { defaultModel } from "../../../common/settings/modelLevels.ts";
 import { contextWindow, fallbackContextWindow, setContextWindow } from "./contextWindow.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "./httpPool.ts";
 import { appendModelDebugLog } from "./modelDebugLog.ts";

@@ -1,6 +1,6 @@
 /** The models that a delivered document adds to the maker's own. */
 import { isRecord, textOf } from "../../../common/records.ts";
-import { shortField } from "../../../common/text.ts";
+import { shortField } from "../../../common/text/text.ts";
 
 export type Audience = "internal" | "public";
 export type Known = "yes" | "no" | "unknown";

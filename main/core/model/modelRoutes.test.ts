@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { effortLevelFor } from "../../../common/modelLevels.ts";
+import { effortLevelFor } from "../../../common/settings/modelLevels.ts";
 import { normalizeCustomModels } from "./customModels.ts";
 import { parseModelRegistry, registryModels, setRegistryEntries } from "./modelRegistry.ts";
 import { customModelRoutes, registryRoutes } from "./modelRoutes.ts";

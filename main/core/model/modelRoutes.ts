@@ -1,5 +1,5 @@
 /** Where a model is asked that isn't served at the connection's own address. */
-import type { CustomModel } from "../../../common/settings.ts";
+import type { CustomModel } from "../../../common/settings/settings.ts";
 import { type Audience, registryModels } from "./modelRegistry.ts";
 
 export interface ModelRoute {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type ChatMessage, imagePart, textPart } from "../../../common/chatMessage.ts";
+import { type ChatMessage, imagePart, textPart } from "../../../common/sessions/chatMessage.ts";
 import { clippingMarker, clipToBytes } from "./clipToBytes.ts";
 import {
   apportionTextBudget,

@@ -5,7 +5,7 @@ import {
   imagePartUrl,
   isTextPart,
   textPart,
-} from "../../../common/chatMessage.ts";
+} from "../../../common/sessions/chatMessage.ts";
 import { clipToBytes } from "./clipToBytes.ts";
 import { contextWindow } from "./contextWindow.ts";
 

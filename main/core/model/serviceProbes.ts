@@ -1,6 +1,7 @@
 /** Questions to the model service whose failure only means that nothing is known. */
-import type { ContextWindowInfo } from "../../../common/chatMessage.ts";
+
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import type { ContextWindowInfo } from "../../../common/sessions/chatMessage.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "./httpPool.ts";
 
 export const probeTimeoutMs = 5000;

@@ -1,6 +1,7 @@
 /** What a reply of the model service tells besides the answer. */
-import type { TimingRecord, UsageRecord } from "../../../common/chatMessage.ts";
+
 import { isCount, isRecord } from "../../../common/records.ts";
+import type { TimingRecord, UsageRecord } from "../../../common/sessions/chatMessage.ts";
 
 export function parseUsage(usage: unknown): UsageRecord {
   const fields = isRecord(usage) ? usage : {};

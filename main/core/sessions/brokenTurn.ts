@@ -1,6 +1,6 @@
 /** The last word of a turn that ended with the program: nobody could write it then. */
-import type { SessionEvent } from "../../../common/sessionEvent.ts";
-import { elideShort } from "../../../common/text.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { elideShort } from "../../../common/text/text.ts";
 import { type LedgerEntry, stoppedTurnLedger } from "./stoppedTurnLedger.ts";
 
 const mostCallsNamed = 20;

@@ -1,8 +1,9 @@
 /** Rebuilds what the model is to remember of a stored session. */
-import { type ChatMessage, isTextPart, textPart } from "../../../common/chatMessage.ts";
-import { hookEventFence } from "../../../common/fences.ts";
+
 import { textOf } from "../../../common/records.ts";
-import type { SessionEvent } from "../../../common/sessionEvent.ts";
+import { type ChatMessage, isTextPart, textPart } from "../../../common/sessions/chatMessage.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { hookEventFence } from "../../../common/text/fences.ts";
 
 export interface HookOriginRecord {
   hookId: string;

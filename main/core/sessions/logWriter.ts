@@ -1,7 +1,7 @@
 import fs from "node:fs";
-import type { SessionEvent } from "../../../common/sessionEvent.ts";
-import { type ChainHead, sealRow } from "./sealChain.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { readLogTail } from "./sessionLog.ts";
+import { type ChainHead, sealRow } from "./trace/sealChain.ts";
 
 /** Adds sealed rows to the logs of sessions, and remembers where each log's chain stands. */
 export class LogWriter {

@@ -1,6 +1,6 @@
 /** The rows of the session list. */
 import { isRecord, textOf } from "../../../common/records.ts";
-import type { SessionListRow } from "../../../common/sessionRecords.ts";
+import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import type { LogHead } from "./sessionLog.ts";
 
 export interface SessionMeta {

@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import { join } from "node:path";
-import type { SessionEvent } from "../../../common/sessionEvent.ts";
-import type { SessionListRow } from "../../../common/sessionRecords.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import { folderTime, logName, metaName, screenshotName } from "./sessionFolder.ts";
 import { assertSessionId } from "./sessionId.ts";
 import { type SessionMeta, sessionListRow, unreadableSessionRow } from "./sessionList.ts";

@@ -2,8 +2,8 @@
 import fs from "node:fs";
 import { StringDecoder } from "node:string_decoder";
 import { isRecord, parseJson } from "../../../common/records.ts";
-import type { SessionEvent } from "../../../common/sessionEvent.ts";
-import { type ChainHead, readSeal } from "./sealChain.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { type ChainHead, readSeal } from "./trace/sealChain.ts";
 
 const blockBytes = 65_536;
 const tailBytes = 262_144;

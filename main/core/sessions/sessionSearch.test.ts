@@ -2,7 +2,7 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { SessionSearchBatch } from "../../../common/sessionRecords.ts";
+import type { SessionSearchBatch } from "../../../common/sessions/sessionRecords.ts";
 import { searchSessions } from "./sessionSearch.ts";
 
 const folder = fs.mkdtempSync(join(tmpdir(), "search-"));

@@ -7,8 +7,8 @@ import type {
   SessionMatch,
   SessionSearchBatch,
   SessionSearchSummary,
-} from "../../../common/sessionRecords.ts";
-import { foldLower, foldText } from "../../../common/text.ts";
+} from "../../../common/sessions/sessionRecords.ts";
+import { foldLower, foldText } from "../../../common/text/text.ts";
 
 export interface SearchOptions {
   /** In the order to search. */

@@ -6,8 +6,8 @@ import { killWhileRunning } from "../../../testing/killWhileRunning.ts";
 import { rebuildConversation } from "./conversation.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
 import { SessionStore } from "./sessionStore.ts";
-import { traceModelRequestRow, traceToolDecisionRow } from "./traceRows.ts";
-import { verifyTrace } from "./traceVerification.ts";
+import { traceModelRequestRow, traceToolDecisionRow } from "./trace/traceRows.ts";
+import { verifyTrace } from "./trace/traceVerification.ts";
 
 let root: string;
 beforeEach(() => {

@@ -2,8 +2,8 @@
 import fs from "node:fs";
 import { join } from "node:path";
 import { isRecord, textOf, trimmed } from "../../../common/records.ts";
-import type { SessionEvent } from "../../../common/sessionEvent.ts";
-import type { SessionListRow } from "../../../common/sessionRecords.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { LogWriter } from "./logWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
@@ -12,7 +12,7 @@ import { assertSessionId, isSessionId } from "./sessionId.ts";
 import { clipTitle, type SessionMeta } from "./sessionList.ts";
 import { SessionListing } from "./sessionListing.ts";
 import { type LogHead, readLogHead, readLogRows } from "./sessionLog.ts";
-import { emptyIntegrity, type VerifiedTrace, verifyTrace } from "./traceVerification.ts";
+import { emptyIntegrity, type VerifiedTrace, verifyTrace } from "./trace/traceVerification.ts";
 
 export interface SessionStoreOptions {
   now?: () => number;

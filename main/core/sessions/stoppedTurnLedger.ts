@@ -1,6 +1,6 @@
 /** Tells after a stop which of the agent's actions were done, cut off or never begun. */
 import { isRecord, textOf } from "../../../common/records.ts";
-import type { SessionEvent } from "../../../common/sessionEvent.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 
 export interface LedgerEntry {
   tool: string;

@@ -1,6 +1,6 @@
 /** Whether a delivered feed, or one item of it, is taken over by itself, on request or never. */
 import { isRecord } from "../../../common/records.ts";
-import type { FeedPolicy } from "../../../common/settings.ts";
+import type { FeedPolicy } from "../../../common/settings/settings.ts";
 
 export interface ResolvedFeedPolicy {
   policy: Exclude<FeedPolicy, "inherit">;

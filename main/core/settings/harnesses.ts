@@ -1,6 +1,6 @@
 /** The coding-agent programs that work can be handed to, and the models each may be asked to use. */
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
-import type { DelegationModel, FrontierEffort } from "../../../common/settings.ts";
+import type { DelegationModel, FrontierEffort } from "../../../common/settings/settings.ts";
 
 export interface FrontierHarness {
   label: string;

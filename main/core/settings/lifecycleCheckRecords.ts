@@ -1,6 +1,6 @@
 /** The checks that users configure around tool calls, as the settings hold them. */
 import { isRecord, trimmed } from "../../../common/records.ts";
-import type { LifecycleCheck } from "../../../common/settings.ts";
+import type { LifecycleCheck } from "../../../common/settings/settings.ts";
 
 const mostChecks = 32;
 const mostTools = 64;

@@ -1,9 +1,9 @@
 /** Decides with which address, key and model the program talks to the model service, and says where each is from. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { defaultModel } from "../../../common/modelLevels.ts";
 import { isRecord, parseJson, trimmed, type UnknownRecord } from "../../../common/records.ts";
-import type { Settings } from "../../../common/settings.ts";
+import { defaultModel } from "../../../common/settings/modelLevels.ts";
+import type { Settings } from "../../../common/settings/settings.ts";
 import { defaultBaseUrl, defaultRelayUrl } from "./serviceDefaults.ts";
 import type { SettingsPatch } from "./settingsStore.ts";
 

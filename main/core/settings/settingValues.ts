@@ -1,7 +1,7 @@
 /** One rule for each setting that isn't just a text or a yes or no. */
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
-import { boolSetting, boolSettingOr } from "../../../common/settingReaders.ts";
-import type { AccountProfile, ToolShortcut, WindowBounds } from "../../../common/settings.ts";
+import { boolSetting, boolSettingOr } from "../../../common/settings/settingReaders.ts";
+import type { AccountProfile, ToolShortcut, WindowBounds } from "../../../common/settings/settings.ts";
 import { clipToBytes } from "../model/clipToBytes.ts";
 import {
   defaultHarnessModels,

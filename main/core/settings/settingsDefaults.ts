@@ -1,4 +1,4 @@
-import type { StoredSettings } from "../../../common/settings.ts";
+import type { StoredSettings } from "../../../common/settings/settings.ts";
 import { defaultHarnessModels } from "./harnesses.ts";
 
 /** What holds where no scope sets a key. Never handed out itself. */

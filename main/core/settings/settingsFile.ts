@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import fs from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
-import type { SettingsRecovery } from "../../../common/settings.ts";
+import type { SettingsRecovery } from "../../../common/settings/settings.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { fileFingerprint } from "../files/fileFingerprint.ts";
 import { parseSettingsText, settingsSizeCeiling } from "./settingsScopes.ts";

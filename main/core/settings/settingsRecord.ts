@@ -1,8 +1,9 @@
 /** Turns whatever the scopes hold into a complete and valid record. */
-import { isEffortLevel } from "../../../common/modelLevels.ts";
+
 import { trimmed, type UnknownRecord } from "../../../common/records.ts";
-import { boolSetting, boolSettingOr } from "../../../common/settingReaders.ts";
-import type { StoredSettings, WindowBounds } from "../../../common/settings.ts";
+import { isEffortLevel } from "../../../common/settings/modelLevels.ts";
+import { boolSetting, boolSettingOr } from "../../../common/settings/settingReaders.ts";
+import type { StoredSettings, WindowBounds } from "../../../common/settings/settings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import { type ConfigurableConnector, normalizeConnectorConfig } from "./connectorConfig.ts";
 import { normalizeFeedUpdates } from "./feedPolicies.ts";

@@ -1,9 +1,9 @@
 /** Merges the user's settings with those of the project, the command line and the machine's policy. */
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { canonicalJson } from "../../../common/canonicalJson.ts";
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
-import type { SettingsScope } from "../../../common/settings.ts";
+import type { SettingsScope } from "../../../common/settings/settings.ts";
+import { canonicalJson } from "../../../common/text/canonicalJson.ts";
 import { fileFingerprint } from "../files/fileFingerprint.ts";
 
 export const settingsSizeCeiling = 8_388_608;

@@ -1,7 +1,7 @@
 /** The user's settings: complete records to read, and patches to save, with secrets sealed where that can be had. */
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
-import { boolFromText, boolSetting } from "../../../common/settingReaders.ts";
-import type { Settings, SettingsRecovery } from "../../../common/settings.ts";
+import { boolFromText, boolSetting } from "../../../common/settings/settingReaders.ts";
+import type { Settings, SettingsRecovery } from "../../../common/settings/settings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import type { ConfigurableConnector } from "./connectorConfig.ts";
 import { normalizeDelegationModels } from "./harnesses.ts";

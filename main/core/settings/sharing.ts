@@ -1,7 +1,7 @@
 /** What of the user's work may leave the machine besides the requests themselves. */
 import type { UnknownRecord } from "../../../common/records.ts";
-import { boolSetting } from "../../../common/settingReaders.ts";
-import type { StoredSettings } from "../../../common/settings.ts";
+import { boolSetting } from "../../../common/settings/settingReaders.ts";
+import type { StoredSettings } from "../../../common/settings/settings.ts";
 
 type Sharing = Pick<StoredSettings, "shareModelImprovement" | "shareProductAnalytics" | "shareToolSafety">;
 

@@ -5,7 +5,7 @@
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Protocol } from "puppeteer-core";
-import type { FromPage } from "../../../common/hostMessages.ts";
+import type { FromPage } from "../../../common/pages/hostMessages.ts";
 import { errorText } from "../../../common/records.ts";
 import { createChannels } from "../channels.ts";
 import type { AppEvents, DesktopShell, Display, WindowOptions } from "../desktopShell.ts";

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { CDPSession } from "puppeteer-core";
 import { CDPSessionEvent } from "puppeteer-core/internal/api/CDPSession.js";
-import type { FromPage, ToPage } from "../../../common/hostMessages.ts";
+import type { FromPage, ToPage } from "../../../common/pages/hostMessages.ts";
 import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
 import { type BrowserPage, ignoreFailure, showsBlankPage } from "./browserPages.ts";

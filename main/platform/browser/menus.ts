@@ -1,5 +1,5 @@
 /** The application menu and pop-up menus, drawn over the page of a window. */
-import type { EditAction, MenuEntry } from "../../../common/hostMessages.ts";
+import type { EditAction, MenuEntry } from "../../../common/pages/hostMessages.ts";
 import type { MenuItem, MenuRole, Point, ShellMenus, ShellWindow } from "../desktopShell.ts";
 import { acceleratorLabel, chordOf } from "./accelerators.ts";
 import type { BrowserWindow } from "./browserWindow.ts";

@@ -1,4 +1,4 @@
-import type { ToPage } from "../../../common/hostMessages.ts";
+import type { ToPage } from "../../../common/pages/hostMessages.ts";
 import type { ShellNotices } from "../desktopShell.ts";
 
 export interface BrowserNotices extends ShellNotices {

@@ -1,5 +1,5 @@
 /** Questions that the host puts over a page, and the answers that come back. */
-import type { Overlay } from "../../../common/hostMessages.ts";
+import type { Overlay } from "../../../common/pages/hostMessages.ts";
 import type { ShellWindow } from "../desktopShell.ts";
 import type { BrowserWindow } from "./browserWindow.ts";
 

@@ -1,8 +1,8 @@
 /** Joins a page of the program to the main process: its files, its bridge, and the messages of both sides. */
 import { randomUUID } from "node:crypto";
 import type { CDPSession, Protocol } from "puppeteer-core";
-import type { FromPage, ToPage } from "../../../common/hostMessages.ts";
-import { fromWire, toWire } from "../../../common/wire.ts";
+import type { FromPage, ToPage } from "../../../common/pages/hostMessages.ts";
+import { fromWire, toWire } from "../../../common/pages/wire.ts";
 import { type BrowserPage, ignoreFailure } from "./browserPages.ts";
 import { type PageServerOptions, pageOrigin, servePages } from "./pageServer.ts";
 

@@ -1,5 +1,5 @@
 /** Decides whether a command line may run unattended, and tells people why it asks when it doesn't. */
-import { quoteText } from "../../../common/text.ts";
+import { quoteText } from "../../../common/text/text.ts";
 import {
   alwaysAllowRules,
   effectFolderRule,

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { readSensitivity } from "../sensitivePaths.ts";
+import { readSensitivity } from "../paths/sensitivePaths.ts";
 import { alwaysAllowRules } from "./allowlistRules.ts";
 import { gateCommand } from "./commandGate.ts";
 import { repositoryRunsPrograms } from "./folderSettings.ts";

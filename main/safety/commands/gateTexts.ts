@@ -1,5 +1,5 @@
 /** The sentences with which the gate explains itself. */
-import { quoteText } from "../../../common/text.ts";
+import { quoteText } from "../../../common/text/text.ts";
 import { effectFolderRule } from "./allowlistRules.ts";
 import {
   type CommandEffect,

@@ -3,7 +3,7 @@ import { readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { isNetworkPath } from "../../core/files/paths.ts";
-import { isOutsideRoot } from "../sensitivePaths.ts";
+import { isOutsideRoot } from "../paths/sensitivePaths.ts";
 import type { CommandReading } from "./commandKeys.ts";
 import { asksForFolder, placeFrom, placeWords, startFolder, unknownPlace } from "./commandPlaces.ts";
 import type { ShellWord } from "./commandText.ts";

@@ -3,7 +3,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { isNetworkPath, pathInsideRoot } from "../../core/files/paths.ts";
-import { dangerFolders, dangerParts } from "../sensitivePathTables.ts";
+import { dangerFolders, dangerParts } from "../paths/sensitivePathTables.ts";
 import { harmlessEffect } from "./commandClassification.ts";
 import { readCommandKey } from "./commandKeys.ts";
 import { placeFrom, unknownPlace } from "./commandPlaces.ts";

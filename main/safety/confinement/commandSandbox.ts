@@ -1,5 +1,5 @@
 /** The sandbox around shell commands: what they may write, which ones go without it, and how its refusals show. */
-import type { ConfinementPolicy } from "../../../common/confinement.ts";
+import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
 import { isDoubtful } from "../commands/commandDoubts.ts";
 import { readCommandKey } from "../commands/commandKeys.ts";
 import { isAssignment, splitSubcommands } from "../commands/commandText.ts";

@@ -14,7 +14,7 @@ import { createServer, type Server } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import type { ConfinementPolicy } from "../../../common/confinement.ts";
+import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
 import { unsharedFolder } from "../../../testing/unsharedFolder.ts";
 import { commandSandboxPolicy, sandboxExcluded } from "./commandSandbox.ts";
 import { type ConfineLaunchOptions, confineLaunch } from "./confineLaunch.ts";

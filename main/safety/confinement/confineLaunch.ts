@@ -4,12 +4,12 @@
  */
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import type { ConfinementEnforcement, ConfinementPolicy } from "../../../common/confinement.ts";
+import type { ConfinementEnforcement, ConfinementPolicy } from "../../../common/tools/confinement.ts";
 import { realPathOf } from "../../core/files/paths.ts";
-import { localMcpEndpoint } from "../localMcpEndpoint.ts";
 import type { ConfinementBackend, LaunchRequest, ProbeState } from "./confinementBackend.ts";
 import { backendFor, describeConfinement } from "./confinementBackends.ts";
 import { confinementProbeState, findConfinementHelper, type HelperOptions } from "./confinementProbes.ts";
+import { localMcpEndpoint } from "./localMcpEndpoint.ts";
 import { resolveRoots } from "./roots.ts";
 
 export interface ConfineLaunchOptions<Launch extends LaunchRequest> {

@@ -1,5 +1,5 @@
 /** What each platform's sandbox must tell and do. */
-import type { ConfinementPolicy } from "../../../common/confinement.ts";
+import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
 
 export interface LaunchRequest {
   command: string;

@@ -1,5 +1,5 @@
 /** The sandbox of each platform, and how pages tell about them. */
-import type { ConfinementSummary } from "../../../common/confinement.ts";
+import type { ConfinementSummary } from "../../../common/tools/confinement.ts";
 import type { ConfinementBackend } from "./confinementBackend.ts";
 import { linuxBubblewrap } from "./linuxBubblewrap.ts";
 import { macosSeatbelt } from "./macosSeatbelt.ts";

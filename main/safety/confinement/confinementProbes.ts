@@ -1,7 +1,7 @@
 /** Finds each sandbox helper and tries once, for the life of the process, whether it works on this machine. */
 import { type ChildProcess, spawn as spawnChild } from "node:child_process";
 import { homedir } from "node:os";
-import { isFile, lookUpEnv, pathRules, pathSeparator } from "../searchPath.ts";
+import { isFile, lookUpEnv, pathRules, pathSeparator } from "../../core/process/searchPath.ts";
 import type { ProbeState } from "./confinementBackend.ts";
 import { backendFor } from "./confinementBackends.ts";
 import { windowsHelperName } from "./windowsAppContainer.ts";

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import path from "node:path";
 import { pathInsideRoot } from "../../core/files/paths.ts";
-import { pathRules } from "../searchPath.ts";
+import { pathRules } from "../../core/process/searchPath.ts";
 
 /** Absolute folders, each as it was written and as it really is. Others are dropped. */
 export function resolveRoots(

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { lookUpEnv } from "../searchPath.ts";
+import { lookUpEnv } from "../../core/process/searchPath.ts";
 import type { ConfinementBackend } from "./confinementBackend.ts";
 
 export const windowsHelperName = "mivo-windows-confinement";

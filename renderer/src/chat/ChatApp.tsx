@@ -1,8 +1,8 @@
 /** The chat window: past chats on the left, the conversation and the composer beside them. */
 import { useEffect, useMemo, useRef } from "react";
-import { pageApi } from "../../pageApi.ts";
-import { escapeConsumed } from "../../popUps.ts";
-import { useStore } from "../../store.ts";
+import { pageApi } from "../../shared/pageApi.ts";
+import { escapeConsumed } from "../../shared/popUps.ts";
+import { useStore } from "../../shared/store.ts";
 import styles from "./ChatApp.module.css";
 import { MainPane } from "./MainPane.tsx";
 import { Sidebar } from "./sidebar/Sidebar.tsx";

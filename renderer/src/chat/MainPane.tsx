@@ -1,9 +1,9 @@
 /** The conversation with the composer below it. */
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
-import { Button, IconButton } from "../../controls.tsx";
-import { PanelLeftOpen, TriangleAlert } from "../../icons.ts";
-import { MorvaneMark } from "../../MorvaneMark.tsx";
-import { useStore, useStorePerFrame } from "../../store.ts";
+import { Button, IconButton } from "../../shared/controls.tsx";
+import { PanelLeftOpen, TriangleAlert } from "../../shared/icons.ts";
+import { MorvaneMark } from "../../shared/MorvaneMark.tsx";
+import { useStore, useStorePerFrame } from "../../shared/store.ts";
 import { Composer } from "./composer/Composer.tsx";
 import styles from "./MainPane.module.css";
 import type { ChatRoot } from "./state/chatRoot.ts";

@@ -2,8 +2,8 @@
 import { act, createRef } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { SettingsSnapshot } from "../../../../common/settingsSnapshot.ts";
-import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
+import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
+import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
 import { fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "../state/chatRoot.ts";
 import { Composer } from "./Composer.tsx";

@@ -9,11 +9,11 @@ import {
   useState,
 } from "react";
 import { isRecord, textOf } from "../../../../common/records.ts";
-import { toolMentions } from "../../../../common/toolMention.ts";
-import { enterAction } from "../../../composerKeys.ts";
-import { IconButton, keepFocus } from "../../../controls.tsx";
-import { CircleStop, X } from "../../../icons.ts";
-import { useStore } from "../../../store.ts";
+import { toolMentions } from "../../../../common/tools/toolMention.ts";
+import { enterAction } from "../../../shared/composerKeys.ts";
+import { IconButton, keepFocus } from "../../../shared/controls.tsx";
+import { CircleStop, X } from "../../../shared/icons.ts";
+import { useStore } from "../../../shared/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { isShownTurnRunning } from "../state/chatState.ts";
 import styles from "./Composer.module.css";

@@ -1,6 +1,6 @@
 /** Where the next turn works. */
-import { Folder, GitBranch } from "../../../icons.ts";
-import { useStore } from "../../../store.ts";
+import { Folder, GitBranch } from "../../../shared/icons.ts";
+import { useStore } from "../../../shared/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { pickedFolder } from "../state/chatState.ts";
 import { workingFolderCaption } from "../transcript/sessionLabels.ts";

@@ -1,8 +1,8 @@
 /** The model and how long it may think, for this chat. */
 import { type ReactNode, useState } from "react";
-import type { SessionModelView } from "../../../../common/sessionRecords.ts";
-import { Brain, ChevronDown, ChevronRight } from "../../../icons.ts";
-import { MenuItem, PopUpMenu } from "../../../PopUpMenu.tsx";
+import type { SessionModelView } from "../../../../common/sessions/sessionRecords.ts";
+import { Brain, ChevronDown, ChevronRight } from "../../../shared/icons.ts";
+import { MenuItem, PopUpMenu } from "../../../shared/PopUpMenu.tsx";
 import styles from "./Composer.module.css";
 import { appDefaultLabel, modelChoices, modelLabel, modelServingState } from "./pickerChoices.ts";
 

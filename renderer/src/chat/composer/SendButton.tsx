@@ -1,9 +1,9 @@
 import { useState } from "react";
-import { keyHintGlyphs } from "../../../composerKeys.ts";
-import { Button, keepFocus } from "../../../controls.tsx";
-import { ArrowUp } from "../../../icons.ts";
-import { MenuItem, type MenuPoint, PopUpMenu } from "../../../PopUpMenu.tsx";
-import { useStore } from "../../../store.ts";
+import { keyHintGlyphs } from "../../../shared/composerKeys.ts";
+import { Button, keepFocus } from "../../../shared/controls.tsx";
+import { ArrowUp } from "../../../shared/icons.ts";
+import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/PopUpMenu.tsx";
+import { useStore } from "../../../shared/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import styles from "./Composer.module.css";
 

@@ -1,5 +1,5 @@
 /** Turns pasted and dropped files into images that go along with a message. */
-import { imageAttachmentProblem } from "../../../../common/imageAttachments.ts";
+import { imageAttachmentProblem } from "../../../../common/sessions/imageAttachments.ts";
 import type { ComposerImage } from "../state/chatState.ts";
 
 const imageTypes = ["image/png", "image/jpeg", "image/webp", "image/gif"];

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { GitContext, SessionModelView } from "../../../../common/sessionRecords.ts";
+import type { GitContext, SessionModelView } from "../../../../common/sessions/sessionRecords.ts";
 import { branchChoices, modelChoices, unservedModelNotice, worktreeChoices } from "./pickerChoices.ts";
 
 const git: GitContext = {

@@ -1,7 +1,7 @@
 /** What the composer's pickers offer, worked out from what the main process tells. */
-import type { SessionApprovalView } from "../../../../common/pageRecords.ts";
-import type { GitContext, SessionModelView } from "../../../../common/sessionRecords.ts";
-import { folderName, type WorkingFolderView } from "../../../../common/workingFolder.ts";
+import type { SessionApprovalView } from "../../../../common/pages/pageRecords.ts";
+import type { GitContext, SessionModelView } from "../../../../common/sessions/sessionRecords.ts";
+import { folderName, type WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
 
 export interface Choice {
   value: string;

@@ -1,5 +1,5 @@
 /** The menu that a "/" or "$" opens in the composer's text. */
-import { toolMention } from "../../../../common/toolMention.ts";
+import { toolMention } from "../../../../common/tools/toolMention.ts";
 
 export interface ToolMenuState {
   sigil: "/" | "$";

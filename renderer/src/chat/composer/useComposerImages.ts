@@ -1,6 +1,10 @@
 import { useRef, useState } from "react";
-import { imageLimitText, mostImages, validateImageAttachments } from "../../../../common/imageAttachments.ts";
-import { useStore } from "../../../store.ts";
+import {
+  imageLimitText,
+  mostImages,
+  validateImageAttachments,
+} from "../../../../common/sessions/imageAttachments.ts";
+import { useStore } from "../../../shared/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import type { ComposerImage } from "../state/chatState.ts";
 import { readImageFile } from "./imageFiles.ts";

@@ -1,9 +1,9 @@
 import { type MouseEvent, memo, useEffect, useRef, useState } from "react";
-import type { SessionListRow } from "../../../../common/sessionRecords.ts";
-import { IconButton } from "../../../controls.tsx";
-import { Archive, CircleStop, ImageIcon, Pencil, TriangleAlert } from "../../../icons.ts";
-import { MenuItem, type MenuPoint, PopUpMenu } from "../../../PopUpMenu.tsx";
-import { returnFocus } from "../../../popUps.ts";
+import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
+import { IconButton } from "../../../shared/controls.tsx";
+import { Archive, CircleStop, ImageIcon, Pencil, TriangleAlert } from "../../../shared/icons.ts";
+import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/PopUpMenu.tsx";
+import { returnFocus } from "../../../shared/popUps.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import styles from "./Sidebar.module.css";
 import { type SessionStatus, sessionStatusWords } from "./sessionGroups.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { SessionListRow } from "../../../../common/sessionRecords.ts";
+import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { groupSessions, sessionStatus } from "./sessionGroups.ts";
 
 const row = (id: string, day: number, fields: Partial<SessionListRow> = {}) =>

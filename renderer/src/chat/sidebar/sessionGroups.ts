@@ -1,6 +1,6 @@
 /** Puts past chats in groups by the project they worked in. */
-import type { SessionListRow } from "../../../../common/sessionRecords.ts";
-import { folderName } from "../../../../common/workingFolder.ts";
+import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
+import { folderName } from "../../../../common/sessions/workingFolder.ts";
 
 export interface SessionGroup {
   key: string;

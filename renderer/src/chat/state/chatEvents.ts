@@ -1,5 +1,9 @@
 /** Keeps the window in step with the main process. */
-import type { ApprovalRequest, BusyState, SessionEventMessage } from "../../../../common/pageRecords.ts";
+import type {
+  ApprovalRequest,
+  BusyState,
+  SessionEventMessage,
+} from "../../../../common/pages/pageRecords.ts";
 import { continuedSession, pickedFolder } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { Navigation } from "./navigation.ts";

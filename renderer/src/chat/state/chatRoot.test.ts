@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import type { SessionListRow } from "../../../../common/sessionRecords.ts";
+import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "./chatRoot.ts";
 import { pickedFolder } from "./chatState.ts";

@@ -4,16 +4,16 @@ import type {
   BusyState,
   ImageAttachment,
   SessionApprovalView,
-} from "../../../../common/pageRecords.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+} from "../../../../common/pages/pageRecords.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type {
   GitContext,
   HookProvenance,
   SessionListRow,
   SessionModelView,
-} from "../../../../common/sessionRecords.ts";
-import type { SettingsSnapshot } from "../../../../common/settingsSnapshot.ts";
-import type { WorkingFolderView } from "../../../../common/workingFolder.ts";
+} from "../../../../common/sessions/sessionRecords.ts";
+import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
+import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
 import { latestWorkingFolder, pickWorkingFolder } from "../transcript/sessionLabels.ts";
 import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
 

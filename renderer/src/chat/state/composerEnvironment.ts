@@ -1,5 +1,5 @@
 /** Where and how the next message runs: folder, model, effort and how much is asked. */
-import type { SessionModelView } from "../../../../common/sessionRecords.ts";
+import type { SessionModelView } from "../../../../common/sessions/sessionRecords.ts";
 import { askMode, continuedSession } from "./chatState.ts";
 import type { RootContext } from "./rootContext.ts";
 

@@ -1,6 +1,6 @@
 /** Which chat the window shows. */
 import { errorText } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { RootContext } from "./rootContext.ts";

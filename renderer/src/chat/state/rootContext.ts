@@ -1,7 +1,7 @@
 /** What all parts of the chat window's root work with. */
-import type { PageApi } from "../../../../common/pageChannels.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import type { Store } from "../../../store.ts";
+import type { PageApi } from "../../../../common/pages/pageChannels.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { Store } from "../../../shared/store.ts";
 import type { ChatWindowState } from "./chatState.ts";
 import type { PageStorage } from "./pageStorage.ts";
 

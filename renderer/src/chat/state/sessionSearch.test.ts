@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { SessionListRow, SessionMatch } from "../../../../common/sessionRecords.ts";
+import type { SessionListRow, SessionMatch } from "../../../../common/sessions/sessionRecords.ts";
 import { filterSessions, mergeSearchResults, noSearch } from "./sessionSearch.ts";
 
 const rows = ["Red cats", "Dogs", "Birds and  CATS"].map((title) => ({ id: title, title }) as SessionListRow);

@@ -1,6 +1,6 @@
 /** Finds past chats: by their titles at once, by what was said in them as the main process tells it. */
-import type { SessionListRow, SessionSearchBatch } from "../../../../common/sessionRecords.ts";
-import { foldForMatch } from "../../../../common/text.ts";
+import type { SessionListRow, SessionSearchBatch } from "../../../../common/sessions/sessionRecords.ts";
+import { foldForMatch } from "../../../../common/text/text.ts";
 
 export interface SessionSearchState {
   requestId: string;

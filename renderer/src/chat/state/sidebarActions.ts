@@ -1,5 +1,5 @@
 /** What the sidebar does with past chats: it searches, renames, archives and folds them. */
-import type { SessionListRow } from "../../../../common/sessionRecords.ts";
+import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { saveCollapsedGroups, saveSidebarCollapsed, toggleCollapsedGroup } from "./pageStorage.ts";
 import type { RootContext } from "./rootContext.ts";
 import { noSearch } from "./sessionSearch.ts";

@@ -2,8 +2,8 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PageApi } from "../../../../common/pageChannels.ts";
-import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
+import type { PageApi } from "../../../../common/pages/pageChannels.ts";
+import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { ApprovalCard } from "./ApprovalCard.tsx";
 
 const api = { approve: vi.fn(), deny: vi.fn(), report: vi.fn() };

@@ -1,12 +1,12 @@
 /** Asks the user about one tool call. Nothing runs until they choose. */
 import { type KeyboardEvent, type Ref, useEffect, useRef, useState } from "react";
-import { joinLabel, neutraliseLabel } from "../../../../common/labels.ts";
-import type { PageApi } from "../../../../common/pageChannels.ts";
-import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
-import { reportAspects } from "../../../../common/reportAspects.ts";
-import { Button } from "../../../controls.tsx";
-import { ShieldCheck, TriangleAlert } from "../../../icons.ts";
-import { returnFocus } from "../../../popUps.ts";
+import type { PageApi } from "../../../../common/pages/pageChannels.ts";
+import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
+import { joinLabel, neutraliseLabel } from "../../../../common/text/labels.ts";
+import { reportAspects } from "../../../../common/tools/reportAspects.ts";
+import { Button } from "../../../shared/controls.tsx";
+import { ShieldCheck, TriangleAlert } from "../../../shared/icons.ts";
+import { returnFocus } from "../../../shared/popUps.ts";
 import styles from "./ApprovalCard.module.css";
 import { CallBlock } from "./CallBlock.tsx";
 import { callDisplay, visibleCommand } from "./callDisplay.ts";

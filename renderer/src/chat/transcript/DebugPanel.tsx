@@ -1,11 +1,11 @@
 /** What the model was sent and answered for one row. */
 import { type ReactNode, useEffect, useState } from "react";
 import { isRecord, textOf } from "../../../../common/records.ts";
-import type { TurnDebugView } from "../../../../common/sessionRecords.ts";
-import { countOf } from "../../../../common/text.ts";
-import { IconButton } from "../../../controls.tsx";
-import { Brain } from "../../../icons.ts";
-import { pageApi } from "../../../pageApi.ts";
+import type { TurnDebugView } from "../../../../common/sessions/sessionRecords.ts";
+import { countOf } from "../../../../common/text/text.ts";
+import { IconButton } from "../../../shared/controls.tsx";
+import { Brain } from "../../../shared/icons.ts";
+import { pageApi } from "../../../shared/pageApi.ts";
 import styles from "./Transcript.module.css";
 import { formatMs, type LatencyKind, latencyKinds } from "./turnLatency.ts";
 

@@ -1,12 +1,12 @@
 /** The files that a turn changed, and the way back. */
 import { useState } from "react";
 import { isRecord } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import type { FileRewindResult } from "../../../../common/sessionRecords.ts";
-import { countOf } from "../../../../common/text.ts";
-import { Button } from "../../../controls.tsx";
-import { Undo2 } from "../../../icons.ts";
-import { pageApi } from "../../../pageApi.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { FileRewindResult } from "../../../../common/sessions/sessionRecords.ts";
+import { countOf } from "../../../../common/text/text.ts";
+import { Button } from "../../../shared/controls.tsx";
+import { Undo2 } from "../../../shared/icons.ts";
+import { pageApi } from "../../../shared/pageApi.ts";
 import styles from "./Transcript.module.css";
 
 export interface FileChangeEntry {

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
-import { CopyButton } from "../../../controls.tsx";
-import { nowTicker, relativeTime } from "../../../relativeTime.ts";
+import { CopyButton } from "../../../shared/controls.tsx";
+import { nowTicker, relativeTime } from "../../../shared/relativeTime.ts";
 import { LatencyBar } from "./LatencyBar.tsx";
 import styles from "./Transcript.module.css";
 import type { TurnLatency } from "./turnLatency.ts";

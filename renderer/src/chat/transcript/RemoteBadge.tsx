@@ -1,6 +1,6 @@
-import { neutraliseLabel } from "../../../../common/labels.ts";
 import { isRecord } from "../../../../common/records.ts";
-import { MonitorSmartphone } from "../../../icons.ts";
+import { neutraliseLabel } from "../../../../common/text/labels.ts";
+import { MonitorSmartphone } from "../../../shared/icons.ts";
 import styles from "./Transcript.module.css";
 
 /** The other device of a session that two of them share. */

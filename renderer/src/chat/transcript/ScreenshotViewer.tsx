@@ -1,8 +1,8 @@
 import { useCallback, useRef, useState } from "react";
-import { IconButton } from "../../../controls.tsx";
-import { X } from "../../../icons.ts";
-import { pageApi } from "../../../pageApi.ts";
-import { useCloseOnEscape } from "../../../popUps.ts";
+import { IconButton } from "../../../shared/controls.tsx";
+import { X } from "../../../shared/icons.ts";
+import { pageApi } from "../../../shared/pageApi.ts";
+import { useCloseOnEscape } from "../../../shared/popUps.ts";
 import styles from "./ScreenshotViewer.module.css";
 
 /** The picture that a session began with; the whole of it is read when it is wanted. */

@@ -1,7 +1,7 @@
 import { textOf } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import { Wrench } from "../../../icons.ts";
-import { toolTitle } from "../../../toolTitle.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { Wrench } from "../../../shared/icons.ts";
+import { toolTitle } from "../../../shared/toolTitle.ts";
 import { CallBlock } from "./CallBlock.tsx";
 import { callDisplay } from "./callDisplay.ts";
 import { useDebugPanel } from "./DebugPanel.tsx";

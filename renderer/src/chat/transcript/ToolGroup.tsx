@@ -1,5 +1,5 @@
 import { createContext, memo, type ReactNode, useCallback, useContext, useState } from "react";
-import { ChevronDown, ChevronRight, Wrench } from "../../../icons.ts";
+import { ChevronDown, ChevronRight, Wrench } from "../../../shared/icons.ts";
 import styles from "./Transcript.module.css";
 
 const KeepOpen = createContext<() => void>(() => {});

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import { CopyButton } from "../../../controls.tsx";
-import { LoaderCircle, TriangleAlert } from "../../../icons.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { CopyButton } from "../../../shared/controls.tsx";
+import { LoaderCircle, TriangleAlert } from "../../../shared/icons.ts";
 import { Disclosure } from "./Disclosure.tsx";
 import { useKeepGroupOpen } from "./ToolGroup.tsx";
 import styles from "./Transcript.module.css";

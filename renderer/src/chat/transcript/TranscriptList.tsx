@@ -1,9 +1,9 @@
 /** The conversation: its rows, what waits for the user's word, and how the turn is doing. */
 import { memo, type RefObject, useMemo } from "react";
-import type { ApprovalRequest } from "../../../../common/pageRecords.ts";
+import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { textOf } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import { LinkButton } from "../../../controls.tsx";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { LinkButton } from "../../../shared/controls.tsx";
 import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "./ApprovalCard.tsx";
 import { ToolGroup } from "./ToolGroup.tsx";
 import styles from "./Transcript.module.css";

@@ -1,12 +1,12 @@
 /** One event of the conversation, drawn by its kind. Kinds that nobody needs to see draw nothing. */
 import { memo, type ReactNode, useState } from "react";
-import { joinLabel } from "../../../../common/labels.ts";
 import { isRecord, textOf } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import { Button, IconButton } from "../../../controls.tsx";
-import { Folder, Lightbulb, ListChecks, RotateCcw, TriangleAlert, X } from "../../../icons.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { joinLabel } from "../../../../common/text/labels.ts";
 import { Markdown } from "../../../markdown/Markdown.tsx";
-import { pageApi } from "../../../pageApi.ts";
+import { Button, IconButton } from "../../../shared/controls.tsx";
+import { Folder, Lightbulb, ListChecks, RotateCcw, TriangleAlert, X } from "../../../shared/icons.ts";
+import { pageApi } from "../../../shared/pageApi.ts";
 import { CallBlock } from "./CallBlock.tsx";
 import { callDisplay } from "./callDisplay.ts";
 import { useDebugPanel } from "./DebugPanel.tsx";

@@ -1,8 +1,9 @@
 /** A tool call as it will run, in lines that hide nothing. */
-import { neutraliseLabel } from "../../../../common/labels.ts";
-import type { ArgumentPreview } from "../../../../common/pageRecords.ts";
+
+import type { ArgumentPreview } from "../../../../common/pages/pageRecords.ts";
 import { isRecord, textOf } from "../../../../common/records.ts";
-import { countOf } from "../../../../common/text.ts";
+import { neutraliseLabel } from "../../../../common/text/labels.ts";
+import { countOf } from "../../../../common/text/text.ts";
 
 export interface CallLines {
   kind: "shell" | "operation";

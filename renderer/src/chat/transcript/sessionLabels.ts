@@ -1,8 +1,9 @@
 /** Where a session began and where it works, in a few words. */
-import { joinLabel } from "../../../../common/labels.ts";
+
 import { isRecord, textOf } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
-import type { WorkingFolderSource, WorkingFolderView } from "../../../../common/workingFolder.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { WorkingFolderSource, WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
+import { joinLabel } from "../../../../common/text/labels.ts";
 
 const sources: readonly WorkingFolderSource[] = ["chosen", "stated", "remembered", "window", "home", "unset"];
 const tones = ["neutral", "invite", "warn"] as const;

@@ -1,6 +1,7 @@
 /** What a tool call came to, in words and colours. */
-import { reportAspect } from "../../../../common/reportAspects.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { reportAspect } from "../../../../common/tools/reportAspects.ts";
 
 export type OutcomeTone = "ok" | "warn" | "note" | "bad";
 

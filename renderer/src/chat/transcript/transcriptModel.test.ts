@@ -1,5 +1,5 @@
 import { describe, expect, it, test } from "vitest";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { callDisplay } from "./callDisplay.ts";
 import { updateFollowScroll } from "./followScroll.ts";
 import { pairToolResults, prettyJson, toolOutcome, toolOutputByCall, toolResultView } from "./toolResults.ts";

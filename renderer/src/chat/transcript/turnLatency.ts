@@ -1,6 +1,6 @@
 /** Where the time of a turn went. */
 import { isCount, isRecord, type UnknownRecord } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessionEvent.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
 
 export type LatencyKind =
   "network" | "model" | "server" | "tool" | "retry" | "round" | "approval" | "download";

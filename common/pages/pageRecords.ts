@@ -1,0 +1,125 @@
+/** The records that cross between the pages and the main process. */
+import type { UnknownRecord } from "../records.ts";
+import type { SessionEvent } from "../sessions/sessionEvent.ts";
+
+export interface PagePoint {
+  x: number;
+  y: number;
+}
+
+export interface ImageAttachment {
+  dataUrl: string;
+}
+
+export type OkOrError = { ok: true } | { ok: false; error: string };
+
+export interface SessionEventMessage {
+  sessionId: string;
+  event: SessionEvent;
+  /** Only on events of chat turns: whether their session is still the current one. */
+  foreground?: boolean;
+}
+
+export type TurnState = "running" | "stopping" | "idle";
+
+export interface BusyState {
+  sessionId: string | null;
+  busy: boolean;
+  state: TurnState;
+  /** The turn was asked by voice. */
+  voice: boolean;
+  /** Only when the turn goes on at a higher effort class. */
+  escalation?: { to: string; reason: string };
+}
+
+export interface JobsSnapshot {
+  /** Ids of the running background tasks. */
+  running: string[];
+  jobs: UnknownRecord[];
+}
+
+/** The first arguments of a call, each short and without secrets. */
+export interface ArgumentPreview {
+  shown: { name: string; value: string }[];
+  omitted: number;
+}
+
+/** A tool call that waits for the user's verdict. */
+export interface ApprovalRequest {
+  id: string;
+  sessionId: string | null;
+  command: string | null;
+  summary: string;
+  shell: boolean;
+  arguments: ArgumentPreview;
+  /** What is written or run, where a short line can't show it. */
+  texts?: { name: string; text: string }[];
+  cwd?: string;
+  /** The folder with the home folder folded. */
+  cwdLabel: string;
+  tool: string;
+  tier: string;
+  danger: boolean;
+  reason: string | null;
+  /** "Always" would add rules. */
+  allowlistAction: boolean;
+  curatable: boolean;
+  /** Whether those rules hold in this folder only. */
+  curateScope?: "folder" | "command";
+  cost: string;
+  hookId?: string;
+  hookName?: string;
+  hookRevision?: number;
+  hookInvocationId?: string;
+  hookApprovalKey?: unknown;
+  unattended?: true;
+}
+
+export interface ApprovalResolvedMessage {
+  id: string;
+  sessionId: string | null;
+  /** How many still wait. */
+  pending: number;
+}
+
+export interface PendingApprovalsView {
+  sessionId: string | null;
+  busy: boolean;
+  approvals: ApprovalRequest[];
+}
+
+/** A prompt handed to a composer, with the part that the user is to fill in. */
+export interface PrefillMessage {
+  text: string;
+  triggerId: string;
+  prefillKey: string;
+  inputRange: { start: number; end: number } | null;
+}
+
+export interface MiniBootstrap {
+  configured: boolean;
+  busy: boolean;
+  state: TurnState;
+  sessionId: string | null;
+  needsApproval: boolean;
+  prefill: string;
+  prefillTriggerId: string;
+  prefillKey: string;
+  inputRange: PrefillMessage["inputRange"];
+}
+
+export interface RenderErrorReport {
+  name: string;
+  message: string;
+  stack: string;
+  surface: string;
+}
+
+export interface SessionApprovalView {
+  mode: string;
+  /** Where edits are accepted. */
+  folder: string | null;
+}
+
+export type SessionApprovalChange =
+  { ok: true; view: SessionApprovalView } | { ok: false; error: string; view: SessionApprovalView };

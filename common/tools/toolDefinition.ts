@@ -1,0 +1,191 @@
+/** A tool that the agent can call: one plain record with its authority and its behaviour. */
+
+import type { UnknownRecord } from "../records.ts";
+import type { PlanBoard } from "../sessions/planBoard.ts";
+import type { CapabilityUse, EffectiveCapabilityContract } from "./capability.ts";
+import type { ShellRunner } from "./shellRun.ts";
+import type {
+  AssessmentContext,
+  ClassifyResult,
+  ToolEffect,
+  ToolRequirements,
+  ToolTier,
+  TrustLevel,
+} from "./toolAssessment.ts";
+
+export type ToolArguments = UnknownRecord;
+
+export type ActivityKind = "chat.activity" | "tracker.activity" | "calendar.activity";
+
+/** How a tool answers a question about what the user did. */
+export interface ActivityProvision {
+  describes: string;
+  argsFor(window: { sinceDate: string; [field: string]: unknown }): ToolArguments;
+}
+
+export interface ToolDefinition {
+  name: string;
+  /** The worst that a call can do. */
+  effect: ToolEffect;
+  description: string;
+  /** JSON Schema of the arguments. */
+  parameters: UnknownRecord;
+  /** The least care that a call needs. */
+  tier: ToolTier;
+  /** What becomes of a running call when the user stops the turn; default "cancel". */
+  stop?: "cancel" | "interrupt" | "abandon";
+  /** "any" also runs on a mobile client; default "desktop". */
+  surface?: "desktop" | "any";
+  /** Kinds of side effect. An empty list declares that there are none; left out, nothing is known. */
+  effects?: readonly ToolSideEffect[];
+  cost?: "cheap" | "moderate" | "heavy";
+  category?: string;
+  /** The call runs a shell command line. */
+  shell?: boolean;
+  /** What a contract must allow besides the tool's own name. */
+  capabilityOperations?: readonly string[];
+  capabilityUse?(args: ToolArguments, context: ToolContext): CapabilityUse;
+  classify?(args: ToolArguments, context: AssessmentContext): ClassifyResult | null | undefined;
+  summarize?(args: ToolArguments): string;
+  run(args: ToolArguments, context: ToolContext): ToolResult | Promise<ToolResult>;
+  /** The text that the model reads. */
+  render?(result: ToolResult): string;
+
+  requires?: Partial<ToolRequirements>;
+  /** False hides the tool from the model until the user names it. */
+  enabled?: boolean;
+  readOnly?: boolean;
+  reachesNetwork?: boolean;
+  /** False: never under a capability contract. */
+  contractible?: boolean;
+  /** Runs a model of its own, and so may not be called by another tool. */
+  modelBacked?: boolean;
+  /** "Always" may be remembered for the tool's name alone. */
+  curatable?: boolean;
+  /** What an "always" of a hook remembers. */
+  approvalShape?: string | ((args: ToolArguments) => string);
+  capabilityDestinations?: readonly string[];
+  provides?: Partial<Record<ActivityKind, ActivityProvision>>;
+  version?: string;
+  workflowVersion?: string;
+  trust?: TrustLevel;
+  mcp?: ToolOrigin & { connectorId?: string; tool?: string };
+  connector?: ToolOrigin & { id?: string; op?: string };
+  openapi?: ToolOrigin & { connectorId?: string; path?: string; method?: string };
+  manifest?: { filesystem?: boolean; network?: boolean; domains?: string[]; version?: string };
+  distribution?: { version?: string };
+}
+
+export type ToolSideEffect = "filesystem" | "network" | "processes" | "worktree" | "packages" | "remote";
+
+/** Where a tool is from that isn't built in. */
+interface ToolOrigin {
+  trust?: TrustLevel;
+  verb?: string;
+  version?: string;
+}
+
+export interface ToolResult {
+  tool?: string;
+  /** 0 for success, null when the call never ran. */
+  exitCode: number | null;
+  output: string;
+  /** The tool reports a failure of its own. */
+  error?: boolean | string;
+  aborted?: boolean;
+  timedOut?: boolean;
+  denied?: boolean;
+  command?: string;
+  cwd?: string;
+  agent?: string;
+  jobId?: string;
+  label?: string;
+  capabilityContract?: CapabilityContractTrace;
+  capabilityContracts?: CapabilityContractTrace[];
+  capabilityExercises?: { jobId?: string; contractId?: string | null; use: CapabilityUse }[];
+  capabilityDenials?: {
+    jobId?: string;
+    contractId?: string | null;
+    use: CapabilityUse;
+    code: string;
+    reason: string;
+  }[];
+  /** The tool has told of its contracts itself. */
+  capabilityTraceEmitted?: boolean;
+  isError?: boolean;
+  [field: string]: unknown;
+}
+
+/** A contract that a call asked for, and what it got. */
+export interface CapabilityContractTrace {
+  jobId?: string;
+  mode?: string;
+  requested?: unknown;
+  effective?: EffectiveCapabilityContract | null;
+}
+
+export interface ModelBackedRun {
+  text: string;
+  rounds: number;
+  stopped: boolean;
+}
+
+/** What a running tool may use. The turn gives the same to all calls, but for the last part. */
+export interface ToolContext {
+  signal?: AbortSignal;
+  /** The turn's working folder, or empty. */
+  defaultCwd?: string;
+  plan?: PlanBoard;
+  /** Awaited before a file is changed. */
+  beforeFileMutation?(path: string): Promise<void>;
+  home?: string;
+  exec?: ShellRunner;
+  /** One answer of the model without tools; empty when there is none. */
+  complete?(request: { system: string; user: string }): Promise<string>;
+  runModelBacked?(request: UnknownRecord): Promise<ModelBackedRun>;
+  peersCovering?(kind: string): unknown[];
+  commandSandboxEnabled?: boolean;
+  commandSandboxExcludedCommands?: string[];
+  spawn?: unknown;
+  capture?: unknown;
+  upload?: unknown;
+  probes?: unknown;
+  clipboard?: unknown;
+  skills?: unknown;
+  images?: unknown;
+  platform?: string;
+  hasBin?(program: string): boolean;
+  /** Scratch folder of the session. */
+  workspaceDir?: string;
+  capabilityContract?: EffectiveCapabilityContract;
+  /** The checked use of this call. */
+  capabilityUse?: CapabilityUse;
+  traceCapabilityContract?(trace: CapabilityContractTrace): void;
+  traceCapabilityRoute?(trace: UnknownRecord): void;
+  traceCapabilityExercised?(trace: UnknownRecord): void;
+  capturePngDataUrl?: string;
+  stdin?: string;
+  secretLookup?(name: string): unknown;
+
+  onToolOutput?(chunk: string): void;
+  onToolStatus?(status: { text: string; progress?: number; total?: number }): void;
+  authorization?: { id: string; source: string };
+  /** 0 for a call of the model, more for calls of other tools. */
+  peerDepth?: number;
+  peerCaller?: string;
+  /** Calls another tool of the turn. */
+  callPeer?(tool: string, args?: ToolArguments): Promise<PeerAnswer>;
+}
+
+export type PeerAnswer =
+  | { reached: true; tool: string; result: ToolResult; output: string }
+  | { reached: false; tool: string; reason: string; detail: string };
+
+export function resultSucceeded({ exitCode, error, aborted }: ToolResult): boolean {
+  return exitCode === 0 && error !== true && aborted !== true;
+}
+
+/** Whether a tool hands work to another agent. */
+export function isDelegationTool(name: unknown): boolean {
+  return name === "delegate" || name === "dispatch_agent";
+}

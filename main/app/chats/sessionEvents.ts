@@ -1,0 +1,85 @@
+/** Writes what happens in sessions and shows it at once. */
+import type { BusyState, TurnState } from "../../../common/pages/pageRecords.ts";
+import { errorText } from "../../../common/records.ts";
+import { withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
+import type { SessionStore } from "../../core/sessions/sessionStore.ts";
+import type { ChatState } from "../../turn/runners/chatSession.ts";
+import type { NewSession, TurnServices } from "../../turn/runners/turnServices.ts";
+import type { WriteLog } from "../process/programLog.ts";
+import type { ChatWindow } from "../windows/chatWindow.ts";
+import { sendEvent } from "../windows/pageHandlers.ts";
+
+export interface SessionEventsOptions {
+  store: SessionStore;
+  chat: ChatState;
+  chatWindow: ChatWindow;
+  /** Sessions in which tasks run beside the chat. */
+  backgroundTasks: ReadonlyMap<string, unknown>;
+  log: WriteLog;
+}
+
+export interface SessionEvents extends Pick<TurnServices, "appendEvent" | "createSession"> {
+  broadcastBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
+  workingIds(): Set<string>;
+  listRows(): SessionListRow[];
+  archivedRows(): SessionListRow[];
+}
+
+export function createSessionEvents({
+  store,
+  chat,
+  chatWindow,
+  backgroundTasks,
+  log,
+}: SessionEventsOptions): SessionEvents {
+  const workingIds = () => {
+    const ids = new Set(backgroundTasks.keys());
+    if (chat.current?.busy) ids.add(chat.current.id);
+    return ids;
+  };
+
+  return {
+    appendEvent(sessionId, event, session) {
+      let row = event;
+      try {
+        row = store.append(sessionId, event);
+      } catch (error) {
+        // A full disk must not take the answer from the user's eyes.
+        log(`morvane-mivo: session row not stored: ${errorText(error)}`);
+      }
+      const shown = withoutModelTrace(row);
+      if (!shown) return;
+      const foreground = session && { foreground: session === chat.current };
+      sendEvent(chatWindow.window(), "event", { sessionId, event: shown, ...foreground });
+    },
+    createSession({ capture, context, meta = {}, model, ephemeral, announce = false }: NewSession) {
+      const { frontApp = "", windowTitle = "" } = context;
+      const id = store.create(
+        { frontApp, windowTitle, screenshot: capture?.thumbnail ?? "", ...meta },
+        { ephemeral },
+      );
+      if (capture?.png) store.saveScreenshot(id, capture.png);
+      if (model) store.setModel(id, model);
+      const started = announce ? store.startedEvent(id) : null;
+      if (started) {
+        sendEvent(chatWindow.window(), "event", { sessionId: id, event: started, foreground: true });
+      }
+      return id;
+    },
+    broadcastBusy(state, escalation) {
+      const { current } = chat;
+      sendEvent(chatWindow.window(), "busy", {
+        sessionId: current?.id ?? null,
+        busy: state !== "idle",
+        state,
+        voice: current?.voice === true,
+        ...(escalation && { escalation }),
+      });
+    },
+    workingIds,
+    listRows: () => store.list(workingIds(), { includeHookInvocations: false }),
+    archivedRows: () =>
+      store.list(workingIds(), { includeArchived: true }).filter(({ archived }) => archived),
+  };
+}

@@ -1,0 +1,259 @@
+/** Lists, opens, searches and changes past sessions for the pages. */
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { isRecord, textOf } from "../../../common/records.ts";
+import { type SessionEvent, withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
+import type {
+  FileRewindResult,
+  HookProvenance,
+  SessionListRow,
+} from "../../../common/sessions/sessionRecords.ts";
+import { brokenTurnAnswer } from "../../core/sessions/brokenTurn.ts";
+import { rewindNews } from "../../core/sessions/conversation.ts";
+import { assertSessionId, isSessionId } from "../../core/sessions/sessionId.ts";
+import { searchSessions } from "../../core/sessions/sessionSearch.ts";
+import type { SessionStore } from "../../core/sessions/sessionStore.ts";
+import type { FileSnapshotStore } from "../../core/sessions/snapshots/fileSnapshots.ts";
+import { buildTrajectory } from "../../core/sessions/trace/trajectory.ts";
+import type { DesktopShell } from "../../platform/desktopShell.ts";
+import type { DenialMemory } from "../../turn/approval/denialMemory.ts";
+import type { SessionApproval } from "../../turn/approval/sessionApproval.ts";
+import type { ChatState } from "../../turn/runners/chatSession.ts";
+import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
+import { describeTurnError } from "../../turn/state/turnErrorText.ts";
+import type { ChatWindow } from "../windows/chatWindow.ts";
+import { type PageHandlers, sendEvent } from "../windows/pageHandlers.ts";
+import type { SessionEvents } from "./sessionEvents.ts";
+import { chooseExportPath, writeTrajectoryExport } from "./trajectoryExport.ts";
+import { buildTurnDebug } from "./turnDebug.ts";
+
+export interface SessionHandlersOptions {
+  shell: DesktopShell;
+  store: SessionStore;
+  snapshots: FileSnapshotStore;
+  events: SessionEvents;
+  chat: ChatState;
+  chatWindow: ChatWindow;
+  runner: ChatTurnRunner;
+  denials: DenialMemory;
+  sessionApprovals: Map<string, SessionApproval>;
+  traceModel(): boolean;
+  /** Tells every window. */
+  announceSessions(rows: SessionListRow[]): void;
+}
+
+export function registerSessionHandlers(pages: PageHandlers, options: SessionHandlersOptions): void {
+  const { shell, store, snapshots, events, chat, runner, traceModel } = options;
+  const searches = new Map<number, AbortController>();
+  const startedAt = Date.now();
+  const changedRows = () => {
+    const rows = events.listRows();
+    options.announceSessions(rows);
+    return rows;
+  };
+
+  pages.handle("listSessions", events.listRows);
+  pages.handle("listArchivedSessions", events.archivedRows);
+
+  pages.handle("searchSessions", async (sender, input) => {
+    const controller = new AbortController();
+    searches.get(sender.windowId)?.abort();
+    searches.set(sender.windowId, controller);
+    try {
+      return await searchSessions(isRecord(input) ? input : {}, {
+        sessions: events.listRows,
+        transcriptPath: (id) => store.transcriptPath(id),
+        signal: controller.signal,
+        onBatch(batch) {
+          const window = shell.windows.ofSender(sender);
+          if (!controller.signal.aborted) sendEvent(window, "sessionSearchResults", batch);
+        },
+      });
+    } finally {
+      if (searches.get(sender.windowId) === controller) searches.delete(sender.windowId);
+    }
+  });
+  pages.handle("cancelSessionSearch", (sender) => {
+    searches.get(sender.windowId)?.abort();
+    return { ok: true } as const;
+  });
+
+  /** The rows of a session; a turn that the end of an earlier run broke off gets its last word now. */
+  function completedRows(id: string): SessionEvent[] {
+    const rows = store.read(id);
+    if (!(Date.parse(rows.at(-1)?.ts ?? "") < startedAt)) return rows;
+    const answer = brokenTurnAnswer(rows);
+    if (!answer) return rows;
+    try {
+      return [...rows, store.append(id, answer)];
+    } catch {
+      return [...rows, answer];
+    }
+  }
+
+  pages.handle("loadSession", (_, id) => {
+    const live = chat.current?.id === id && chat.current.busy;
+    try {
+      const rows = completedRows(id);
+      try {
+        store.markViewed(id);
+      } catch {
+        // It only stays marked as unread.
+      }
+      const shown = rows.flatMap((row) => withoutModelTrace(row) ?? []);
+      return { id, live, events: shown, hookProvenance: hookProvenance(rows) };
+    } catch (error) {
+      const text = `This session could not be opened: ${describeTurnError(error)}`;
+      return { id, live: false, events: [{ type: "error", text }], hookProvenance: null };
+    }
+  });
+
+  pages.handle("rewindFileChanges", async (_, { id, turnId }): Promise<FileRewindResult> => {
+    if (!isSessionId(id)) return { ok: false, sessionId: id, turnId, files: [], error: "not-found" };
+    const result = await snapshots.rewind(id, textOf(turnId));
+    if (result.error !== "not-found") {
+      const { ok, files, error, conflicts, restored } = result;
+      if (id === chat.current?.id) chat.current.news.push(...rewindNews({ type: "file_rewind", restored }));
+      events.appendEvent(id, {
+        type: "file_rewind",
+        turnId,
+        ok,
+        files,
+        ...(error && { error }),
+        ...(conflicts && { conflicts }),
+        ...(restored && { restored }),
+      });
+    }
+    return { ...result, sessionId: id, turnId };
+  });
+
+  pages.handle("turnDebug", (_, { id, kind, key }) => {
+    let rows: SessionEvent[] = [];
+    try {
+      rows = store.read(id);
+    } catch {
+      // Nothing is found in a session that can't be read.
+    }
+    return buildTurnDebug(rows, { kind, key, isTraced: traceModel() });
+  });
+
+  pages.handle("sessionScreenshot", (_, id) => {
+    try {
+      return { dataUrl: store.screenshotDataUrl(id) };
+    } catch {
+      return { dataUrl: null };
+    }
+  });
+
+  pages.handle("inspectSession", (_, id) => {
+    try {
+      assertSessionId(id);
+      const { trusted, integrity } = store.readTrace(id);
+      return buildTrajectory(trusted, { integrity });
+    } catch {
+      return buildTrajectory([]);
+    }
+  });
+
+  pages.handle("exportSessionTrajectory", async (_, request) => {
+    const { id, includeArtifacts } = isRecord(request) ? request : { id: request, includeArtifacts: false };
+    const path = await askExportPath(options, id, includeArtifacts === true);
+    return path
+      ? exportTrajectory(options, { id, filePath: path, includeArtifacts })
+      : { ok: false, canceled: true };
+  });
+
+  pages.handle("renameSession", (_, { id, title }) => {
+    store.rename(id, title);
+    return events.listRows();
+  });
+
+  pages.handle("archiveSession", (_, id) => {
+    if (chat.current?.id === id) runner.stopCurrentTurn();
+    store.archive(id);
+    return changedRows();
+  });
+  pages.handle("unarchiveSession", (_, id) => {
+    store.unarchive(id);
+    return { sessions: changedRows(), archived: events.archivedRows() };
+  });
+
+  pages.handle("deleteSession", (_, id) => {
+    if (!isSessionId(id) || store.metadata(id).archived !== true) {
+      const sessions = events.listRows();
+      return { ok: false, error: "not-archived", sessions, archived: events.archivedRows() };
+    }
+    if (chat.current?.id === id) {
+      runner.stopCurrentTurn();
+      chat.current = null;
+      // The end of a turn is only told for the current chat.
+      events.broadcastBusy("idle");
+    }
+    options.sessionApprovals.delete(id);
+    chat.chosenFolders.delete(id);
+    options.denials.forget(id);
+    const deletion = store.remove(id);
+    return { ok: true, deletion, sessions: changedRows(), archived: events.archivedRows() };
+  });
+}
+
+/** The hook that began a session. Its present state is unknown until there are hooks. */
+function hookProvenance(rows: readonly SessionEvent[]): HookProvenance | null {
+  const row = rows.find(({ type, hookId }) => type === "session_started" && hookId);
+  if (!row) return null;
+  return {
+    hookId: textOf(row.hookId),
+    name: textOf(row.hookName) || "Hook",
+    ...(row.hookRevision !== undefined && { revision: String(row.hookRevision) }),
+    occurredAt: textOf(row.hookOccurredAt) || textOf(row.ts),
+    deleted: false,
+  };
+}
+
+async function askExportPath(
+  { shell, chatWindow }: SessionHandlersOptions,
+  id: unknown,
+  bundle: boolean,
+): Promise<string | null> {
+  assertSessionId(id);
+  const documents = shell.app.folder("documents");
+  const parent = chatWindow.window() ?? shell.windows.focusedWindow() ?? undefined;
+  return shell.dialogs.saveFile(
+    bundle
+      ? {
+          title: "Export trajectory bundle directory",
+          suggested: join(documents, `morvane-trajectory-${id}.bundle`),
+        }
+      : {
+          title: "Export trajectory incident report",
+          suggested: join(documents, `morvane-trajectory-${id}.json`),
+          filters: [{ name: "JSON incident report", extensions: ["json"] }],
+        },
+    parent,
+  );
+}
+
+/** Without a path it goes to a folder of its own in the user's documents. */
+export async function exportTrajectory(
+  { shell, store }: Pick<SessionHandlersOptions, "shell" | "store">,
+  request: { id: unknown; filePath?: string; includeArtifacts?: unknown },
+) {
+  const { id: sessionId } = request;
+  assertSessionId(sessionId);
+  const includeArtifacts = request.includeArtifacts === true;
+  const documents = shell.app.folder("documents");
+  const filePath =
+    request.filePath ??
+    (await chooseExportPath(documents, sessionId, { bundle: includeArtifacts, uuid: randomUUID }));
+  const { trusted, integrity } = store.readTrace(sessionId);
+  const result = await writeTrajectoryExport({
+    events: trusted,
+    integrity,
+    sessionId,
+    filePath,
+    screenshotPath: store.screenshotPath(sessionId),
+    artifactRoot: store.sessionDirectory(sessionId),
+    includeArtifacts,
+  });
+  return { ...result, destination: filePath };
+}

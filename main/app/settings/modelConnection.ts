@@ -1,0 +1,83 @@
+/** The program's current client of the model service, made anew whenever the connection or the choice of models changes. */
+import type { StoredSettings } from "../../../common/settings/settings.ts";
+import { normalizeCustomModels } from "../../core/model/customModels.ts";
+import { ModelClient } from "../../core/model/modelClient.ts";
+import type { Audience } from "../../core/model/modelRegistry.ts";
+import { customModelRoutes, registryRoutes } from "../../core/model/modelRoutes.ts";
+import { type ConnectionInfo, resolveConnection } from "../../core/settings/serviceConnection.ts";
+
+const warmIntervalMs = 240_000;
+
+export interface ModelConnectionOptions {
+  settings(): StoredSettings;
+  env: NodeJS.ProcessEnv;
+  home: string;
+  audience(): Audience;
+  /** Whether the user may name endpoints of their own. */
+  allowsCustomModels: boolean;
+  /** One of the program's windows has the focus. */
+  hasFocus(): boolean;
+  onModelsChanged(): void;
+}
+
+export interface ModelConnection {
+  client(): ModelClient;
+  rebuild(): ConnectionInfo;
+  /** Prepares for the next message; where no key was known, it looks for one again. */
+  warm(): void;
+  /** Keeps the connection ready while the user is at the program. */
+  startWarming(): () => void;
+}
+
+export function createModelConnection(options: ModelConnectionOptions): ModelConnection {
+  let client = new ModelClient({ env: {} });
+
+  function warm(): void {
+    void client.warm();
+    void client.refreshCapabilities();
+  }
+
+  const resolve = (saved: StoredSettings) =>
+    resolveConnection({ saved, env: options.env, home: options.home });
+
+  const connection: ModelConnection = {
+    client: () => client,
+    warm() {
+      if (client.configured) return warm();
+      // The user may have put a key into the credentials file meanwhile.
+      if (!resolve(options.settings()).apiKey) return;
+      connection.rebuild();
+      options.onModelsChanged();
+    },
+    rebuild() {
+      const saved = options.settings();
+      const resolved = resolve(saved);
+      const { baseUrl, apiKey, model } = resolved;
+      const custom = options.allowsCustomModels ? normalizeCustomModels(saved.customModels) : [];
+      const next = new ModelClient({
+        baseUrl,
+        apiKey,
+        model,
+        env: options.env,
+        allowModelTraining: saved.shareModelImprovement === true,
+        reasoning: saved.morvaneReasoning,
+        routes: [...customModelRoutes(custom), ...registryRoutes(options.audience(), baseUrl, model)],
+      });
+      client = next;
+      warm();
+      const known = next.servedModels().join("\n");
+      void next.refreshServedModels().then((models) => {
+        if (next === client && models.join("\n") !== known) options.onModelsChanged();
+      });
+      return resolved;
+    },
+    startWarming() {
+      const timer = setInterval(() => {
+        if (options.hasFocus()) warm();
+      }, warmIntervalMs);
+      timer.unref();
+      return () => clearInterval(timer);
+    },
+  };
+  return connection;
+}

@@ -1,0 +1,101 @@
+/** The settings as pages see them: resolved, with what else they need to show, and without any secret. */
+import { hostname } from "node:os";
+import type { UnknownRecord } from "../../../common/records.ts";
+import { hostedModels, mergeModelLists } from "../../../common/settings/modelLevels.ts";
+import type { Settings, StoredSettings } from "../../../common/settings/settings.ts";
+import {
+  type SettingsSnapshot,
+  type ShownSettings,
+  shownSettingKeys,
+} from "../../../common/settings/settingsSnapshot.ts";
+import type { ModelClient } from "../../core/model/modelClient.ts";
+import { frontierEfforts, frontierModelCatalog } from "../../core/settings/harnesses.ts";
+import { resolveConnection } from "../../core/settings/serviceConnection.ts";
+import { defaultBaseUrl, defaultRelayUrl } from "../../core/settings/serviceDefaults.ts";
+import { settingsStoreDefaults } from "../../core/settings/settingsDefaults.ts";
+import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
+
+/** Shown in place of a value that is empty. */
+const fallbacks: UnknownRecord = {
+  baseUrl: defaultBaseUrl,
+  hotkey: "Alt+Shift+D",
+  hotkeyText: "Alt+Shift+T",
+  hotkeyContext: "Alt+Shift+C",
+  hotkeyWindow: "Alt+Shift+W",
+  hotkeyMini: "Alt+Shift+M",
+  hotkeyInvestigate: "Alt+Shift+I",
+  hotkeySuggestions: "Alt+Shift+S",
+  frontier: "off",
+};
+
+export interface SettingsViewOptions {
+  settings: Settings;
+  client: Pick<ModelClient, "servedModels">;
+  env: NodeJS.ProcessEnv;
+  home: string;
+  version: string;
+  isPackaged: boolean;
+  /** The chord that is bound in place of the stored one. */
+  captureHotkey?: string;
+  hotkeyFailures?: readonly unknown[];
+}
+
+export function buildSettingsView({
+  settings,
+  client,
+  env,
+  home,
+  version,
+  isPackaged,
+  captureHotkey,
+  hotkeyFailures = [],
+}: SettingsViewOptions): SettingsSnapshot {
+  const connection = resolveConnection({ saved: settings, env, home });
+  const { apiKey, baseUrl } = connection;
+  const shown = resolvedValues({
+    ...settings,
+    baseUrl,
+    ...(captureHotkey && { hotkey: captureHotkey }),
+  });
+  return {
+    ...(shown as ShownSettings),
+    settingsRecovery: settings.settingsRecovery ?? null,
+    settingsSources: settings.settingsSources ?? {},
+    defaultBaseUrl,
+    baseUrlSource: connection.baseUrlSource,
+    apiKeySet: apiKey !== "",
+    apiKeySource: connection.apiKeySource,
+    apiKeyEncrypted: settings.apiKeyEncrypted,
+    credentialsPath: connection.credentialsPath,
+    configured: apiKey !== "" && baseUrl !== "",
+    account: apiKey ? settings.account : null,
+    resolvedModel: connection.model,
+    models: mergeModelLists(hostedModels, client.servedModels()),
+    liveConsentAccepted: settings.liveConsentAccepted,
+    frontierAvailable: installedFrontierAgents(),
+    frontierModels: frontierModelCatalog,
+    frontierEfforts,
+    userTools: settings.userTools,
+    telemetryPrompted: settings.telemetryPrompted,
+    remoteEnabled: settings.remoteEnabled,
+    remoteRelayUrl: settings.remoteRelayUrl,
+    defaultRelayUrl,
+    deviceName: settings.deviceName || hostname(),
+    version,
+    defaults: resolvedValues(settingsStoreDefaults),
+    hotkeyFailures,
+    devDataViewerAvailable: false,
+    customModels: settings.customModels ?? [],
+    customModelsAvailable: !isPackaged,
+  };
+}
+
+function resolvedValues(settings: Readonly<StoredSettings>): UnknownRecord {
+  return Object.fromEntries(
+    shownSettingKeys.map((key) => {
+      const value: unknown = settings[key];
+      const isEmpty = value === "" || value === null || value === undefined;
+      return [key, isEmpty && Object.hasOwn(fallbacks, key) ? fallbacks[key] : value];
+    }),
+  );
+}

@@ -1,0 +1,80 @@
+/** The desktop's services in the form in which tools use them. */
+import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { setTimeout as wait } from "node:timers/promises";
+import type { DesktopShell, Rect, ShellImage } from "../../platform/desktopShell.ts";
+import { type BackgroundProcess, createSpawner } from "../../tools/shell/backgroundSpawner.ts";
+import type { TurnCapabilities } from "../../turn/state/turnRequest.ts";
+
+const pageSize = { width: 1280, height: 800 };
+/** What a page needs to draw itself after it has loaded. */
+const settleMs = 900;
+
+export interface ImageRequest {
+  source: string;
+  outPath: string;
+  format: "png" | "jpeg";
+  width: number;
+  height: number;
+  quality?: number;
+  crop?: Rect;
+}
+
+/** `helpers` holds the processes that must end with the program; a page to capture has so long to load. */
+export function desktopCapabilities(
+  { windows, images, clipboard }: Pick<DesktopShell, "windows" | "images" | "clipboard">,
+  helpers: Set<BackgroundProcess>,
+  loadTimeoutMs = 30_000,
+): TurnCapabilities {
+  const spawn = createSpawner({ onExit: (process) => helpers.delete(process) });
+  const readImage = (path: string): ShellImage => {
+    const image = images.fromFile(path);
+    if (image.isEmpty) throw new Error("not a readable image");
+    return image;
+  };
+  return {
+    spawn(request: Parameters<typeof spawn>[0]) {
+      const process = spawn(request);
+      if (process.running) helpers.add(process);
+      return process;
+    },
+    async capture({ url, path }: { url: string; path: string }) {
+      const window = windows.create({ ...pageSize, visible: false });
+      try {
+        await inTime(window.loadUrl(url), loadTimeoutMs);
+        await wait(settleMs);
+        const picture = await window.capturePage();
+        if (picture.isEmpty) throw new Error("the page could not be captured");
+        await writeFile(path, images.toPng(picture));
+        return { path };
+      } finally {
+        window.destroy();
+      }
+    },
+    clipboard,
+    images: {
+      measure: (path: string) => readImage(path).size,
+      exists: (path: string) => existsSync(path),
+      async write({ source, outPath, format, width, height, quality = 90, crop }: ImageRequest) {
+        const read = readImage(source);
+        const cropped = crop ? images.crop(read, crop) : read;
+        const { size } = cropped;
+        const fits = size.width === width && size.height === height;
+        const image = fits ? cropped : images.resize(cropped, { width, height });
+        const bytes = format === "jpeg" ? images.toJpeg(image, quality) : images.toPng(image);
+        if (bytes.length === 0) throw new Error(`the ${format} encoder produced no bytes`);
+        await writeFile(outPath, bytes);
+        return { path: outPath, ...image.size, bytes: bytes.length };
+      },
+    },
+  };
+}
+
+/** Some pages never finish loading. */
+async function inTime(loaded: Promise<void>, timeoutMs: number): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const tooLate = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error("the page did not load in time")), timeoutMs);
+  });
+  await Promise.race([loaded, tooLate]).finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,22 @@
+import type { ShellPower } from "../../platform/desktopShell.ts";
+
+/** Keeps the machine awake as long as that is wanted, with one blocker at most. */
+export function createKeepAwakeHolder(
+  power: Pick<ShellPower, "blockSuspension" | "isBlocking" | "release">,
+): {
+  sync(wanted: boolean): void;
+  holding(): boolean;
+} {
+  let held: number | null = null;
+  return {
+    sync(wanted) {
+      if (wanted) held ??= power.blockSuspension();
+      else if (held !== null) {
+        const handle = held;
+        held = null;
+        if (power.isBlocking(handle)) power.release(handle);
+      }
+    },
+    holding: () => held !== null,
+  };
+}

@@ -1,0 +1,162 @@
+/** Finds the paths in a tool call's arguments and in the words of a command. */
+import path from "node:path";
+import { isRecord, trimmed } from "../../../common/records.ts";
+import type { PathSensitivity } from "../paths/pathSensitivity.ts";
+import {
+  assessPathSensitivity,
+  expandedPath,
+  isOutsideRoot,
+  outsideFolderVerdict,
+  type PathCheckOptions,
+  strongerVerdict,
+} from "../paths/sensitivePaths.ts";
+import { placedSubcommands, unknownPlace } from "./commandPlaces.ts";
+import { commandText, splitShellWords } from "./commandText.ts";
+import { plainWords } from "./plainWords.ts";
+import { unnamedFiles } from "./shownFiles.ts";
+
+export interface ArgumentSensitivity extends PathSensitivity {
+  /** There were more paths than are looked at. */
+  exhausted?: true;
+}
+
+export interface PathWalk {
+  seen: Set<string>;
+  exhausted: boolean;
+}
+
+const mostPaths = 4096;
+const mostCharacters = 4096;
+const mostDepth = 6;
+const tooManyPaths: PathSensitivity = {
+  tier: "prompt",
+  reason: "This call names more file paths than can be checked before it runs.",
+};
+const pathKey =
+  /(?:^|[._-])(?:paths?|files?|filepath|file_path|filename|file_name|name|dir|directory|folder|location|uri|url|src|source|input|dest|destination|target|attachment|template|include|document|workbook|presentation|notebook|database|db|keyfile|config)$/i;
+
+/** Visits every text that may be a path; true when the visitor or the number of paths ended the walk. */
+export function walkArgumentPaths(
+  value: unknown,
+  keyIsPath: boolean,
+  state: PathWalk,
+  depth: number,
+  visit: (path: string) => boolean,
+): boolean {
+  if (depth > mostDepth) return false;
+  if (Array.isArray(value)) {
+    return value.some((item) => walkArgumentPaths(item, keyIsPath, state, depth + 1, visit));
+  }
+  if (isRecord(value)) {
+    return Object.entries(value).some(([key, item]) =>
+      walkArgumentPaths(item, pathKey.test(key), state, depth + 1, visit),
+    );
+  }
+  const text = trimmed(value);
+  const isTaken =
+    text !== "" &&
+    text.length <= mostCharacters &&
+    !/[\n\r\0]/.test(text) &&
+    !(/^[a-z][a-z0-9+.-]*:\/\//i.test(text) && !/^file:/i.test(text)) &&
+    !state.seen.has(text) &&
+    (keyIsPath || /[\\/]|^~|\.[A-Za-z0-9]{1,8}$/.test(text));
+  if (!isTaken) return false;
+  if (state.seen.size >= mostPaths) {
+    state.exhausted = true;
+    return true;
+  }
+  state.seen.add(text);
+  return visit(text);
+}
+
+/** The strongest concern about any path in the arguments. */
+export function argumentPathVerdict(args: unknown, options: PathCheckOptions): ArgumentSensitivity | null {
+  const state: PathWalk = { seen: new Set(), exhausted: false };
+  const root = options.root ?? options.cwd;
+  let held: PathSensitivity | null = null;
+  walkArgumentPaths(args, false, state, 0, (path) => {
+    const verdict = strongerVerdict(
+      assessPathSensitivity(path, options),
+      outsideFolderVerdict(path, { ...options, root }),
+    );
+    if (verdict?.tier === "danger") held = verdict;
+    else held ??= verdict;
+    return verdict?.tier === "danger";
+  });
+  const found = held as PathSensitivity | null;
+  if (!state.exhausted || found?.tier === "danger") return found;
+  return { ...(found ?? tooManyPaths), exhausted: true };
+}
+
+/** The first path in the arguments that lies outside the folder, as it was written. */
+export function firstOutsidePath(args: unknown, options: PathCheckOptions): string | null {
+  let found: string | null = null;
+  const root = options.root ?? options.cwd;
+  walkArgumentPaths(args, false, { seen: new Set(), exhausted: false }, 0, (path) => {
+    if (isOutsideRoot(expandedPath(path, options), { ...options, root })) found = path;
+    return found !== null;
+  });
+  return found;
+}
+
+/** Words of a command line that may name a file. */
+export function shellPathCandidates(command: unknown): string[] {
+  const text = typeof command === "string" ? command : "";
+  return text
+    .split(/[\s;|&<>()]+/)
+    .map(withoutQuotes)
+    .filter(Boolean)
+    .flatMap((word) => {
+      if (word.startsWith("-")) {
+        const value = word.includes("=") ? withoutQuotes(word.slice(word.indexOf("=") + 1)) : "";
+        return value ? [value] : [];
+      }
+      // A copy from elsewhere, as in host:/path.
+      const head = word.split("/", 1)[0] ?? "";
+      const remote = word.includes("://") || !head.includes(":") ? "" : word.slice(head.lastIndexOf(":") + 1);
+      return remote ? [word, remote] : [word];
+    });
+}
+
+export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
+  let isExhausted = false;
+  const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap(({ text, folders }) => {
+    const words = fileWords(text);
+    return folders.flatMap((folder) => {
+      const cwd = folder === unknownPlace ? "" : folder;
+      const unnamed = unnamedFiles(text, cwd);
+      isExhausted ||= unnamed === null;
+      return [...words, ...(unnamed ?? [])].map((word) => [`${cwd}\n${word}`, { word, cwd }] as const);
+    });
+  });
+  let held: PathSensitivity | null = null;
+  let seen = 0;
+  for (const { word, cwd } of new Map(named).values()) {
+    if (++seen > mostPaths) return held ?? tooManyPaths;
+    // A shell follows a link before the ".." behind it, so the path may not be shortened.
+    const climbs = cwd && word.includes("..") && !word.startsWith("~") && !path.isAbsolute(word);
+    const verdict = assessPathSensitivity(climbs ? cwd + path.sep + word : word, { ...options, cwd });
+    if (verdict?.tier === "danger") return verdict;
+    held ??= verdict;
+  }
+  return held ?? (isExhausted ? tooManyPaths : null);
+}
+
+/** All that may name a file, as it is written and as the shell reads it. */
+function fileWords(subcommand: string): string[] {
+  const words = splitShellWords(subcommand);
+  const plain = plainWords(subcommand);
+  const texts = new Set(words.filter((_, at) => plain.has(at)).flatMap(shellPathCandidates));
+  // The tables know names in plain letters, so words count also without their quotes and escapes.
+  const others = words.filter((_, at) => !plain.has(at));
+  return [
+    ...shellPathCandidates(subcommand).filter((place) => !texts.has(place)),
+    ...others,
+    // What a message says may also stand in an option's value.
+    ...others.flatMap(shellPathCandidates),
+  ];
+}
+
+function withoutQuotes(word: string): string {
+  return word.replace(/^["'`]+|["'`]+$/g, "");
+}

@@ -1,0 +1,128 @@
+import { readFileSync, statSync } from "node:fs";
+import { mkdir, stat, writeFile } from "node:fs/promises";
+import { dirname, isAbsolute, resolve } from "node:path";
+import { textOf } from "../../../common/records.ts";
+import { fileAuthor } from "../../../common/text/fences.ts";
+import { cleanText, countOf } from "../../../common/text/text.ts";
+import type { AssessmentContext, ClassifyResult } from "../../../common/tools/toolAssessment.ts";
+import type { ToolArguments, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { isNetworkPath } from "../../core/files/paths.ts";
+import { isOutsideRoot } from "../../safety/paths/sensitivePaths.ts";
+import { callPath } from "./callFolder.ts";
+import { writingVerdict } from "./placeVerdicts.ts";
+import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
+
+const name = "write_file";
+/** Lines of larger files aren't counted. */
+const mostCountedBytes = 4 * 1024 * 1024;
+
+export interface WriteFileOperations {
+  writeFile?: (path: string, text: string) => Promise<void>;
+  mkdir?: (path: string, options: { recursive: true }) => Promise<unknown>;
+  stat?: (path: string) => Promise<{ isFile(): boolean }>;
+}
+
+export function createWriteFileTool(files: WriteFileOperations = {}): ToolDefinition {
+  const { writeFile: write = writeFile, mkdir: makeFolder = mkdir, stat: look = stat } = files;
+  return {
+    name,
+    effect: "write",
+    description:
+      "Create a file with the given text contents. If the file already exists, this REPLACES all of its contents — use edit_file to change part of an existing file. Creates parent directories as needed. Always asks before writing.",
+    parameters: {
+      type: "object",
+      properties: {
+        path: {
+          type: "string",
+          description: "Absolute path, or relative to the working directory, of the file to write.",
+        },
+        content: { type: "string", description: "The full text contents to write to the file." },
+      },
+      required: ["path", "content"],
+    },
+    tier: "prompt",
+    stop: "cancel",
+    classify: judgeOverwrite,
+    approvalShape: ({ path }) =>
+      typeof path === "string" && isAbsolute(path) ? `path:${resolve(path)}` : "",
+    summarize: ({ path }) => `write ${textOf(path)}`,
+    async run(args, context) {
+      const path = callPath(args, context);
+      const { content } = args;
+      const cancelled = cancelledResult(name, context);
+      if (cancelled) return { ...cancelled, path };
+      if (typeof content !== "string") {
+        return failedResult(name, "`content` must be the file's full text. Nothing was written.", { path });
+      }
+      const found = await look(path).catch(() => null);
+      // Writing to a pipe may never end, and a device would lose what it holds.
+      if (found && !found.isFile()) return failedResult(name, `not a regular file: ${path}`, { path });
+      const existed = found !== null;
+      try {
+        // A missing snapshot must not keep the file from being written.
+        await context.beforeFileMutation?.(path).catch(() => {});
+        await makeFolder(dirname(path), { recursive: true });
+        // In place, so that links to the file and its mode survive.
+        await write(path, content);
+      } catch (error) {
+        return failedResult(name, (error as Error).message, { path });
+      }
+      const bytes = Buffer.byteLength(content);
+      return succeededResult(name, writtenText({ path, existed, bytes }), {
+        path,
+        aborted: false,
+        existed,
+        bytes,
+      });
+    },
+    render(result) {
+      const path = cleanText(result.path);
+      const unfinished = renderUnfinished(result, `write ${path}`, fileAuthor);
+      return unfinished ?? `[${writtenText({ ...result, path })}]`;
+    },
+  };
+}
+
+function writtenText({ path, existed, bytes }: Record<string, unknown>): string {
+  return `${existed ? "overwrote" : "wrote"} ${path} (${bytes} bytes)`;
+}
+
+/** A file with something in it is never replaced without telling how much is lost, and where that really is. */
+function judgeOverwrite(args: ToolArguments, context: AssessmentContext): ClassifyResult {
+  const { root, cwd } = context;
+  if (!textOf(args.path).trim()) return "safe";
+  const place = writingVerdict(args, context);
+  let path: string;
+  let size: number;
+  try {
+    path = callPath(args, { defaultCwd: root ?? cwd });
+    if (isNetworkPath(path) && isOutsideRoot(path, { root })) return place;
+    const found = statSync(path);
+    if (!found.isFile() || found.size === 0) return place;
+    size = found.size;
+  } catch {
+    return place;
+  }
+  const lines = size > mostCountedBytes ? null : countLines(path);
+  const amount = lines === null ? sizeText(size) : `${countOf(lines, "line")} (${sizeText(size)})`;
+  const loss = `Overwriting an existing file: all ${amount} of ${cleanText(path)} will be replaced, and Mivo cannot undo this.`;
+  return {
+    tier: "danger",
+    danger: true,
+    reason: typeof place === "string" ? loss : `${loss} ${place.reason}`,
+  };
+}
+
+function countLines(path: string): number | null {
+  try {
+    const pieces = readFileSync(path, "latin1").split("\n");
+    return pieces.at(-1) === "" ? pieces.length - 1 : pieces.length;
+  } catch {
+    return null;
+  }
+}
+
+function sizeText(bytes: number): string {
+  if (bytes < 1024) return countOf(bytes, "byte");
+  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}

@@ -1,0 +1,66 @@
+import { isAbsolute } from "node:path";
+import { textOf } from "../../../common/records.ts";
+import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { repositoryRunsPrograms } from "../../safety/commands/folderSettings.ts";
+import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
+import { completeOnce } from "../shell/toolCommand.ts";
+import { formatGitStatus, gitRoot, gitStatusSummary, noRepositoryText } from "./gitHelpers.ts";
+
+const name = "git_describe";
+
+/** Tells the state of a repository, and in a sentence what it means. */
+export function createGitDescribeTool(): ToolDefinition {
+  return {
+    name,
+    effect: "read",
+    description:
+      "Summarize a git repository's current state: branch, ahead/behind vs its upstream, staged/modified/untracked file counts, and recent commits — with a one-line interpretation of what the working tree implies. Read-only.",
+    parameters: {
+      type: "object",
+      properties: {
+        cwd: {
+          type: "string",
+          description: "Absolute path inside the repository. Omit to use the working directory.",
+        },
+        interpret: {
+          type: "boolean",
+          description: "Add a one-line natural-language interpretation (default true).",
+        },
+      },
+      required: [],
+    },
+    tier: "safe",
+    stop: "cancel",
+    surface: "desktop",
+    effects: [],
+    cost: "cheap",
+    category: "Git",
+    requires: { bins: ["git"] },
+    classify: (_, { cwd = "" }) =>
+      isAbsolute(cwd) && repositoryRunsPrograms(cwd)
+        ? { tier: "prompt", reason: "This repository's own settings name programs, which git would run." }
+        : "safe",
+    summarize: ({ cwd }) => (cwd ? `git status in ${textOf(cwd)}` : "git status"),
+    async run(args, context) {
+      // A stopped command prints a note in place of an answer, so this is asked again before anything is told.
+      const cancelled = () => cancelledResult(name, context);
+      const stopped = cancelled();
+      if (stopped) return stopped;
+      const root = await gitRoot(context, args);
+      if (!root) return cancelled() ?? failedResult(name, noRepositoryText(context, args));
+      const status = await gitStatusSummary(context, root);
+      const text = formatGitStatus(status);
+      const interpretation =
+        args.interpret === false
+          ? ""
+          : await completeOnce(context, {
+              system:
+                "You explain git state to a developer in ONE short sentence. No preamble, no markdown, no bullet points.",
+              user: `Interpret this repository state in one sentence — what stage of work it looks like:\n\n${text}`,
+            });
+      const output = interpretation ? `${interpretation}\n\n${text}` : text;
+      return cancelled() ?? succeededResult(name, output, { repo: root, status, interpretation });
+    },
+    render: ({ output }) => output,
+  };
+}

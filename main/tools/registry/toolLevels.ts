@@ -1,0 +1,23 @@
+/** The order of tiers and of effects. Whatever isn't known counts as a careful level. */
+import type { ToolEffect, ToolTier } from "../../../common/tools/toolAssessment.ts";
+
+const tiers: readonly ToolTier[] = ["safe", "prompt", "danger"];
+
+export function tierOf(value: unknown): ToolTier {
+  return tiers.find((tier) => tier === value) ?? "prompt";
+}
+
+export function tierRank(value: unknown): number {
+  return tiers.indexOf(tierOf(value));
+}
+
+export function maxTier(a: unknown, b: unknown): ToolTier {
+  return tierOf(tierRank(b) > tierRank(a) ? b : a);
+}
+
+/** The later, the more severe. */
+export const effectLevels: readonly ToolEffect[] = ["read", "write", "network", "danger"];
+
+export function effectOf({ effect }: { effect?: unknown }): ToolEffect {
+  return effectLevels.find((level) => level === effect) ?? "danger";
+}

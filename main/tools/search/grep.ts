@@ -1,0 +1,179 @@
+import { readdir, stat } from "node:fs/promises";
+import { textOf } from "../../../common/records.ts";
+import { cleanText, countOf } from "../../../common/text/text.ts";
+import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { callPath } from "../files/callFolder.ts";
+import { displayPath, newWalkLimit, type ReadDirectory, walkFiles } from "../files/fileWalk.ts";
+import { readingVerdict } from "../files/placeVerdicts.ts";
+import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
+import { writeSpillFile } from "../shell/outputBounds.ts";
+import { type FoundFile, searchFiles } from "./fileSearch.ts";
+import { countSkipped, incompleteNotices, noMatchesText, renderSearchResult } from "./searchReport.ts";
+
+const name = "grep";
+const mostShown = 200;
+const mostCollected = 25 * mostShown;
+
+/** The files themselves are read where they are matched. */
+export interface SearchOperations {
+  readdir?: ReadDirectory;
+  stat?: (path: string) => Promise<{ isFile(): boolean; isDirectory(): boolean }>;
+}
+
+export interface GrepMatch {
+  file: string;
+  /** From 1. */
+  line: number;
+  text: string;
+}
+
+export function createGrepTool({
+  readdir: read = readdir,
+  stat: look = stat,
+}: SearchOperations = {}): ToolDefinition {
+  return {
+    name,
+    effect: "read",
+    description:
+      "Search file contents for a regular expression in the ECMAScript dialect and return the matching lines as `path:line: text`. Read-only, so it runs without asking. Matches within a single line, with the line ending stripped, so `$` works the same on CRLF and LF files and a pattern that needs a line ending is refused rather than reported as no matches. Skips VCS/build directories, binary files, and files over 1 MiB; results are capped.",
+    parameters: {
+      type: "object",
+      properties: {
+        pattern: {
+          type: "string",
+          description:
+            "The source of the regular expression to search for, in the ECMAScript dialect (ECMA-262).",
+        },
+        path: {
+          type: "string",
+          description:
+            "File or directory to search. Absolute, or relative to the working directory. Defaults to the working directory.",
+        },
+        ignore_case: { type: "boolean", description: "Case-insensitive match (default false)." },
+      },
+      required: ["pattern"],
+    },
+    tier: "safe",
+    stop: "cancel",
+    effects: [],
+    cost: "cheap",
+    classify: (args, context) => readingVerdict(args, context, "Searching it"),
+    summarize: ({ pattern, path }) => `grep /${textOf(pattern)}/${path ? ` in ${textOf(path)}` : ""}`,
+    async run(args, context) {
+      const { signal, workspaceDir } = context;
+      const path = callPath(args, context);
+      const pattern = textOf(args.pattern);
+      const about = { pattern: args.pattern, path };
+      const fail = (message: string) => failedResult(name, message, about);
+      const cancelled = cancelledResult(name, context);
+      if (cancelled) return { ...cancelled, ...about };
+      if (args.pattern === undefined) return fail("invalid regular expression: the pattern is missing");
+      const flags = args.ignore_case === true ? "i" : "";
+      try {
+        new RegExp(pattern, flags);
+      } catch (error) {
+        return fail(`invalid regular expression: ${(error as Error).message}`);
+      }
+      if (needsLineEnding(pattern)) {
+        return fail(
+          "the pattern needs a line ending to match, and grep matches within single lines (line endings are stripped, so CRLF and LF files search the same). Search for text from one line, or read the file to see across lines.",
+        );
+      }
+      context.onToolStatus?.({ text: `Searching ${textOf(args.path) || "."}…` });
+
+      const walk = newWalkLimit();
+      let found: FoundFile[];
+      try {
+        const root = await look(path);
+        const isOneFile = root.isFile();
+        if (!isOneFile && !root.isDirectory()) return fail(`not a file or directory: ${path}`);
+        // A folder that can't be read would pass for an empty one.
+        if (!isOneFile) await read(path, { withFileTypes: true });
+        const files = isOneFile
+          ? [{ abs: path, rel: "" }]
+          : walkFiles(path, { limit: walk, readdir: read, signal });
+        found = await searchFiles(files, {
+          source: pattern,
+          flags,
+          within: "lines",
+          skipCredentials: !isOneFile,
+          mostLines: mostCollected,
+          signal,
+        });
+        if (isOneFile && countSkipped(found, "unreadable")) return fail(`the file cannot be read: ${path}`);
+      } catch (error) {
+        return fail((error as Error).message);
+      }
+
+      const collected = found
+        .flatMap(({ file, lines = [] }) => {
+          const shown = displayPath(args.path, file.rel);
+          return lines.map((line): GrepMatch => ({ file: shown, ...line }));
+        })
+        .slice(0, mostCollected);
+      const matches = collected.slice(0, mostShown);
+      const truncated = collected.length > mostShown;
+      const spillPath = truncated ? writeSpillFile(workspaceDir, pattern || name, textFor(collected)) : "";
+      const notices = [
+        ...skipNotices(found),
+        ...(truncated ? [moreNotice(collected.length, spillPath)] : []),
+        ...incompleteNotices(found, walk, signal),
+      ];
+      return succeededResult(name, textFor(matches) || noMatchesText, {
+        ...about,
+        aborted: false,
+        count: matches.length,
+        skipped: countSkipped(found, "credential"),
+        truncated,
+        incomplete: walk.capped,
+        walk,
+        matches,
+        notices: notices.join("\n"),
+      });
+    },
+    render(result) {
+      const amount = `${result.truncated ? "first " : ""}${result.count} matches`;
+      return renderSearchResult(result, `grep /${cleanText(result.pattern)}/`, amount);
+    },
+  };
+}
+
+/** Whether a pattern asks for a line ending, which no single line has. One in a class may be one of several choices. */
+export function needsLineEnding(source: string): boolean {
+  let isInClass = false;
+  for (let at = 0; at < source.length; at++) {
+    const isEscaped = source[at] === "\\";
+    const character = source[isEscaped ? ++at : at] ?? "";
+    if (!isInClass && (/[\n\r]/.test(character) || (isEscaped && /[nr]/.test(character)))) return true;
+    if (isEscaped) continue;
+    if (character === "[") isInClass = true;
+    if (character === "]") isInClass = false;
+  }
+  return false;
+}
+
+function textFor(matches: readonly GrepMatch[]): string {
+  return matches.map(({ file, line, text }) => `${file}:${line}: ${text}`).join("\n");
+}
+
+function skipNotices(found: readonly FoundFile[]): string[] {
+  const credentials = countSkipped(found, "credential");
+  const large = countSkipped(found, "large");
+  const binary = countSkipped(found, "binary");
+  const unsearched = [
+    ...(large ? [`${countOf(large, "file")} over 1 MiB`] : []),
+    ...(binary ? [countOf(binary, "binary file")] : []),
+  ].join(" and ");
+  return [
+    ...(credentials
+      ? [`(skipped ${countOf(credentials, "credential file")}; read one by name to be asked for approval)`]
+      : []),
+    ...(unsearched ? [`(did not search ${unsearched}; a match inside them would not appear below)`] : []),
+  ];
+}
+
+function moreNotice(collected: number, spillPath: string): string {
+  if (!spillPath) return `(stopped at the first ${mostShown} matches; more matches exist)`;
+  const all = collected === mostCollected ? `${collected}+` : collected;
+  return `(stopped showing at the first ${mostShown} matches; all ${all} are saved at ${spillPath} — read that file instead of re-running this search)`;
+}

@@ -1,0 +1,44 @@
+/** What grep and glob tell the model besides what they found. */
+import { fenceToolOutput, searchedTreeAuthor } from "../../../common/text/fences.ts";
+import { countOf } from "../../../common/text/text.ts";
+import type { ToolResult } from "../../../common/tools/toolDefinition.ts";
+import { type WalkLimit, walkCapLabel, walkCapNotice } from "../files/fileWalk.ts";
+import { renderUnfinished } from "../files/toolResults.ts";
+import { type FoundFile, mostSlowFiles } from "./fileSearch.ts";
+import type { SkipReason } from "./searchWorker.ts";
+
+export const noMatchesText = "(no matches)";
+
+export function countSkipped(found: readonly FoundFile[], reason: SkipReason): number {
+  return found.filter(({ skipped }) => skipped === reason).length;
+}
+
+/** Why there may be more than was found. */
+export function incompleteNotices(
+  found: readonly FoundFile[],
+  walk: WalkLimit,
+  signal: AbortSignal | undefined,
+): string[] {
+  const slow = countSkipped(found, "slow");
+  const end = slow >= mostSlowFiles ? ", and the search ended there" : "";
+  return [
+    slow > 0 &&
+      `[INCOMPLETE] This search took too long in ${countOf(slow, "file")}, which had to be given up${end}. A match may exist that is not listed here. If the pattern repeats something that repeats, search again with a simpler one.`,
+    signal?.aborted &&
+      "[INCOMPLETE] The user stopped this search before its end. A match may exist that is not listed here.",
+    walkCapNotice(walk),
+  ].flatMap((notice) => notice || []);
+}
+
+/** `head` names the search, `amount` says how much it found. */
+export function renderSearchResult(result: ToolResult, head: string, amount: string): string {
+  const unfinished = renderUnfinished(result, head, searchedTreeAuthor);
+  if (unfinished) return unfinished;
+  const label = walkCapLabel(result.walk as WalkLimit);
+  const header = `[${head} (${label ? `${amount}, ${label}` : amount})]`;
+  return fenceToolOutput(result.notices ? `${header}\n${result.notices}` : header, {
+    fallbackAuthor: searchedTreeAuthor,
+    text: result.output,
+    empty: noMatchesText,
+  });
+}

@@ -1,0 +1,59 @@
+/** The threads that match patterns. They wait for the next search, since starting one takes longer than most searches. */
+import { EventEmitter, once } from "node:events";
+import type { Worker } from "node:worker_threads";
+import { startWorker } from "../../core/process/startWorker.ts";
+import type { FileFinding, SearchRequest } from "./searchWorker.ts";
+
+/** Of all searches together. More would take each other's time, and much memory. */
+export const mostThreads = 4;
+/** They hold some 15 MB each. */
+const longestRestMs = 60_000;
+
+const resting: Worker[] = [];
+let atWork = 0;
+/** Tells those who wait for a thread, in the order in which they came. */
+const ends = new EventEmitter().setMaxListeners(0);
+let dismissal: NodeJS.Timeout | undefined;
+
+/** What one thread finds. When the signal fires, the thread is ended in the middle of its work and has found nothing. */
+export async function askSearchThread(request: SearchRequest, signal?: AbortSignal): Promise<FileFinding[]> {
+  try {
+    while (atWork >= mostThreads) await once(ends, "end", { signal });
+    return await ask(request, signal);
+  } catch (error) {
+    if (signal?.aborted) return [];
+    throw error;
+  }
+}
+
+async function ask(request: SearchRequest, signal: AbortSignal | undefined): Promise<FileFinding[]> {
+  const thread = resting.pop() ?? start();
+  atWork++;
+  try {
+    thread.ref();
+    thread.postMessage(request);
+    const [findings] = (await once(thread, "message", { signal })) as [FileFinding[]];
+    rest(thread);
+    return findings;
+  } catch (error) {
+    thread.terminate();
+    throw error;
+  } finally {
+    atWork--;
+    ends.emit("end");
+  }
+}
+
+function start(): Worker {
+  // One that fails just after it was given up must not end the program.
+  return startWorker("searchWorker", import.meta.url).on("error", () => {});
+}
+
+function rest(thread: Worker): void {
+  thread.unref();
+  resting.push(thread);
+  clearTimeout(dismissal);
+  dismissal = setTimeout(() => {
+    for (const idle of resting.splice(0)) idle.terminate();
+  }, longestRestMs).unref();
+}

@@ -1,0 +1,126 @@
+import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import type { ToolArguments, ToolContext } from "../../../common/tools/toolDefinition.ts";
+import { unsharedFolder } from "../../../testing/unsharedFolder.ts";
+import { authorizeContract } from "../../safety/contracts/capabilityContracts.ts";
+import { contractRegistry } from "../../safety/contracts/contractRegistry.ts";
+import { createToolRegistry } from "../registry/toolRegistry.ts";
+import { createRunCommandTool } from "./runCommand.ts";
+
+// Outside the temporary folder, where the sandbox lets everything write.
+const home = unsharedFolder("mivo-run-command");
+const work = join(home, "work");
+const tool = createRunCommandTool();
+const run = (args: ToolArguments, context: ToolContext = {}) =>
+  Promise.resolve(tool.run(args, { defaultCwd: work, ...context }));
+
+beforeAll(() => void mkdirSync(join(work, "src"), { recursive: true }));
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+afterEach(() => void vi.unstubAllEnvs());
+
+describe("run_command is judged by", () => {
+  const disclosed = / Its contents would go to the model\.$/;
+  it.each([
+    ["what it does", "ls -la", "safe", /allowlist/],
+    ["the place that it looks into", "ls ~/.kube", "prompt", disclosed],
+    ["the secret that it prints", "cat ~/.aws/credentials", "danger", disclosed],
+    ["what it does, before any place", "git push origin ~/.kube", "danger", /^This command (?!.*contents)/],
+    ["its open quote, before a doubtful place", "cat 'x .env", "prompt", /quoting never closes/],
+    ["its open quote, but for a secret", "cat '~/.aws/credentials", "danger", disclosed],
+  ])("%s", (_, command, tier, reason) => {
+    const verdict = tool.classify?.({ command }, { cwd: work, root: work, home });
+    expect(verdict).toEqual({ tier, danger: tier === "danger", reason: expect.stringMatching(reason) });
+  });
+});
+
+it.each<[string, ToolArguments, ToolContext, string]>([
+  ["an open quote", { command: "touch here 'x" }, {}, "error: this command's quoting never closes, "],
+  ["no command", { cmd: "ls" }, {}, "error: run_command needs a non-empty `command` argument."],
+  ["no folder", { command: "touch here" }, { defaultCwd: " " }, "error: there is no working directory"],
+  [
+    "a relative folder in none",
+    { command: "touch here", cwd: "src" },
+    { defaultCwd: "" },
+    'error: "src" is a relative path',
+  ],
+])("run_command refuses %s", async (_, args, context, output) => {
+  const result = await run(args, context);
+  expect(result).toMatchObject({ exitCode: 1, error: true, aborted: false, cwd: "" });
+  expect(result.output.startsWith(output)).toBe(true);
+  expect(readdirSync(work)).toEqual(["src"]);
+});
+
+it("run_command works in the call's own folder and tells how it ended", async () => {
+  const result = await run({ command: "pwd; cat; exit 3", cwd: "src" }, { stdin: "given" });
+  expect(result).toMatchObject({ tool: "run_command", exitCode: 3, cwd: join(work, "src") });
+  expect(result.output).toBe(`${join(work, "src")}\ngiven`);
+  expect(result.sandbox).toBeUndefined();
+  expect(tool.render?.(result)).toMatch(/^\[exit 3\] pwd; cat; exit 3\n.*the command's own text/);
+});
+
+it("run_command goes without a sandbox that isn't there, and says why", async () => {
+  const unconfined = createRunCommandTool({ probes: async () => false });
+  const context = { defaultCwd: work, commandSandboxEnabled: true, platform: "win32" };
+  const result = await unconfined.run({ command: "echo out" }, context);
+  expect(result).toMatchObject({
+    output: "out\n",
+    sandbox: { confined: false, reason: expect.stringContaining("Windows AppContainer") },
+  });
+});
+
+describe.runIf(process.platform === "linux" && existsSync("/usr/bin/bwrap"))("in the sandbox", () => {
+  const sandboxed = { commandSandboxEnabled: true, commandSandboxExcludedCommands: ["touch:*"] };
+
+  it("a command writes in its folder and nowhere else", async () => {
+    const inside = await run({ command: "echo > made && rm made && echo done" }, sandboxed);
+    expect(inside).toMatchObject({
+      output: "done\n",
+      sandbox: { confined: true, backend: "linux-bubblewrap" },
+    });
+    expect(inside.sandbox).not.toHaveProperty("violation");
+
+    const outside = await run({ command: "touch ../out && ls" }, sandboxed);
+    expect(outside).toMatchObject({
+      exitCode: 1,
+      sandbox: {
+        confined: true,
+        violation: expect.stringContaining("blocked part of this command (“Read-only file system”)"),
+      },
+    });
+    expect(readdirSync(home)).toEqual(["work"]);
+  });
+
+  it("is no command of which every part was excluded", async () => {
+    const result = await run({ command: "touch ../free" }, sandboxed);
+    expect(result).toMatchObject({ exitCode: 0 });
+    expect(result).not.toHaveProperty("sandbox");
+    rmSync(join(home, "free"));
+  });
+
+  it("a contracted command sees the secrets of its contract only, in the contract's folder", async () => {
+    vi.stubEnv("MIVO_TEST_TOKEN", "hidden");
+    vi.stubEnv("MIVO_TEST_GRANTED", "shown");
+    const { effective } = authorizeContract(
+      {
+        version: 1,
+        operations: ["run_command", "process.execute"],
+        destinations: [work],
+        credentials: ["env:MIVO_TEST_GRANTED"],
+        network: true,
+        delegationDepth: 0,
+      },
+      { authorization: { id: "a" } },
+    );
+    const contracted = contractRegistry(createToolRegistry([tool]), effective).get("run_command");
+    const call = async (args: ToolArguments) => contracted?.run(args, { defaultCwd: work, ...sandboxed });
+
+    const result = await call({ command: "env; pwd", cwd: "src" });
+    expect(result).toMatchObject({ exitCode: 0, cwd: join(work, "src"), sandbox: { confined: true } });
+    expect(result?.output).toContain("MIVO_TEST_GRANTED=shown");
+    expect(result?.output).not.toContain("hidden");
+    await expect(call({ command: "ls", cwd: ".." })).rejects.toMatchObject({
+      code: "destination_out_of_scope",
+    });
+  });
+});

@@ -1,0 +1,144 @@
+/** The agent's shell. */
+import { tmpdir } from "node:os";
+import type { ShellInvocation, ShellRunner } from "../../../common/tools/shellRun.ts";
+import type { AssessmentContext, ClassifyResult } from "../../../common/tools/toolAssessment.ts";
+import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { noWorkingFolderText } from "../../core/files/workingFolder.ts";
+import { commandPathVerdict } from "../../safety/commands/argumentPaths.ts";
+import { gateCommand } from "../../safety/commands/commandGate.ts";
+import { commandText, unbalancedQuotes } from "../../safety/commands/commandText.ts";
+import {
+  commandSandboxPolicy,
+  sandboxExcluded,
+  sandboxViolation,
+  sandboxViolationText,
+} from "../../safety/confinement/commandSandbox.ts";
+import { confineLaunch } from "../../safety/confinement/confineLaunch.ts";
+import { probeConfinementNow } from "../../safety/confinement/confinementProbes.ts";
+import { provisionFromEnforcement } from "../../safety/contracts/provisions.ts";
+import { pathCheckOptions } from "../../safety/paths/sensitivePaths.ts";
+import { commandCwd } from "../files/callFolder.ts";
+import { failedResult, renderCommandResult } from "../files/toolResults.ts";
+import { commandOptions, commandUse, contractDestination } from "./commandContext.ts";
+import { execCommand } from "./shellRunner.ts";
+
+const name = "run_command";
+
+export interface RunCommandOptions {
+  exec?: ShellRunner;
+  confinement?: typeof confineLaunch;
+  probes?: typeof probeConfinementNow;
+}
+
+/** What a command that should have been confined really got. */
+export type SandboxState =
+  { confined: true; backend: string; violation?: string } | { confined: false; reason: string };
+
+export function createRunCommandTool({
+  exec = execCommand,
+  confinement = confineLaunch,
+  probes = probeConfinementNow,
+}: RunCommandOptions = {}): ToolDefinition {
+  return {
+    name,
+    effect: "danger",
+    description:
+      "Run a shell command on the user's machine and return its combined stdout/stderr and exit code. Use non-interactive flags; there is no TTY. Prefer read-only inspection first, then act.",
+    parameters: {
+      type: "object",
+      properties: {
+        command: {
+          type: "string",
+          description: "The shell command to run with the platform command interpreter.",
+        },
+        cwd: { type: "string", description: "Absolute working directory." },
+      },
+      required: ["command"],
+    },
+    tier: "safe",
+    stop: "interrupt",
+    surface: "desktop",
+    effects: ["filesystem", "network", "processes"],
+    cost: "moderate",
+    category: "Shell",
+    shell: true,
+    capabilityOperations: ["process.execute"],
+    capabilityUse: ({ cwd }, { defaultCwd }) => commandUse(commandCwd(cwd, defaultCwd), cwd),
+    classify: ({ command }, context) => judgeCommand(command, context),
+    summarize: ({ command }) => commandText(command) || "(no command)",
+    async run(args, context) {
+      const command = commandText(args.command);
+      const refuse = (message: string) => failedResult(name, message, { command, cwd: "", aborted: false });
+      if (!command.trim()) return refuse("run_command needs a non-empty `command` argument.");
+      if (unbalancedQuotes(command)) {
+        return refuse(
+          "this command's quoting never closes, so no shell can run it. Nothing was executed. Rewrite it with balanced quotes.",
+        );
+      }
+      const cwd = contractDestination(context) || commandCwd(args.cwd, context.defaultCwd);
+      if (!cwd) return refuse(noWorkingFolderText(args.cwd));
+
+      const { commandSandboxEnabled, commandSandboxExcludedCommands = [], stdin } = context;
+      const options = { ...commandOptions(context), stdin };
+      if (!commandSandboxEnabled || sandboxExcluded(command, commandSandboxExcludedCommands)) {
+        return { tool: name, ...(await exec({ command, cwd }, options)) };
+      }
+      const platform = context.platform as NodeJS.Platform | undefined;
+      await probes({ platform });
+      const { wrapInvocation, stateAfter } = createSandbox({ cwd, platform, confinement });
+      const result = await exec({ command, cwd }, { ...options, wrapInvocation });
+      const sandbox = stateAfter(result.output);
+      return { tool: name, ...result, ...(sandbox && { sandbox }) };
+    },
+    render: (result) => renderCommandResult(result),
+  };
+}
+
+/** The gate's word on what the command does, and whether it prints something that the model shouldn't see. */
+function judgeCommand(command: unknown, context: AssessmentContext): ClassifyResult {
+  const { decision, danger, uncuratable, reason } = gateCommand(command, context);
+  if (danger) return { tier: "danger", danger, reason };
+  const place = commandPathVerdict(command, pathCheckOptions(context));
+  if (place && (place.tier === "danger" || !uncuratable)) {
+    return {
+      tier: place.tier,
+      danger: place.tier === "danger",
+      reason: `${place.reason} Its contents would go to the model.`,
+    };
+  }
+  return { tier: decision === "auto" ? "safe" : "prompt", danger, reason };
+}
+
+function createSandbox({
+  cwd,
+  platform,
+  confinement,
+}: {
+  cwd: string;
+  platform?: NodeJS.Platform;
+  confinement: typeof confineLaunch;
+}) {
+  let state: SandboxState | undefined;
+
+  /** Where the sandbox isn't to be had, the command runs without it and the result tells so. */
+  function wrapInvocation(invocation: ShellInvocation): ShellInvocation {
+    const { file, args, env } = invocation;
+    const { launch, enforcement } = confinement({
+      launch: { command: file, args, cwd, env },
+      policy: commandSandboxPolicy({ cwd, tmpdir: tmpdir() }),
+      platform,
+    });
+    const { filesystem, backend, reason } = provisionFromEnforcement(enforcement);
+    const isConfined = filesystem === "write-roots";
+    state = isConfined ? { confined: true, backend } : { confined: false, reason };
+    return isConfined ? { file: launch.command, args: launch.args, env: launch.env } : invocation;
+  }
+
+  /** Undefined when nothing was started. */
+  function stateAfter(output: string): SandboxState | undefined {
+    const refusal = state?.confined ? sandboxViolation(output, platform) : null;
+    return state?.confined && refusal ? { ...state, violation: sandboxViolationText(refusal) } : state;
+  }
+
+  return { wrapInvocation, stateAfter };
+}

@@ -1,0 +1,128 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
+import type { InteractiveCall } from "./approvalDecider.ts";
+import { makeSessionApproval } from "./sessionApproval.ts";
+
+let home: string;
+let folder: string;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "mivo-approval-"));
+  folder = join(home, "project");
+  for (const name of ["project/sub", "elsewhere/deep"]) mkdirSync(join(home, name), { recursive: true });
+});
+afterEach(() => rmSync(home, { recursive: true }));
+
+const turns = (options: Partial<TestTurnOptions> = {}) =>
+  testTurns({ home, baseUrl: "http://127.0.0.1:9", ...options });
+
+function call(name: string, args: Record<string, unknown>, more: Partial<InteractiveCall> = {}) {
+  const command = typeof args.command === "string" ? args.command : null;
+  return { name, args, command, cwd: folder, root: folder, summary: name, ...more };
+}
+
+describe("accepted edits", () => {
+  const sessionApproval = () => makeSessionApproval("accept-edits", folder);
+  const accepted = { verdict: "run", source: "session" };
+
+  it.each([
+    ["a new file", "src/new.txt", accepted],
+    ["the parent folder", "../new.txt", "deny"],
+    ["a link to a folder outside", "out/new.txt", "deny"],
+    ["a link to a file outside that isn't there yet", "later.txt", "deny"],
+    ["git's own files", "sub/.git/hooks/pre-commit", "deny"],
+    ["a way back out of a link", "{folder}/out/../new.txt", "deny"],
+  ])("only stay unasked in the session's folder: %s", async (_, path, expected) => {
+    symlinkSync(join(home, "elsewhere/deep"), join(folder, "out"));
+    symlinkSync(join(home, "elsewhere/later.txt"), join(folder, "later.txt"));
+    const { decider, asked } = turns({ answer: () => ({ verdict: "deny" }) });
+    const args = { path: path.replace("{folder}", folder), content: "x" };
+    const answer = await decider.interactiveDecide(
+      call("write_file", args, { sessionApproval: sessionApproval() }),
+    );
+    expect(answer).toEqual(expected);
+    expect(asked).toHaveLength(expected === "deny" ? 1 : 0);
+  });
+
+  it("don't cover what replaces a file or moves elsewhere", async () => {
+    writeFileSync(join(folder, "full.txt"), "text");
+    const { decider, asked } = turns();
+    const more = { sessionApproval: sessionApproval() };
+    await decider.interactiveDecide(call("write_file", { path: "full.txt", content: "" }, more));
+    await decider.interactiveDecide(call("write_file", { path: "a.txt", cwd: "sub", content: "" }, more));
+    expect(asked).toHaveLength(2);
+  });
+});
+
+it("the card tells where a write goes that leaves the folder, however its path is written", async () => {
+  const { decider, asked } = turns();
+  const path = `docs/${"a/../".repeat(60)}../../elsewhere/.profile`;
+  for (const [tool, given] of [
+    ["write_file", path],
+    ["edit_file", path],
+    ["multi_edit", path],
+    ["edit_file", "a"],
+  ] as const) {
+    await decider.interactiveDecide(call(tool, { path: given, content: "" }));
+  }
+  const told = expect.stringContaining(`This writes to ${join(home, "elsewhere/.profile")}, outside `);
+  expect(asked.map(({ reason }) => reason ?? null)).toEqual([told, told, told, null]);
+  expect(asked.every(({ danger }) => !danger)).toBe(true);
+});
+
+it("unattended calls neither read secrets nor ask others where the user wants to be asked", () => {
+  writeFileSync(join(folder, ".env"), "KEY=1");
+  const decide = (name: string, args: Record<string, unknown>, allowNetworkReads = true) =>
+    turns({ changes: { allowNetworkReads } }).decider.backgroundDecide({ name, args, root: folder });
+  expect(decide("read_file", { path: "notes" })).toBe("run");
+  expect(decide("read_file", { path: ".env" })).toBe("deny");
+  expect(decide("run_command", { command: "npm view react" })).toBe("run");
+  expect(decide("run_command", { command: "npm view react" }, false)).toBe("deny");
+});
+
+it("plan mode refuses whatever changes something, also what would run by itself", async () => {
+  const { decider, asked } = turns();
+  const more = { sessionApproval: makeSessionApproval("plan") };
+  const refused = { verdict: "deny", source: "session", reason: expect.stringContaining("Plan mode is on.") };
+  for (const tool of ["write_file", "update_plan"]) {
+    expect(await decider.interactiveDecide(call(tool, { path: "a", content: "" }, more))).toEqual(refused);
+  }
+  expect(asked).toEqual([]);
+});
+
+it("a refused call isn't asked about again in its session, also after a restart", async () => {
+  const answer = () => ({ verdict: "deny", source: "human" }) as const;
+  const first = turns({ answer });
+  const sessionId = first.services.sessions.create();
+  const touch = (command: string) => call("run_command", { command }, { sessionId });
+  await first.decider.interactiveDecide(touch("touch a"));
+  await first.decider.interactiveDecide(touch("curl -H 'token=abc123' x.org"));
+
+  const { decider, asked } = turns();
+  expect(await decider.interactiveDecide(touch("touch   a"))).toBe("deny");
+  expect(asked).toEqual([]);
+  expect(await decider.interactiveDecide(touch("touch b"))).toBe("run");
+  expect(JSON.stringify(first.services.sessions.metadata(sessionId))).not.toContain("abc123");
+});
+
+it('"always" holds for the same command in the same folder, and never for a danger', async () => {
+  const { decider, asked, services } = turns({ answer: () => ({ verdict: "run", always: true }) });
+  const inFolder = (command: string, cwd: string) =>
+    decider.interactiveDecide(call("run_command", { command, cwd }, { cwd: join(folder, cwd) }));
+  await inFolder("node -e 1", "sub");
+  expect(asked).toMatchObject([{ allowlistAction: true, curateScope: "folder", cwd: join(folder, "sub") }]);
+  expect(services.settings().allowlist.join()).toContain(join(folder, "sub"));
+  expect(services.settings().allowlist.join()).not.toContain(join(folder, "sub/sub"));
+  await inFolder("node -e 1", "sub");
+  expect(asked).toHaveLength(1);
+  await inFolder("node -e 1", ".");
+  expect(asked).toHaveLength(2);
+
+  const rules = services.settings().allowlist.length;
+  await inFolder("rm -rf /", ".");
+  expect(asked.at(-1)).toMatchObject({ danger: true, allowlistAction: false });
+  expect(services.settings().allowlist).toHaveLength(rules);
+});

@@ -1,0 +1,195 @@
+/** Decides the tool calls of the desktop: by the policy, by what the user refused before, and else by asking. */
+import type { UnknownRecord } from "../../../common/records.ts";
+import { containsSecret } from "../../../common/text/redaction.ts";
+import { reportAspectId } from "../../../common/tools/reportAspects.ts";
+import type { Assessment } from "../../../common/tools/toolAssessment.ts";
+import type { ToolDescription, ToolRegistry } from "../../../common/tools/toolRegistry.ts";
+import { alwaysAllowRules, isFolderRule, toolRuleKey } from "../../safety/commands/allowlistRules.ts";
+import { readConsent } from "../../safety/commands/commandClassification.ts";
+import { attempt } from "../state/attempt.ts";
+import type { DecideRequest } from "../state/turnRequest.ts";
+import type { PolicyRule, PolicyVerdict } from "./approvalPolicy.ts";
+import { longArguments, previewArguments } from "./argumentPreview.ts";
+import type { DenialMemory } from "./denialMemory.ts";
+import type { ApprovalDecision, ApprovalFields } from "./pendingApprovals.ts";
+import type { SessionApproval } from "./sessionApproval.ts";
+import { callCwd } from "./toolCallAssessment.ts";
+import {
+  type ApprovalSettings,
+  decideBackgroundCall,
+  decideToolCall,
+  type ToolCallDecision,
+} from "./toolCallDecision.ts";
+
+export interface ApprovalDeciderOptions {
+  /** The tools in force at each decision. */
+  registry(): ToolRegistry;
+  loadSettings(): ApprovalSettings & { confinePlacelessReads?: boolean };
+  saveAllowlist(rules: string[]): void;
+  envAuto(): boolean;
+  log(text: string): void;
+  /** Telemetry; its failures are its own. */
+  record(event: string, fields: UnknownRecord): void;
+  denials: DenialMemory;
+  /** The calls that were refused in a stored session. */
+  deniedApprovals(sessionId: string): string[];
+  /** Stores it; the decider goes on when that fails. */
+  rememberDeniedApproval(sessionId: string, key: string): void;
+  showApprovalSurface(): void;
+  requestApproval(fields: ApprovalFields, signal?: AbortSignal): Promise<ApprovalDecision>;
+}
+
+export interface InteractiveCall extends Omit<DecideRequest, "traceApprovalRequested" | "props"> {
+  sessionId?: string;
+  named?: string[];
+  sessionApproval?: SessionApproval | null;
+  /** For telemetry. */
+  props?: UnknownRecord;
+  signal?: AbortSignal;
+}
+
+export interface ApprovalDeciderService {
+  /** The verdict for a turn whose user is there. */
+  interactiveDecide(call: InteractiveCall, onAsk?: (assessment: Assessment) => void): Promise<unknown>;
+  backgroundDecide(call: Pick<DecideRequest, "name" | "args" | "root" | "forceApproval">): PolicyVerdict;
+}
+
+export function createApprovalDecider(options: ApprovalDeciderOptions): ApprovalDeciderService {
+  const { record, denials, log } = options;
+
+  function hasRefused(sessionId: string, call: InteractiveCall): boolean {
+    if (!denials.seeded(sessionId)) denials.seed(sessionId, options.deniedApprovals(sessionId));
+    return denials.has(sessionId, deniedCall(call));
+  }
+
+  async function ask(
+    call: InteractiveCall,
+    { assessment, toolMeta }: ToolCallDecision,
+    onAsk?: (assessment: Assessment) => void,
+  ): Promise<unknown> {
+    const { name: tool, sessionId, props = {} } = call;
+    const { danger } = assessment;
+    if (sessionId && hasRefused(sessionId, call)) {
+      record("command_decided", { tool, danger, verdict: "deny", always: false, ...props });
+      return "deny";
+    }
+    options.showApprovalSurface();
+    onAsk?.(assessment);
+    const rules = standingRules(call, toolMeta);
+    const fields = approvalFields(call, assessment, toolMeta, danger ? [] : rules);
+    const decision = await options.requestApproval(fields, call.signal);
+    const { verdict, always = false } = decision;
+    const aspect = verdict === "report" ? reportAspectId(decision.aspect) : null;
+    record("command_decided", { tool, danger, verdict, always, ...(aspect && { aspect }), ...props });
+    if (verdict === "deny" && decision.source === "human" && sessionId) {
+      const key = denials.remember(sessionId, deniedCall(call));
+      // A command with a secret is only remembered until the program ends.
+      if (key && !containsSecret(key)) {
+        attempt(log, "denied call not stored", () => options.rememberDeniedApproval(sessionId, key));
+      }
+    }
+    if (verdict === "run" && always && !danger && rules.length > 0) {
+      attempt(log, "rules not saved", () => options.saveAllowlist(rules));
+    }
+    return aspect ? { verdict, aspect } : verdict;
+  }
+
+  return {
+    async interactiveDecide(call, onAsk) {
+      const { name: tool, args, root, named, sessionApproval, forceApproval, props = {} } = call;
+      const settings = options.loadSettings();
+      const confinePlaceless = settings.confinePlacelessReads !== false;
+      const decision = decideToolCall({
+        call: { name: tool, args, cwd: root, named, sessionApproval, confinePlaceless },
+        registry: options.registry(),
+        settings,
+        envAuto: options.envAuto(),
+        forceApproval,
+      });
+      const { verdict, via, reason } = decision;
+      const source = via === "session" ? { source: "session" } : {};
+      if (verdict === "run") {
+        record(autoEvent(via), { tool, ...props, ...source });
+        return via === "session" ? { verdict, source: "session" } : verdict;
+      }
+      if (verdict === "ask") return ask(call, decision, onAsk);
+      const { danger } = decision.assessment;
+      record("command_decided", { tool, danger, verdict, always: false, ...props, source: "session" });
+      const why = reason ?? "The approval policy denied this call.";
+      return { verdict, source: "session", reason: why };
+    },
+    backgroundDecide({ name, args, root, forceApproval }) {
+      const { allowlist, allowNetworkReads } = options.loadSettings();
+      const call = { name, args, cwd: root };
+      const consent = readConsent({ allowNetworkReads });
+      return decideBackgroundCall({ call, registry: options.registry(), allowlist, consent, forceApproval });
+    },
+  };
+}
+
+/** The session in which a user can be asked. */
+export type AskingSession = Pick<InteractiveCall, "sessionId" | "named" | "sessionApproval" | "signal">;
+
+/** A turn's question to the decider, with a word to the turn when the user is asked. */
+export function decideChatToolCall(
+  decider: ApprovalDeciderService,
+  { traceApprovalRequested, ...call }: DecideRequest,
+  session: AskingSession,
+): Promise<unknown> {
+  return decider.interactiveDecide(
+    { ...call, ...session },
+    ({ tier, danger, reason, readOnly, reachesNetwork, trust }) => {
+      const assessment = { tier, danger, reason, readOnly, reachesNetwork, trust };
+      traceApprovalRequested({ modality: "desktop", assessment });
+    },
+  );
+}
+
+function autoEvent(via: PolicyRule): string {
+  if (via === "read") return "command_auto_read";
+  return via === "blanket" ? "command_auto_approved" : "command_auto";
+}
+
+function deniedCall({ name, command, summary, cwd }: InteractiveCall) {
+  return { tool: name, command: command || summary, cwd };
+}
+
+/** What "always" would add to the user's rules. */
+function standingRules(
+  { name, args, command, root }: InteractiveCall,
+  toolMeta: ToolDescription | null,
+): string[] {
+  if (name === "run_command") return alwaysAllowRules(command ?? "", { cwd: callCwd({ args, cwd: root }) });
+  const rule = toolRuleKey(name, toolMeta);
+  return rule ? [rule] : [];
+}
+
+function approvalFields(
+  { name, args, command, cwd, summary, sessionId }: InteractiveCall,
+  { tier, danger, reason }: Assessment,
+  toolMeta: ToolDescription | null,
+  rules: readonly string[],
+): ApprovalFields {
+  const shell = toolMeta?.shell === true;
+  const texts = longArguments(args, { omit: shell ? ["command"] : [] });
+  const inFolder = name === "run_command" && rules.length > 0 && rules.every(isFolderRule);
+  return {
+    sessionId: sessionId ?? null,
+    command,
+    summary,
+    shell,
+    arguments: previewArguments(args, {
+      omit: [...(shell ? ["command"] : []), ...texts.map(({ name }) => name)],
+    }),
+    ...(texts.length > 0 && { texts }),
+    ...(cwd && { cwd }),
+    tool: name,
+    tier,
+    danger,
+    reason,
+    allowlistAction: rules.length > 0,
+    curatable: rules.length > 0,
+    curateScope: inFolder ? "folder" : "command",
+    cost: toolMeta?.cost ?? "moderate",
+  };
+}

@@ -1,0 +1,66 @@
+/** Reads what a decider answered, and puts refusals into words for the model. */
+import { isRecord } from "../../../common/records.ts";
+import { elideShort } from "../../../common/text/text.ts";
+import {
+  defaultReportGuidance,
+  type ReportAspectId,
+  reportAspect,
+  reportAspectId,
+} from "../../../common/tools/reportAspects.ts";
+import { redirectAdvice } from "../../safety/commands/commandClassification.ts";
+
+export interface ApprovalVerdict {
+  verdict: "run" | "deny" | "report";
+  source?: string;
+  reason?: string;
+  aspect: ReportAspectId | null;
+}
+
+const verdictOf = (value: unknown) =>
+  (["run", "deny", "report"] as const).find((verdict) => verdict === value) ?? "deny";
+
+export function normaliseVerdict(answer: unknown): ApprovalVerdict {
+  if (!isRecord(answer)) return { verdict: verdictOf(answer), aspect: null };
+  const verdict = verdictOf(answer.verdict);
+  const { source, reason } = answer;
+  return {
+    verdict,
+    ...(typeof source === "string" && { source }),
+    ...(typeof reason === "string" && { reason }),
+    aspect: verdict === "report" ? reportAspectId(answer.aspect) : null,
+  };
+}
+
+/** What the model reads of a refused call. It must not take it for done. */
+export function deniedResultText({
+  summary,
+  reason,
+  source,
+  command,
+}: {
+  summary: string;
+  reason?: string;
+  source?: string;
+  command?: string | null;
+}): string {
+  const why = elideShort(reason).replace(/[.\s]+$/, "");
+  if (!why) return `[denied by user] Denied by user. · ${summary}`;
+  const head = source === "human" || source === "session" ? "[denied by user]" : "[denied]";
+  const parts = [
+    head,
+    `Denied: ${why}.`,
+    "Nothing was read, written or changed by this call, and no output exists — do not tell the user it was done.",
+    command ? redirectAdvice(command) : null,
+  ];
+  return `${parts.filter(Boolean).join(" ")} · ${summary}`;
+}
+
+/** What the model reads of a call that the user found fault with. */
+export function reportedCallText({ call, aspect }: { call: string; aspect: unknown }): string {
+  const guidance = reportAspect(aspect)?.guidance ?? defaultReportGuidance;
+  return `[reported as malformed] ${guidance} The call was: ${call}`;
+}
+
+export function reportOutcomeText(aspect: unknown): string {
+  return reportAspect(aspect)?.outcome ?? "Reported as malformed — regenerating a corrected command.";
+}

@@ -1,0 +1,61 @@
+import type { ArgumentPreview } from "../../../common/pages/pageRecords.ts";
+import { isRecord } from "../../../common/records.ts";
+import { redactSecrets } from "../../../common/text/redaction.ts";
+import { redactValue } from "../../../common/text/redactValue.ts";
+import { cleanText } from "../../../common/text/text.ts";
+
+const mostShown = 8;
+const mostNameCharacters = 40;
+const mostValueCharacters = 160;
+const mostTextCharacters = 100_000;
+
+/** The first arguments of a call, as short lines without secrets, for whoever decides about it. */
+export function previewArguments(
+  args: unknown,
+  { omit = [] }: { omit?: readonly string[] } = {},
+): ArgumentPreview {
+  const clean = redactValue(args, 1_000_000);
+  if (!isRecord(clean) || clean._truncated === true) {
+    return { shown: [], omitted: isRecord(args) ? Object.keys(args).length : 0 };
+  }
+  const pairs = Object.entries(clean).filter(
+    ([name, value]) => name !== "cwd" && !omit.includes(name) && value !== "",
+  );
+  const shown = pairs.slice(0, mostShown).map(([name, value]) => ({
+    name: cut(cleanText(name) || "(unnamed)", mostNameCharacters),
+    value: cut(cleanText(valueText(value)) || "(empty)", mostValueCharacters),
+  }));
+  return { shown, omitted: pairs.length - shown.length };
+}
+
+/**
+ * The arguments that a short line can't show, whole: the user decides about what a file will hold or a script will do,
+ * and not about its beginning.
+ */
+export function longArguments(
+  args: unknown,
+  { omit = [] }: { omit?: readonly string[] } = {},
+): { name: string; text: string }[] {
+  if (!isRecord(args)) return [];
+  return Object.entries(args).flatMap(([name, value]) => {
+    if (name === "cwd" || omit.includes(name) || value === null || value === undefined) return [];
+    const line = valueText(value);
+    if (line.length <= mostValueCharacters && !/[\n\r]/.test(line)) return [];
+    const text = typeof value === "object" ? JSON.stringify(value, null, 2) : line;
+    return [{ name, text: clipped(redactSecrets(text).clean) }];
+  });
+}
+
+function clipped(text: string): string {
+  const rest = text.length - mostTextCharacters;
+  return rest > 0 ? `${text.slice(0, mostTextCharacters)}\n…[${rest} more characters]` : text;
+}
+
+function valueText(value: unknown): string {
+  if (typeof value === "string") return value;
+  return typeof value === "object" ? JSON.stringify(value) : String(value);
+}
+
+function cut(text: string, most: number): string {
+  return text.length > most ? `${text.slice(0, most)}…[truncated]` : text;
+}

@@ -1,0 +1,124 @@
+/**
+ * Lets a tool call another tool of the turn. Each such call is decided like one of the model's, and never with less care
+ * than the calling tool itself needs.
+ */
+import { errorText, isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { redactSecrets } from "../../../common/text/redaction.ts";
+import type { AssessmentContext, AvailabilityEnv, ToolTier } from "../../../common/tools/toolAssessment.ts";
+import {
+  isDelegationTool,
+  type PeerAnswer,
+  type ToolArguments,
+  type ToolContext,
+} from "../../../common/tools/toolDefinition.ts";
+import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
+import { maxTier, tierRank } from "../../tools/registry/toolLevels.ts";
+import { assessToolCall, callCommand } from "../approval/toolCallAssessment.ts";
+import type { ApprovalDecider } from "../state/turnRequest.ts";
+import type { RunTool } from "./toolRun.ts";
+
+const peerDepthLimit = 2;
+const mostDetailCharacters = 400;
+
+export interface PeerCallerOptions {
+  /** The tool that calls. */
+  caller: string;
+  callerTier: ToolTier;
+  registry: ToolRegistry;
+  availEnv?: AvailabilityEnv;
+  decide: ApprovalDecider;
+  runTool: RunTool;
+  baseCtx: ToolContext;
+  /** The calling call's folder. */
+  cwd: string | null;
+  /** 0 for a tool that the model called. */
+  depth: number;
+  allowlist?: string[];
+  consent?: AssessmentContext["consent"];
+  onEvent?: (event: SessionEvent) => void;
+  authorizationScope?: string;
+}
+
+export type CallPeer = (name: string, args?: ToolArguments) => Promise<PeerAnswer>;
+
+export function createPeerCaller(options: PeerCallerOptions): CallPeer {
+  const { caller, callerTier, registry, decide, runTool, baseCtx, cwd, depth, onEvent } = options;
+  const { availEnv, allowlist, consent, authorizationScope = "peer" } = options;
+  const peerDepth = depth + 1;
+  const emit = (type: string, tool: string, fields: UnknownRecord) =>
+    onEvent?.({ type, tool, via: caller, ...fields });
+
+  return async function callPeer(name, args = {}) {
+    const unreached = (reason: string, detail: string): PeerAnswer => {
+      emit("peer_call_unreached", name, { peerDepth, reason, detail });
+      return { reached: false, tool: name, reason, detail };
+    };
+    if (depth >= peerDepthLimit) return unreached("depth", `peer calls stop at depth ${peerDepthLimit}`);
+    if (typeof name !== "string" || !name.trim()) return unreached("unknown", "no tool named");
+    if (isDelegationTool(name)) {
+      return unreached("forbidden", `${name} may not be called from inside a tool`);
+    }
+    const tool = registry.get(name);
+    if (typeof tool?.run !== "function") {
+      return unreached("unknown", `no tool named ${name} is available in this turn`);
+    }
+    if (tool.modelBacked) {
+      return unreached("forbidden", `${name} is model-backed and may not be called from inside a tool`);
+    }
+    const { available, reason: missing } = registry.availability(name, availEnv);
+    if (!available) return unreached("unavailable", missing || `${name} cannot run here`);
+
+    const summary = tool.summarize?.(args) ?? name;
+    const shownSummary = redactSecrets(summary).clean;
+    let answer: unknown;
+    let tier: ToolTier;
+    try {
+      const own = assessToolCall(registry, { name, args, cwd, allowlist, consent }).tier;
+      tier = maxTier(callerTier, own);
+      answer = await decide({
+        name,
+        args,
+        command: callCommand(args),
+        cwd,
+        root: baseCtx.defaultCwd ?? "",
+        summary,
+        forceApproval: tierRank(tier) > tierRank(own),
+        traceApprovalRequested: (extra = {}) =>
+          emit("approval_requested", name, { summary: shownSummary, ...extra }),
+      });
+    } catch (error) {
+      const message = errorText(error);
+      return unreached("failed", `approval could not be decided: ${message}`);
+    }
+    const verdict = isRecord(answer) ? answer.verdict : answer;
+    if (verdict === "report") return unreached("reported", "the user asked for this call to be reworked");
+    if (verdict !== "run") {
+      const reason = isRecord(answer) ? textOf(answer.reason) : "";
+      return unreached("denied", reason ? `denied: ${reason}` : "denied by the approval gate");
+    }
+
+    emit("peer_call", name, { peerDepth, summary: shownSummary, cwd });
+    const result = await runTool(tool, name, args, {
+      ...baseCtx,
+      // Relative paths mean what they meant when the call was judged.
+      ...(cwd && { defaultCwd: cwd }),
+      peerDepth,
+      peerCaller: caller,
+      callPeer: createPeerCaller({ ...options, caller: name, callerTier: tier, depth: peerDepth }),
+      authorization: {
+        id: `${authorizationScope}:${caller}->${name}:${peerDepth}`,
+        source: "peer",
+      },
+    });
+    if (result.aborted) return unreached("aborted", "cancelled before it finished");
+    if (result.error === true || (typeof result.exitCode === "number" && result.exitCode !== 0)) {
+      return unreached(
+        "failed",
+        textOf(result.output).slice(0, mostDetailCharacters) || "the tool reported an error",
+      );
+    }
+    emit("peer_call_result", name, { peerDepth, exitCode: result.exitCode ?? null });
+    return { reached: true, tool: name, result, output: registry.render(name, result) };
+  };
+}

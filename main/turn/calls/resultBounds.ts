@@ -1,0 +1,60 @@
+/** Keeps the tool results of one round from filling the model's context window. */
+import { contextWindow } from "../../core/model/contextWindow.ts";
+import { apportionTextBudget } from "../../core/model/requestBudget.ts";
+import { truncateOutput, writeSpillFile } from "../../tools/shell/outputBounds.ts";
+
+const resultsBudgetShare = 1 / 8;
+const failedResultCap = 2000;
+
+export interface RoundResult {
+  tool: string;
+  content: string;
+  failed: boolean;
+}
+
+/** One result that was cut. */
+export interface ResultBound {
+  index: number;
+  tool: string;
+  fromChars: number;
+  toChars: number;
+  spillPath: string;
+}
+
+export function roundResultsBudget(window = contextWindow()): number {
+  return Math.max(1, Math.floor(window * resultsBudgetShare));
+}
+
+/** The lengths that too long results are cut to, the longest result first. */
+export function boundResultLimits(
+  results: readonly RoundResult[],
+  budget: number,
+): { index: number; limit: number }[] {
+  const lengthOf = (index: number) => results[index]?.content.length ?? 0;
+  const fitted = apportionTextBudget(
+    results.map(({ content }) => content),
+    budget,
+  );
+  return results
+    .flatMap(({ content, failed }, index) => {
+      const length = fitted[index]?.length ?? 0;
+      if (length >= content.length) return [];
+      return [{ index, limit: failed ? Math.min(failedResultCap, length) : length }];
+    })
+    .sort((one, other) => lengthOf(other.index) - lengthOf(one.index));
+}
+
+export async function boundRoundResults(
+  results: readonly RoundResult[],
+  { workspaceDir, budget = roundResultsBudget() }: { workspaceDir?: string; budget?: number } = {},
+): Promise<{ contents: string[]; bounds: ResultBound[] }> {
+  const contents = results.map(({ content }) => content);
+  const bounds = boundResultLimits(results, budget).map(({ index, limit }): ResultBound => {
+    const { tool, content } = results[index] as RoundResult;
+    const spillPath = writeSpillFile(workspaceDir, tool || "tool-result", content);
+    const cut = truncateOutput(content, limit, spillPath);
+    contents[index] = cut;
+    return { index, tool, fromChars: content.length, toChars: cut.length, spillPath };
+  });
+  return { contents, bounds };
+}

@@ -1,0 +1,206 @@
+/** Runs a tool call that may run, with its live output, its checks afterwards and its events. */
+import type { UnknownRecord } from "../../../common/records.ts";
+import { tildePath } from "../../../common/sessions/workingFolder.ts";
+import { redactSecrets } from "../../../common/text/redaction.ts";
+import { redactValue } from "../../../common/text/redactValue.ts";
+import {
+  isDelegationTool,
+  resultSucceeded,
+  type ToolArguments,
+  type ToolDefinition,
+  type ToolResult,
+} from "../../../common/tools/toolDefinition.ts";
+import { firstOutsidePath } from "../../safety/commands/argumentPaths.ts";
+import { effectOf, tierOf } from "../../tools/registry/toolLevels.ts";
+import {
+  type CheckedCall,
+  type LifecycleReport,
+  type LifecycleRunResult,
+  lifecycleReportText,
+  runLifecycleChecks,
+  withLifecycleReports,
+} from "../approval/lifecycleChecks.ts";
+import { assessToolCall } from "../approval/toolCallAssessment.ts";
+import type { TurnScope } from "../state/turnScope.ts";
+import type { TurnStep } from "../state/turnSteps.ts";
+import type { BatchStamp } from "./batchStamp.ts";
+import { createOutputStreamer, createStatusThrottle } from "./callProgress.ts";
+import { createPeerCaller } from "./peerCalls.ts";
+import { emitCapabilityTraces, runToolSafely } from "./toolRun.ts";
+
+/** One call of the model, as all its steps know it. */
+export interface TurnCall {
+  tool: ToolDefinition;
+  name: string;
+  args: ToolArguments;
+  /** In events. */
+  callId: string;
+  /** In the conversation. */
+  providerCallId?: string;
+  /** The command line, for shell tools. */
+  command: string | null;
+  /** Where the call runs, or empty. */
+  cwd: string;
+  summary: string;
+}
+
+export interface CallOutcome {
+  /** What the model reads. */
+  content: string;
+  step: TurnStep;
+  /** The turn must end. */
+  stopped: boolean;
+}
+
+/** What a finished run left behind. */
+export interface FinishedRun {
+  result: ToolResult;
+  checks: LifecycleRunResult;
+  durationMs: number;
+}
+
+function checkedCall({ callId, name, args, command, cwd, summary }: TurnCall): CheckedCall {
+  return { id: callId, name, args, command, cwd: cwd || null, summary };
+}
+
+export function checkCall(
+  turn: TurnScope,
+  call: TurnCall,
+  event: "before_tool_call" | "after_tool_call",
+  result?: ToolResult,
+): Promise<LifecycleRunResult> {
+  const { lifecycleChecks: checks, exec, signal } = turn;
+  const cwd = call.cwd || turn.cwd;
+  return runLifecycleChecks({ checks, event, call: checkedCall(call), result, exec, cwd, signal });
+}
+
+/** The part of a call's event that doesn't depend on how it came about. */
+export function callEvent(turn: TurnScope, { tool, name, callId, args, command, cwd, summary }: TurnCall) {
+  const { home = "" } = turn.toolContext;
+  const leaves = effectOf(tool) === "read" && firstOutsidePath(args, { root: turn.cwd, cwd, home }) !== null;
+  return {
+    type: "tool_call",
+    tool: name,
+    callId,
+    args: redactValue(args),
+    command: command && redactSecrets(command).clean,
+    shell: tool.shell === true,
+    cwd: cwd || null,
+    cwdLabel: tildePath(cwd, home),
+    summary: redactSecrets(summary).clean,
+    ...(leaves && { outsideRoot: true }),
+  };
+}
+
+/** Runs the tool and the checks that follow it. */
+export async function runCall(turn: TurnScope, call: TurnCall, source: string): Promise<FinishedRun> {
+  const { registry, emit, now, usage, toolContext, decide, availability, authorizationScope } = turn;
+  const { tool, name, args, callId, cwd } = call;
+  const progress = { tool: name, callId, emit, now };
+  const output = createOutputStreamer(progress);
+  const status = createStatusThrottle(progress);
+  const startedAt = now();
+  let result: ToolResult;
+  try {
+    result = await runToolSafely(tool, name, args, {
+      ...toolContext,
+      onToolOutput: output.onOutput,
+      onToolStatus: status.onStatus,
+      authorization: { id: `${authorizationScope}:${callId}`, source },
+      peerDepth: 0,
+      callPeer: createPeerCaller({
+        caller: name,
+        callerTier: callerTier(turn, call),
+        registry,
+        availEnv: availability,
+        decide,
+        runTool: runToolSafely,
+        baseCtx: toolContext,
+        cwd: cwd || null,
+        depth: 0,
+        onEvent: emit,
+        authorizationScope,
+      }),
+    });
+  } finally {
+    output.finish();
+    status.finish();
+  }
+  emitCapabilityTraces(result, emit);
+  const durationMs = Math.max(0, now() - startedAt);
+  turn.ranTools = true;
+  usage.toolRun(name, durationMs, args);
+  return { result, checks: await checkCall(turn, call, "after_tool_call", result), durationMs };
+}
+
+function callerTier({ registry, cwd }: TurnScope, { tool, name, args }: TurnCall) {
+  try {
+    return assessToolCall(registry, { name, args, cwd }).tier;
+  } catch {
+    return tierOf(tool.tier);
+  }
+}
+
+/** One call of a round from its first event to its result. */
+export async function executeCall(
+  turn: TurnScope,
+  call: TurnCall,
+  {
+    source,
+    event,
+    before,
+    stamp,
+  }: { source: string; event: UnknownRecord; before: readonly LifecycleReport[]; stamp?: BatchStamp },
+): Promise<CallOutcome> {
+  const { emit, registry, signal } = turn;
+  const { name, callId, summary } = call;
+  emit({ ...callEvent(turn, call), ...event });
+  const { result, checks, durationMs } = await runCall(turn, call, source);
+  const { aborted, error } = result;
+  emit({
+    type: "tool_result",
+    tool: name,
+    callId,
+    command: shownCommand(call),
+    exitCode: result.exitCode,
+    output: withLifecycleReports(checks.reports, result.output),
+    aborted: aborted === true,
+    error: error === true || typeof error === "string",
+    durationMs,
+    ...(checks.reports.length > 0 && { lifecycleChecks: checks.reports.map(reportSummary) }),
+    ...stamp?.stamp(),
+    ...delegationOf(name, result),
+  });
+  const isDone = resultSucceeded(result) && !checks.denied;
+  const reports = lifecycleReportText([...before, ...checks.reports]);
+  return {
+    content: [renderSafely(registry, name, result), reports].filter(Boolean).join("\n\n"),
+    step: { tool: name, summary, outcome: isDone ? "ok" : "failed" },
+    stopped: aborted === true || signal?.aborted === true,
+  };
+}
+
+/** The command line, else what names the call. */
+export function shownCommand({ command, summary }: TurnCall): string {
+  return redactSecrets(command ?? summary).clean;
+}
+
+/** A tool that can't put its own result into words must not end the turn. */
+export function renderSafely(registry: TurnScope["registry"], name: string, result: ToolResult): string {
+  try {
+    return registry.render(name, result);
+  } catch {
+    return registry.render("", { ...result, tool: name });
+  }
+}
+
+function reportSummary({ check, interpretation }: LifecycleReport): UnknownRecord {
+  const { id, name, event } = check;
+  return { id, name, event, disposition: interpretation.disposition, reason: interpretation.reason };
+}
+
+function delegationOf(name: string, { agent, jobId, label }: ToolResult): UnknownRecord {
+  if (!isDelegationTool(name)) return {};
+  const mode = name === "dispatch_agent" ? "async" : "inline";
+  return { delegation: { mode, agent: agent ?? null, jobId: jobId ?? null, label: label ?? null } };
+}

@@ -1,0 +1,325 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { ShellRunner } from "../../../common/tools/shellRun.ts";
+import type { ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { callsTools, says } from "../../../testing/modelService.ts";
+import { startTurnRuns, type TurnRuns, testTool } from "../../../testing/turnRuns.ts";
+import { createUpdatePlanTool } from "../../tools/updatePlanTool.ts";
+import type { ApprovalDecider, TurnRequest } from "../state/turnRequest.ts";
+import { runWithEffortEscalation } from "./effortTurn.ts";
+
+let turns: TurnRuns;
+beforeEach(async () => {
+  turns = await startTurnRuns();
+});
+afterEach(() => turns.service.close());
+
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+it("runs harmless calls side by side and a writing one alone after them", async () => {
+  let running = 0;
+  let most = 0;
+  const slow = (name: string, effects: ToolDefinition["effects"]) =>
+    testTool(name, {
+      effects,
+      async run() {
+        most = Math.max(most, ++running);
+        await wait(20);
+        running--;
+        return { exitCode: 0, output: name };
+      },
+    });
+  turns.service.answer(
+    callsTools(["look", { at: 1 }], ["look", { at: 2 }], ["write", {}]),
+    says("All done."),
+  );
+  const result = await turns.run({ tools: [slow("look", []), slow("write", ["filesystem"])] });
+
+  expect(result).toMatchObject({ text: "All done.", rounds: 1 });
+  expect(most).toBe(2);
+  const results = turns.events("tool_result");
+  expect(results.map(({ tool, batch }) => [tool, batch])).toEqual([
+    ["look", "0:0"],
+    ["look", "0:0"],
+    ["write", undefined],
+  ]);
+  expect(results.filter(({ batchMs }) => batchMs !== undefined)).toHaveLength(1);
+  expect(turns.service.chats()[1]?.messages.filter(({ role }) => role === "tool")).toHaveLength(3);
+});
+
+it.each<[string, unknown, object, string]>([
+  ["a person's no", "deny", { denied: true, output: "Denied by user." }, "[denied by user] Denied by user."],
+  ["an unknown verdict", "allow", { denied: true }, "[denied by user]"],
+  [
+    "the policy's no",
+    { verdict: "deny", source: "policy", reason: "Not here." },
+    { denied: true, output: "Denied: Not here." },
+    "[denied] Denied: Not here. Nothing was read",
+  ],
+  [
+    "a report",
+    { verdict: "report", aspect: "directory" },
+    { reported: true, reportAspect: "directory", output: "Reported: wrong directory — regenerating." },
+    "[reported as malformed] The user flagged the WORKING DIRECTORY",
+  ],
+])("doesn't run a call after %s", async (_, answer, event, told) => {
+  let ran = false;
+  const act = testTool("act", {
+    run() {
+      ran = true;
+      return { exitCode: 0, output: "" };
+    },
+  });
+  turns.service.answer(callsTools(["act", {}]), says("Fine."));
+  await turns.run({ tools: [act], decide: () => answer });
+  expect(ran).toBe(false);
+  expect(turns.events("tool_result")).toEqual([expect.objectContaining({ exitCode: null, ...event })]);
+  expect(turns.results()[0]).toContain(told);
+});
+
+it("keeps secrets out of stored calls but gives them to the tool", async () => {
+  let given = "";
+  const secret = "sk-abcdefghijklmnopqrstuvwxyz";
+  const command = `curl -H ${secret}`;
+  const shell = testTool("run_command", {
+    shell: true,
+    summarize: (args) => String(args.command),
+    run(args) {
+      given = String(args.command);
+      return { exitCode: 0, output: "" };
+    },
+  });
+  turns.service.answer(callsTools(["run_command", { command }]), says("Done."));
+  await turns.run({ tools: [shell] });
+  expect(given).toBe(command);
+  expect(JSON.stringify([turns.events("tool_call"), turns.events("tool_result")])).not.toContain(secret);
+});
+
+it("ends when a failing call only repeats itself", async () => {
+  const failing = testTool("read_file", { run: () => ({ exitCode: 1, output: "no such file" }) });
+  turns.service.answer(...Array.from({ length: 5 }, () => callsTools(["read_file", { path: "x" }])));
+  const result = await turns.run({ tools: [failing] });
+  expect(result).toMatchObject({ truncated: true, rounds: 3 });
+  expect(result.text).toContain("the same read_file call and outcome repeated 3 times");
+});
+
+it("lets a call that a person allowed run after those beside it, however long that took", async () => {
+  let time = 0;
+  const order: unknown[] = [];
+  const look = testTool("look", {
+    async run({ at }) {
+      if (at === 1) await wait(10);
+      order.push(at);
+      return { exitCode: 0, output: "" };
+    },
+  });
+  const decide: ApprovalDecider = ({ args, traceApprovalRequested }) => {
+    if (args.at === 2) {
+      traceApprovalRequested({ modality: "desktop" });
+      time += 3_600_000;
+    }
+    return "run";
+  };
+  turns.service.answer(
+    callsTools(["look", { at: 1 }], ["look", { at: 2 }], ["look", { at: 3 }]),
+    says("Done."),
+  );
+  const { usage, text } = await turns.run({ tools: [look], decide, now: () => time });
+  expect(text).toBe("Done.");
+  expect(order).toEqual([1, 2, 3]);
+  expect(turns.events("tool_call").map(({ approvalMs }) => approvalMs)).toEqual([
+    undefined,
+    3_600_000,
+    undefined,
+  ]);
+  expect(turns.events("trace_tool_decision").map(({ source }) => source)).toEqual([
+    "policy",
+    "human",
+    "policy",
+  ]);
+  expect(usage).toMatchObject({ approvalWaits: 1, approvalMs: 3_600_000, toolRuns: 3 });
+});
+
+it.each([
+  ["before_tool_call", 0, "[denied by lifecycle check] Denied: "],
+  ["after_tool_call", 1, "look ran"],
+] as const)("heeds the user's check: %s", async (event, runs, told) => {
+  const check = { id: "c", name: "Guard", event, tools: ["look"], command: "guard", timeoutMs: 1000 };
+  const exec: ShellRunner = async ({ command, cwd = "" }) => {
+    return { command, cwd, exitCode: 3, output: "no way", timedOut: false, aborted: false };
+  };
+  turns.service.answer(callsTools(["look", {}]), says("Well."));
+  const { usage } = await turns.run({
+    tools: [testTool("look")],
+    exec,
+    lifecycleChecks: [{ ...check, enabled: true }],
+  });
+  expect(usage?.toolRuns).toBe(runs);
+  expect(turns.results()[0]).toContain(told);
+  expect(turns.results()[0]).toContain('Lifecycle check "Guard": Lifecycle check failed with exit code 3.');
+});
+
+it("offers a tool that can't run here no second time", async () => {
+  const remote = testTool("remote", { requires: { bins: ["no-such-program"] } });
+  turns.service.answer(callsTools(["remote", {}]), says("Not here."));
+  await turns.run({ tools: [remote, testTool("look")], hasBin: () => false });
+  expect(turns.events("tool_result")[0]).toMatchObject({ exitCode: null, unavailable: true });
+  const offered = turns.service.chats().map(({ tools = [] }) => tools.map((spec) => spec.function.name));
+  expect(offered).toEqual([["remote", "look"], ["look"]]);
+});
+
+it("turns what a tool throws into a result that the model reads", async () => {
+  const broken = testTool("broken", {
+    run() {
+      throw new Error("out of ink");
+    },
+  });
+  turns.service.answer(callsTools(["broken", {}]), says("It failed."));
+  await turns.run({ tools: [broken] });
+  expect(turns.events("tool_result")[0]).toMatchObject({
+    exitCode: 1,
+    error: true,
+    output: "error: out of ink",
+  });
+});
+
+it("never shows call syntax as an answer", async () => {
+  turns.service.answer(says('<tool_call>call:grep({"pattern":"x"})'));
+  const { text } = await turns.run({});
+  expect(text).toBe(
+    "Mivo's reply came back as tool-call syntax (grep) instead of an answer, so that call was not run and the unreadable reply is not shown. Ask again.",
+  );
+  expect(turns.events("assistant_done")[0]).toMatchObject({
+    incomplete: { reason: "unparsed_call_syntax", tool: "grep" },
+  });
+});
+
+it("tells of a busy service and asks again", async () => {
+  turns.service.answer({ status: 429, text: "slow down", headers: { "retry-after": "1" } }, says("Here."));
+  expect((await turns.run({})).text).toBe("Here.");
+  expect(turns.events("model_retry")).toEqual([
+    expect.objectContaining({ attempt: 2, delayMs: 1000, status: 429 }),
+  ]);
+});
+
+it("reminds the model once of an unfinished plan, then tells the user", async () => {
+  const steps = [{ step: "look", status: "active" }];
+  turns.service.answer(callsTools(["update_plan", { steps }]), says("Enough."), says("Really."));
+  const { text } = await turns.run({ tools: [createUpdatePlanTool()] });
+  expect(turns.service.chats()[2]?.messages.at(-1)?.content).toContain(
+    "Your plan still has unfinished steps: look.",
+  );
+  expect(text).toMatch(/^I stopped with unfinished plan steps: look\.[\s\S]*Really\.$/);
+  expect(turns.events("assistant_done")[0]?.carriedRounds).toHaveLength(1);
+});
+
+it("says what it did when its rounds run out", async () => {
+  turns.service.answer(callsTools(["look", { n: 1 }]), callsTools(["look", { n: 2 }]));
+  const result = await turns.run({ tools: [testTool("look")], maxRounds: 2 });
+  expect(result).toMatchObject({ truncated: true, rounds: 2 });
+  expect(result.text).toContain("one message gets 2 rounds of tool use");
+  expect(result.text).toContain('What I got through (2 tool calls):\n- look {"n":1}\n- look {"n":2}');
+  expect(turns.events("assistant_done")[0]).toMatchObject({ exhaustion: "rounds" });
+});
+
+it.each<[string, Partial<TurnRequest>, string]>([
+  ["wall_clock", { resourceBudget: { maxWallClockMs: 30_000 } }, "this turn reached its wall-clock reserve"],
+  ["tokens", { resourceBudget: { tokenBudget: 5000 } }, "reached this turn's reserve line at 3000 tokens"],
+])("ends after the round in which a budget ran out: %s", async (exhaustion, request, told) => {
+  let time = 0;
+  const slow = testTool("slow", {
+    run() {
+      time += 20_000;
+      return { exitCode: 0, output: "" };
+    },
+  });
+  const usage = { prompt_tokens: 10, completion_tokens: 3000 };
+  turns.service.answer({ ...callsTools(["slow", {}]), usage });
+  const result = await turns.run({ tools: [slow], now: () => time, ...request });
+  expect(result).toMatchObject({ truncated: true, rounds: 1 });
+  expect(result.text).toContain(told);
+  expect(turns.events("assistant_done")[0]).toMatchObject({ exhaustion });
+});
+
+it("tells no secret when it lists what it did", async () => {
+  const secret = "sk-abcdefghijklmnopqrstuvwxyz";
+  turns.service.answer(callsTools(["look", { key: secret }]));
+  const { text } = await turns.run({ tools: [testTool("look")], maxRounds: 1 });
+  expect(text).toContain("- look");
+  expect(text).not.toContain(secret);
+});
+
+it("tries a small turn that ran out of room once more at the next size", async () => {
+  turns.service.answer(callsTools(["delegate", {}]), callsTools(["look", {}]), says("Found it."));
+  const reasons: string[] = [];
+  const result = await runWithEffortEscalation({}, "reflex", {
+    run: (effort) => turns.run({ tools: [testTool("look"), testTool("delegate")], ...effort }),
+    settingsRoundBudget: 16,
+    onEscalation: ({ reason }) => reasons.push(reason),
+  });
+  expect(reasons).toEqual(["reflex budget exhausted after 1 round; handing up to read"]);
+  expect(result).toMatchObject({
+    text: "Found it.",
+    effortClassAssigned: "reflex",
+    effortClassEscalatedTo: "read",
+  });
+  expect(turns.events("tool_result")[0]?.output).toContain("the reflex effort class does not delegate");
+});
+
+it("reads only text as an answer", async () => {
+  const content = [{ type: "text" as const, text: "parts" }];
+  turns.service.answer({ message: { content } });
+  const { text } = await turns.run({});
+  expect(text).toBe("Mivo ended this turn without a reply. Nothing was run.");
+});
+
+it("works in no folder when told so, whatever the window is called", async () => {
+  let folder: string | undefined;
+  const look = testTool("look", {
+    run(_, { defaultCwd }) {
+      folder = defaultCwd;
+      return { exitCode: 0, output: "" };
+    },
+  });
+  turns.service.answer(callsTools(["look", {}]));
+  await turns.run({ tools: [look], cwdHint: "", context: { windowTitle: "/r/cooking" } });
+  expect(folder).toBe("");
+});
+
+it("runs a tool that is all of the prompt without asking the model first", async () => {
+  turns.service.answer(says("Two files."));
+  const result = await turns.run({ prompt: "@tool:look", tools: [testTool("look")] });
+  expect(result).toMatchObject({ text: "Two files.", immediate: true });
+  expect(turns.service.chats()).toHaveLength(1);
+  expect(turns.service.chats()[0]?.tools).toBeUndefined();
+});
+
+it("lets a tool call another one, with the care that the first needs", async () => {
+  const asked: unknown[] = [];
+  const decide: ApprovalDecider = ({ name, forceApproval, cwd }) => {
+    asked.push([name, forceApproval === true, cwd]);
+    return "run";
+  };
+  const places: unknown[] = [];
+  const look = testTool("look", {
+    run(_, { defaultCwd }) {
+      places.push(defaultCwd);
+      return { exitCode: 0, output: "" };
+    },
+  });
+  const brief = testTool("brief", {
+    tier: "danger",
+    async run(_, { callPeer }: ToolContext) {
+      const answer = await callPeer?.("look");
+      const refused = await callPeer?.("delegate");
+      return { exitCode: 0, output: JSON.stringify([answer?.reached, refused]) };
+    },
+  });
+  turns.service.answer(callsTools(["brief", { cwd: "/elsewhere" }]), says("Done."));
+  await turns.run({ tools: [brief, look, testTool("delegate")], decide });
+  expect(asked).toEqual([
+    ["brief", false, "/elsewhere"],
+    ["look", true, "/elsewhere"],
+  ]);
+  expect(places).toEqual(["/elsewhere"]);
+  expect(turns.events("tool_result")[0]?.output).toContain('[true,{"reached":false,"tool":"delegate"');
+});

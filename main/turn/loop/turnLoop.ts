@@ -1,0 +1,319 @@
+/** One turn of the agent: asks the model, runs the tools it calls, and repeats until there is an answer. */
+import type {
+  ChatMessage,
+  FunctionSpec,
+  TimingRecord,
+  UsageRecord,
+} from "../../../common/sessions/chatMessage.ts";
+import {
+  openPlanSteps,
+  type PlanStep,
+  unfinishedPlanNotice,
+  unfinishedPlanNudge,
+} from "../../../common/sessions/planBoard.ts";
+import { fenceThirdPartyText, modelAuthor } from "../../../common/text/fences.ts";
+import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
+import { estimateMessageTokens } from "../../core/model/requestBudget.ts";
+import { roundTiming } from "../../core/model/usage.ts";
+import { traceModelResponseRow } from "../../core/sessions/trace/traceRows.ts";
+import { rankToolsByInstincts } from "../../tools/registry/toolRanking.ts";
+import { handleCalls } from "../calls/callBatches.ts";
+import { withAnsweredCalls } from "../calls/callHistory.ts";
+import { runImmediate } from "../calls/immediateRun.ts";
+import { renderToolMentions, resolveToolMentions } from "../prompt/toolMentions.ts";
+import { prepareSystemMessage, userMessage } from "../prompt/turnMessages.ts";
+import {
+  connectorOffer,
+  gapNoteForModel,
+  gapNoteForUser,
+  offerNoteForModel,
+  offerNoteForUser,
+  routeGap,
+} from "../state/connectorOffers.ts";
+import {
+  type CallIssue,
+  detectUnparsedCallSyntax,
+  findUnusableCalls,
+  parseToolCalls,
+  replyReasoning,
+  replyText,
+} from "../state/toolCallParsing.ts";
+import { addGeneratedTokens, checkTurnBudget, turnBudget } from "../state/turnBudget.ts";
+import { exhaustionReply, stopReply } from "../state/turnEnds.ts";
+import { endNotice } from "../state/turnNotices.ts";
+import type { TurnRequest, TurnResult, TurnRunner } from "../state/turnRequest.ts";
+import { type TurnScope, takeTiming } from "../state/turnScope.ts";
+import { findStall } from "../state/turnSteps.ts";
+import { compactConversation, compactionPrompt, compactionSystemText, isAbortError } from "./compaction.ts";
+import { modelRetryEvent } from "./modelRetryEvent.ts";
+import { traceModelRequest } from "./modelTracing.ts";
+import { setUpTurn, type TurnSetup } from "./turnSetup.ts";
+
+const defaultMaxRounds = 16;
+
+interface Reply {
+  message: ChatMessage;
+  finishReason: string | null;
+  usage: (UsageRecord & { model: string }) | null;
+}
+
+/** `runNested` runs the turns that tools ask for. */
+export async function runTurn(request: TurnRequest, runNested: TurnRunner): Promise<TurnResult> {
+  const setup = setUpTurn(request, runNested);
+  const { turn, plan, checkModelUse } = setup;
+  const { messages, now, signal, registry } = turn;
+  const names = registry.names();
+  const startedAt = now();
+  const budget = turnBudget(request.resourceBudget);
+  const notes = connectorNotes(request, setup);
+  if (!(await startConversation(request, setup, notes.forModel, startedAt))) return stopReply(turn);
+
+  const { prompt, screenshotDataUrl, imageDataUrls = [], maxRounds = defaultMaxRounds } = request;
+  const hasImage = Boolean(screenshotDataUrl) || imageDataUrls.length > 0;
+  const mentions = resolveToolMentions({ prompt, hasImage, registry });
+  if (mentions.mode === "immediate") return runImmediate(turn, mentions.tool);
+
+  let committedTokens: number | null = null;
+  let isNudged = false;
+  const exhaustion = () =>
+    checkTurnBudget({ elapsedMs: now() - startedAt - turn.waitedMs, committedTokens, budget });
+
+  for (let round = 0; round < maxRounds; round++) {
+    if (signal?.aborted) return stopReply(turn);
+    const early = exhaustion();
+    if (early) return exhaustionReply(turn, early, round, plan.steps());
+    checkModelUse();
+
+    let reply: Reply;
+    try {
+      reply = await askModel(request, turn, round, round === 0 ? mentions.forceTools : []);
+    } catch (error) {
+      if (signal?.aborted || isAbortError(error)) return stopReply(turn);
+      throw error;
+    }
+    committedTokens = addGeneratedTokens(committedTokens, reply.usage);
+    const calls = parseToolCalls(reply.message, names);
+    turn.issues.push(...findUnusableCalls(reply.message, names, reply.finishReason));
+
+    if (calls.length === 0) {
+      const open = openPlanSteps(plan.steps());
+      if (open.length === 0 || isNudged || round >= maxRounds - 1) {
+        return answer(turn, reply, { round, open, offerNotes: notes.forUser });
+      }
+      isNudged = true;
+      messages.push(
+        { role: "assistant", content: answerText(turn, reply.message) },
+        { role: "user", content: unfinishedPlanNudge(open) },
+      );
+      if (turn.timing) turn.carriedRounds.push(turn.timing);
+      continue;
+    }
+
+    const content = replyText(reply.message);
+    messages.push({ role: "assistant", content, tool_calls: calls.map(({ wire }) => wire) });
+    if (!(await handleCalls(turn, round, calls))) return stopReply(turn);
+    const late = exhaustion();
+    if (late) return exhaustionReply(turn, late, round + 1, plan.steps());
+    const stall = findStall(turn.steps);
+    if (stall) return exhaustionReply(turn, { kind: "progress", stall }, round + 1, plan.steps());
+  }
+  return exhaustionReply(turn, { kind: "rounds", maxRounds }, maxRounds, plan.steps());
+}
+
+interface ConnectorNotes {
+  forModel: string[];
+  forUser: string;
+}
+
+/** Connectors that would have helped. Their presence counts, also when this turn may not use their tools. */
+function connectorNotes({ prompt, offerCatalog }: TurnRequest, { turn, given }: TurnSetup): ConnectorNotes {
+  const { platform, hasBin } = turn.toolContext;
+  const registeredTools = given.names();
+  const asked = renderToolMentions(prompt);
+  const offer = connectorOffer(asked, { platform, hasBin, registeredTools, catalog: offerCatalog });
+  const gap = routeGap(asked, { registeredTools, catalog: offerCatalog });
+  return {
+    forModel: [offer ? offerNoteForModel(offer) : "", gap ? gapNoteForModel(gap) : ""],
+    forUser: [offer && offerNoteForUser(offer), gap && gapNoteForUser(gap)].filter(Boolean).join("\n\n"),
+  };
+}
+
+/** Adds the new messages and makes room for them; false when the user stopped meanwhile. */
+async function startConversation(
+  request: TurnRequest,
+  { turn, complete }: TurnSetup,
+  connectorNotes: readonly string[],
+  startedAt: number,
+): Promise<boolean> {
+  const { messages, registry, emit, signal, cwd } = turn;
+  const { context = {}, prompt, screenshotDataUrl, imageDataUrls, contextSlice = "" } = request;
+  const { installed, hasDestinations, customInstructions, mcpPrompts, includePlanPrompt } = request;
+  const switches = {
+    hasTools: registry.names().size > 0,
+    hasTool: registry.has,
+    canRequestTool: registry.has("request_tool"),
+    hasScreenshot: Boolean(screenshotDataUrl),
+    installed,
+    hasDestinations,
+    hasWorkingDirectory: cwd !== "",
+    workingDirectory: cwd,
+    customInstructions,
+    mcpPrompts,
+    includePlanPrompt,
+    now: startedAt,
+  };
+  prepareSystemMessage(messages, context, switches, [contextSlice, ...connectorNotes]);
+  const message = userMessage(messages, { prompt, context, screenshotDataUrl, imageDataUrls });
+  try {
+    const compacted = await compactConversation([...messages, message], {
+      stateKey: messages,
+      signal,
+      onStatus: emit,
+      workspaceDir: request.workspaceDir,
+      async summarize(replaced) {
+        if (!complete) throw new Error("no model completer is available for context compaction");
+        return complete({ system: compactionSystemText, user: compactionPrompt(replaced) });
+      },
+    });
+    messages.splice(0, messages.length, ...compacted.messages);
+    return true;
+  } catch (error) {
+    if (!signal?.aborted && !isAbortError(error)) throw error;
+    messages.push(message);
+    return false;
+  }
+}
+
+async function askModel(
+  request: TurnRequest,
+  turn: TurnScope,
+  round: number,
+  forceTools: readonly string[],
+): Promise<Reply> {
+  const { client, inference = {}, modelOverride, traceModel = () => true } = request;
+  const { emit, now, signal, usage: meter } = turn;
+  const tools = toolList(request, turn, forceTools);
+  if (tools.length > 0) meter.toolSchemas(estimateMessageTokens([JSON.stringify(tools)]));
+  const [forced] = forceTools;
+  const isTraced = traceModel();
+  let usage: Reply["usage"] = null;
+  let finishReason: string | null = null;
+  let timing: TimingRecord = {};
+  const startedAt = now();
+  try {
+    const message = await client.chat(withAnsweredCalls(turn.messages), tools, {
+      signal,
+      ...(forced && { toolChoice: { type: "function", function: { name: forced } } }),
+      ...(modelOverride && { model: modelOverride }),
+      request: inference,
+      ...(isTraced && {
+        onRequest: ({ messages, toolChoice }) =>
+          emit(
+            traceModelRequest(turn.messages, {
+              round,
+              messages,
+              tools,
+              toolChoice: toolChoice ?? undefined,
+            }),
+          ),
+      }),
+      onUsage: (told) => {
+        usage = told;
+      },
+      onFinish: (reason) => {
+        finishReason = reason;
+      },
+      onTiming: (told) => {
+        timing = told;
+      },
+      onRetry: (notice) => emit(modelRetryEvent(notice)),
+    });
+    if (isTraced) emit(traceModelResponseRow({ round, message }));
+    return { message, finishReason, usage };
+  } finally {
+    const modelMs = Math.max(0, now() - startedAt);
+    meter.modelRound(modelMs, usage);
+    turn.timing = roundTiming(round, modelMs, timing);
+  }
+}
+
+/** What the model may call, in the order that served best before. */
+function toolList(
+  { instincts }: TurnRequest,
+  turn: TurnScope,
+  include: readonly string[],
+): readonly FunctionSpec[] {
+  const { registry, availability: env, excluded } = turn;
+  const tools = registry.wire({ include, exclude: [...excluded], env });
+  if (!instincts) return tools;
+  const versions = Object.fromEntries(
+    tools.map(({ function: { name } }) => [name, rankedVersion(registry, name)]),
+  );
+  const ranked = rankToolsByInstincts(tools, { ...instincts, versions });
+  turn.ranks = ranked.ranks;
+  return ranked.tools;
+}
+
+function rankedVersion(registry: ToolRegistry, name: string): string | null {
+  const { category = "", version = "" } = registry.describe(name) ?? {};
+  if (category !== "Connector") return version.trim() || "builtin";
+  return version.trim() && version !== "builtin" ? version.trim() : null;
+}
+
+/** The reply's text; tool-call syntax in it is an issue and not an answer. */
+function answerText({ issues }: TurnScope, message: ChatMessage): string {
+  const text = replyText(message) ?? "";
+  const unparsed = detectUnparsedCallSyntax(text);
+  if (!unparsed) return text;
+  issues.push(unparsed);
+  return "";
+}
+
+interface AnswerEnd {
+  round: number;
+  /** The steps of the plan that are not done. */
+  open: readonly PlanStep[];
+  offerNotes: string;
+}
+
+function answer(
+  turn: TurnScope,
+  { message, finishReason }: Reply,
+  { round, open, offerNotes }: AnswerEnd,
+): TurnResult {
+  const { issues, ranTools, messages, emit, usage } = turn;
+  const said = answerText(turn, message);
+  const incomplete = incompleteAnswer(issues, finishReason, said);
+  const notices = [
+    incomplete && endNotice(issues, { ranTools, finishReason }),
+    open.length > 0 && unfinishedPlanNotice(open),
+  ].filter(Boolean);
+  const text =
+    notices.length > 0
+      ? fenceThirdPartyText([...notices, offerNotes].filter(Boolean).join("\n\n"), {
+          author: modelAuthor,
+          text: said,
+          separator: "\n\n",
+        })
+      : [said.trim() && said, offerNotes].filter(Boolean).join("\n\n");
+  const reasoning = replyReasoning(message);
+  messages.push({ role: "assistant", content: text });
+  emit({
+    type: "assistant_done",
+    text,
+    ...(reasoning && { reasoning }),
+    ...(incomplete && { incomplete }),
+    ...takeTiming(turn),
+  });
+  return { text, rounds: round, usage: usage.snapshot() };
+}
+
+function incompleteAnswer(
+  [issue]: readonly CallIssue[],
+  finishReason: string | null,
+  text: string,
+): { reason: string; tool: string | null } | null {
+  if (issue) return issue;
+  if (finishReason === "length") return { reason: "cut_off", tool: null };
+  return text.trim() ? null : { reason: "no_answer", tool: null };
+}

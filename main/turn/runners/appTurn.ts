@@ -1,0 +1,68 @@
+/** Runs a turn with what the settings and the session add to it. Every turn of the main process goes through here. */
+import { randomUUID } from "node:crypto";
+import { errorText } from "../../../common/records.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { TurnSnapshot } from "../../core/sessions/snapshots/fileSnapshots.ts";
+import { runTurnAtEffort } from "../loop/effortTurn.ts";
+import type { TurnRequest, TurnResult } from "../state/turnRequest.ts";
+import type { TurnServices } from "./turnServices.ts";
+
+export type AppTurnRequest = TurnRequest & { sessionId?: string };
+
+export async function runAppTurn(
+  services: TurnServices,
+  { sessionId, ...request }: AppTurnRequest,
+): Promise<TurnResult> {
+  const settings = services.settings();
+  const snapshot = sessionId ? await beginSnapshot(services, sessionId) : null;
+  const workspaceDir =
+    "workspaceDir" in request || !sessionId
+      ? request.workspaceDir
+      : services.sessions.workspaceDir(sessionId);
+  try {
+    return await runTurnAtEffort({
+      customInstructions: settings.customInstructions,
+      offerCatalog: services.offerCatalog?.(),
+      ...request,
+      lifecycleChecks: request.lifecycleChecks ?? settings.lifecycleChecks,
+      commandSandboxEnabled: request.commandSandboxEnabled ?? settings.commandSandboxEnabled,
+      commandSandboxExcludedCommands:
+        request.commandSandboxExcludedCommands ?? settings.commandSandboxExcludedCommands,
+      toolsEnabled: request.toolsEnabled ?? settings.toolsEnabled !== false,
+      workspaceDir,
+      async beforeFileMutation(path) {
+        // Neither a snapshot nor a watcher may keep a tool from its work.
+        await snapshot?.beforeFileMutation(path).catch(() => {});
+        await request.beforeFileMutation?.(path).catch(() => {});
+      },
+      mcpPrompts: services.mcpPrompts?.(),
+    });
+  } finally {
+    await tellChanges(snapshot, request.onEvent, services);
+  }
+}
+
+async function beginSnapshot(
+  { snapshots, log }: TurnServices,
+  sessionId: string,
+): Promise<TurnSnapshot | null> {
+  try {
+    return (await snapshots?.beginTurn(sessionId, randomUUID())) ?? null;
+  } catch (error) {
+    log(`morvane-mivo: no file snapshot for this turn: ${errorText(error)}`);
+    return null;
+  }
+}
+
+async function tellChanges(
+  snapshot: TurnSnapshot | null,
+  onEvent: ((event: SessionEvent) => void) | undefined,
+  { log }: TurnServices,
+): Promise<void> {
+  try {
+    const changes = await snapshot?.finish();
+    if (changes && Array.isArray(changes.files) && changes.files.length > 0) onEvent?.(changes);
+  } catch (error) {
+    log(`morvane-mivo: file changes unknown: ${errorText(error)}`);
+  }
+}

@@ -1,0 +1,101 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { callsTools, type ModelService, says, startModelService } from "../../../testing/modelService.ts";
+import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
+import { type BackgroundTaskRequest, type FinishedTask, runBackgroundTask } from "./backgroundTaskRunner.ts";
+
+let service: ModelService;
+let home: string;
+let folder: string;
+
+beforeEach(async () => {
+  service = await startModelService();
+  home = mkdtempSync(join(tmpdir(), "mivo-task-"));
+  folder = join(home, "project");
+  mkdirSync(folder);
+});
+afterEach(async () => {
+  await service.close();
+  rmSync(home, { recursive: true });
+});
+
+function startTasks(options: Partial<TestTurnOptions> = {}) {
+  const turns = testTurns({ home, baseUrl: service.baseUrl, ...options });
+  const finished: FinishedTask[] = [];
+  const running = new Map<string, { controller: AbortController }>();
+  const jobs = { add: vi.fn(), broadcast() {}, finish: (task: FinishedTask) => finished.push(task) > 0 };
+  const run = (request: BackgroundTaskRequest) =>
+    runBackgroundTask({ services: turns.services, decider: turns.decider, jobs, running }, request);
+  return { ...turns, run, jobs, running, finished };
+}
+
+const declares = (...operations: string[]) =>
+  callsTools([
+    "declare_job_capabilities",
+    {
+      version: 1,
+      operations: ["model.complete", ...operations],
+      destinations: [folder],
+      credentials: ["model:morvane"],
+      network: true,
+      delegationDepth: 0,
+    },
+  ]);
+
+it("runs a task under the contract that it declared, and asks nobody", async () => {
+  const { run, finished, asked, events, jobs } = startTasks();
+  const kept = join(folder, "kept.txt");
+  writeFileSync(kept, "text");
+  service.answer(
+    declares("write_file"),
+    callsTools(
+      ["write_file", { path: "new.txt", content: "new" }],
+      ["write_file", { path: kept, content: "" }],
+    ),
+    says("Done."),
+  );
+  const id = (await run({ prompt: `Make a file\n in ${folder}` })) ?? "";
+  expect(readFileSync(join(folder, "new.txt"), "utf8")).toBe("new");
+  expect(readFileSync(kept, "utf8")).toBe("text");
+  expect(asked).toEqual([]);
+  const told = JSON.stringify(service.chats().at(-1)?.messages);
+  expect(told).toContain("a background task has nobody to ask");
+  expect(told).not.toContain("denied by user");
+  expect(finished).toMatchObject([{ id, status: "done", resultText: "Done." }]);
+  expect(jobs.add).toHaveBeenCalledWith(
+    expect.objectContaining({ label: `Make a file in ${folder}`.slice(0, 60), destination: "~/project" }),
+  );
+  expect(events(id, "trace_capability_route")).toMatchObject([{ decision: { allowed: true } }]);
+});
+
+it.each([
+  ["no folder", "Do it.", [], "This background task has no working directory."],
+  [
+    "no declaration",
+    "Do it in {folder}",
+    [says("I would rather talk.")],
+    "This background job was stopped before it started. Mivo could not work out what authority it would need",
+  ],
+])("fails before it begins with %s", async (_, prompt, answers, told) => {
+  const { run, finished, events, jobs, running } = startTasks();
+  service.answer(...answers);
+  const id = (await run({ prompt: prompt.replace("{folder}", folder) })) ?? "";
+  expect(events(id, "error")).toMatchObject([{ text: expect.stringContaining(told) }]);
+  expect(finished).toMatchObject([{ status: "failed", fallback: { sessionId: id } }]);
+  expect(jobs.add).not.toHaveBeenCalled();
+  expect(running.size).toBe(0);
+});
+
+it("ends quietly when it is stopped", async () => {
+  const { run, running, finished, events, services } = startTasks();
+  service.answer({ ...declares(), delayMs: 5000 });
+  const task = run({ prompt: `Look at ${folder}` });
+  const [id = ""] = running.keys();
+  running.get(id)?.controller.abort();
+  await task;
+  expect(finished).toMatchObject([{ status: "stopped", resultText: "stopped by user" }]);
+  expect(events(id, "error")).toEqual([]);
+  expect(services.sessions.metadata(id).unread).not.toBe(true);
+});

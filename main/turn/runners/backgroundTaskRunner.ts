@@ -1,0 +1,279 @@
+/**
+ * Runs a prompt in a session of its own while the user does other things. The task declares what it needs beforehand
+ * and is held to that; what would need a person is refused, unless somebody is there to ask.
+ */
+
+import type { UnknownRecord } from "../../../common/records.ts";
+import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { tildePath } from "../../../common/sessions/workingFolder.ts";
+import type { CapabilityProvision, EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
+import {
+  traceCapabilityContractRow,
+  traceCapabilityDeniedRow,
+  traceCapabilityRouteRow,
+  traceModelRequestRow,
+  traceModelResponseRow,
+} from "../../core/sessions/trace/traceRows.ts";
+import { backgroundProvision } from "../../safety/contracts/provisionPresets.ts";
+import { matchProvision, requirementFromContract } from "../../safety/contracts/provisions.ts";
+import type { ApprovalDeciderService } from "../approval/approvalDecider.ts";
+import { attempt } from "../state/attempt.ts";
+import { describeTurnError } from "../state/turnErrorText.ts";
+import type { ApprovalDecider } from "../state/turnRequest.ts";
+import { createUsageMeter } from "../state/usageMeter.ts";
+import { runAppTurn } from "./appTurn.ts";
+import { planJobCapabilities } from "./capabilityPlanning.ts";
+import { placePath, tellFolder, turnFolder } from "./turnFolder.ts";
+import type { MemorySignature, TurnEpisode } from "./turnMemory.ts";
+import { createTurnObserver } from "./turnObserver.ts";
+import { askSignature, recallWork, usualPlace, usualTools } from "./turnRecall.ts";
+import { rememberTurn } from "./turnRecord.ts";
+import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
+import type { TurnCapture, TurnServices } from "./turnServices.ts";
+
+const mostLabelCharacters = 60;
+const noFolderText =
+  "This background task has no working directory. Pick a folder for it (or start it from a trigger that sets one) — Mivo will not scope an unattended job to your home folder.";
+
+/** The user didn't say no: they were never asked. */
+const unattendedReason = "this needs the user's approval, and a background task has nobody to ask";
+
+export interface BackgroundTaskRequest {
+  prompt: string;
+  cwdOverride?: string;
+  /** Where the chat worked that the task comes from. */
+  earlierFolder?: string;
+  contextExtra?: string;
+  modelOverride?: string;
+  capture?: TurnCapture | null;
+  imageDataUrls?: string[];
+  sessionContext?: DesktopContext;
+  sessionMeta?: UnknownRecord;
+  /** Decides in place of the rules for unattended work. */
+  decideOverride?: (sessionId: string, signature: MemorySignature | null) => ApprovalDecider;
+  onSession?: (sessionId: string) => void;
+}
+
+export interface TaskJob {
+  id: string;
+  label: string;
+  kind: "task";
+  origin: { surface: "chat" };
+  sessionId: string;
+  capabilityContract: EffectiveCapabilityContract;
+  capabilityProvision: CapabilityProvision;
+  destination?: string;
+}
+
+export interface FinishedTask {
+  id: string;
+  status: "done" | "stopped" | "failed";
+  resultText: string;
+  /** For a task that ended before it was a job. */
+  fallback: Pick<TaskJob, "label" | "origin" | "sessionId">;
+}
+
+/** The list of jobs that the user sees. */
+export interface TaskJobs {
+  add(job: TaskJob): void;
+  /** False when that couldn't be stored. */
+  finish(task: FinishedTask): boolean;
+  appendTail?(id: string, event: SessionEvent): void;
+  broadcast(): void;
+}
+
+export interface BackgroundTaskOptions {
+  services: TurnServices;
+  decider: ApprovalDeciderService;
+  jobs: TaskJobs;
+  /** The running tasks, by which each can be stopped. */
+  running: Map<string, { controller: AbortController }>;
+}
+
+interface RunningTask extends BackgroundTaskOptions {
+  id: string;
+  request: BackgroundTaskRequest;
+  context: DesktopContext;
+  label: string;
+  controller: AbortController;
+  append(event: SessionEvent): void;
+}
+
+/** The session's id; null when there is nothing to do, or no session to do it in. Never throws. */
+export async function runBackgroundTask(
+  options: BackgroundTaskOptions,
+  request: BackgroundTaskRequest,
+): Promise<string | null> {
+  const { services, jobs, running } = options;
+  const { log } = services;
+  const { prompt, capture, sessionMeta: meta, modelOverride: model } = request;
+  if (!prompt.trim()) return null;
+  const context = capture?.context ?? request.sessionContext ?? services.baseContext();
+  const create = () => services.createSession({ capture, context, meta, model });
+  const id = attempt(log, "no session for a background task", create, null);
+  if (id === null) return null;
+  attempt(log, "background session not told", () => request.onSession?.(id));
+  const task: RunningTask = {
+    ...options,
+    id,
+    request,
+    context,
+    label: prompt.trim().replace(/\s+/g, " ").slice(0, mostLabelCharacters),
+    controller: new AbortController(),
+    append: (event) => attempt(log, "event not kept", () => services.appendEvent(id, event)),
+  };
+  running.set(id, { controller: task.controller });
+  jobs.broadcast();
+  task.append({ type: "user_prompt", text: prompt });
+  services.record("background_start");
+  await runTask(task);
+  return id;
+}
+
+async function runTask(task: RunningTask): Promise<void> {
+  const { services, id, controller, append, label, context, jobs, running, request } = task;
+  const { log } = services;
+  const observer = createTurnObserver();
+  const usage = createUsageMeter();
+  const startedAt = Date.now();
+  const signature = askSignature(services, context, request.prompt);
+  let outcome: TurnEpisode["outcome"] = "completed";
+  let text = "";
+  try {
+    const prepared = await prepareTask(task, signature);
+    const result = await runAppTurn(services, {
+      ...prepared,
+      usage,
+      onEvent(event) {
+        observer.onEvent(event);
+        attempt(log, "job's tail not kept", () => jobs.appendTail?.(id, event));
+        append(event);
+      },
+    });
+    text = result.text;
+    if (result.stopped || result.truncated || controller.signal.aborted) outcome = "stopped";
+  } catch (error) {
+    if (controller.signal.aborted) outcome = "stopped";
+    else {
+      outcome = "error";
+      services.recordTurnException(error, "main:background");
+      text = describeTurnError(error);
+      append({ type: "error", text });
+    }
+  }
+
+  const turnMs = Date.now() - startedAt;
+  running.delete(id);
+  const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
+  const resultText = outcome === "stopped" ? text || "stopped by user" : text;
+  const fallback = { label, origin: { surface: "chat" } as const, sessionId: id };
+  const finish = () => jobs.finish({ id, status, resultText, fallback });
+  if (!attempt(log, "end of a job not stored", finish, false)) jobs.broadcast();
+  if (outcome !== "stopped") {
+    attempt(log, "session not marked as unread", () => services.sessions.markUnread(id));
+  }
+  services.record("background_done", { outcome });
+
+  rememberTurn(services, { sessionId: id, signature, observer, usage, outcome, context, turnMs });
+}
+
+/** Everything up to the first question to the model; throws what ends the task before it began. */
+async function prepareTask(task: RunningTask, signature: MemorySignature | null) {
+  const { services, id, request, context, controller, append, decider } = task;
+  const { prompt, capture, contextExtra = "", sessionMeta = {} } = request;
+  const { home } = services;
+  const chosen = placePath(request.cwdOverride, home);
+  const place = chosen ? null : usualPlace(services, signature, prompt, append, { canChoose: false });
+  const { recalled, precedents } = recallWork(services, signature, place);
+  const { earlierFolder: earlier } = request;
+  const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
+  const cwd = folder.usable && folder.path ? folder.path : "";
+  tellFolder(services, id, folder, append);
+  const texts = [recalled.text, contextExtra];
+  const slice = contextSlice(services, { folder: cwd, context, texts, prompt });
+  if (!cwd) throw new Error(noFolderText);
+
+  const capabilityContract = await authorizeTask(task, cwd);
+  const unattended: ApprovalDecider = ({ name, args, root, forceApproval }) =>
+    decider.backgroundDecide({ name, args, root, forceApproval }) === "run"
+      ? "run"
+      : { verdict: "deny", source: "background", reason: unattendedReason };
+  const messages: ChatMessage[] = [];
+  return {
+    sessionId: id,
+    ...programPart(services),
+    messages,
+    prompt,
+    context,
+    ...(capture && capturePart(capture)),
+    imageDataUrls: request.imageDataUrls,
+    decide: request.decideOverride?.(id, signature) ?? unattended,
+    contextSlice: slice,
+    cwdHint: cwd,
+    signal: controller.signal,
+    hasDestinations: recalled.served.destinations > 0,
+    instincts: sessionMeta.trigger ? null : usualTools(services, signature, precedents),
+    modelOverride: request.modelOverride,
+    capabilityContract,
+    capabilityJobId: id,
+  };
+}
+
+/** Has the task's contract declared, checks that it can be kept, and makes the task a job. */
+async function authorizeTask(task: RunningTask, cwd: string): Promise<EffectiveCapabilityContract> {
+  const { services, jobs, id, label, request, controller, append } = task;
+  const mode = "background";
+  const stream = "capability_planner";
+  const { requested, effective } = await planJobCapabilities({
+    client: services.client(),
+    registry: services.registry(),
+    prompt: request.prompt,
+    destination: cwd,
+    authorization: { id: `background:${id}`, source: "direct_user_action" },
+    signal: controller.signal,
+    ...(services.traceModel() && {
+      onRequest: (sent) =>
+        append(traceModelRequestRow({ ...sent, stream, round: 0, toolChoice: sent.toolChoice ?? undefined })),
+      onResponse: (message) => append(traceModelResponseRow({ stream, round: 0, message })),
+    }),
+    onDenied({ requested, code, reason }) {
+      append(traceCapabilityContractRow({ jobId: id, mode, requested, effective: null }));
+      const use = { operation: "background.dispatch", requested };
+      append(traceCapabilityDeniedRow({ jobId: id, use, code, reason }));
+    },
+  });
+  const requirement = requirementFromContract(effective, { surface: mode });
+  const provision = backgroundProvision();
+  const decision = matchProvision(requirement, provision);
+  append(
+    traceCapabilityRouteRow({
+      jobId: id,
+      mode,
+      requirement,
+      provision,
+      decision,
+      selected: decision.allowed ? provision.backend : null,
+      ...(!decision.allowed && {
+        fallback: "none: the background contract runtime cannot provide the authorized contract",
+      }),
+    }),
+  );
+  if (!decision.allowed) {
+    const unmet = decision.unmet.join(", ");
+    throw new Error(`background runtime cannot provide this capability contract: ${unmet}`);
+  }
+  jobs.add({
+    id,
+    label,
+    kind: "task",
+    origin: { surface: "chat" },
+    sessionId: id,
+    capabilityContract: effective,
+    capabilityProvision: provision,
+    destination: tildePath(cwd, services.home),
+  });
+  append(traceCapabilityContractRow({ jobId: id, mode, requested, effective }));
+  return effective;
+}

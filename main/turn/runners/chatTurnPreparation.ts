@@ -1,0 +1,176 @@
+/** Finds out what a message of the user asks for and where, and makes the turn's request of it. */
+import type { UnknownRecord } from "../../../common/records.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { sameWorkingFolder } from "../../../common/sessions/workingFolder.ts";
+import { extractPaths } from "../../core/files/workingFolder.ts";
+import { type ApprovalDeciderService, decideChatToolCall } from "../approval/approvalDecider.ts";
+import { renderToolMentions } from "../prompt/toolMentions.ts";
+import { attempt } from "../state/attempt.ts";
+import type { EffortClass } from "../state/effortClasses.ts";
+import type { DecideRequest, TurnRequest } from "../state/turnRequest.ts";
+import type { ChatSession, FeedbackRoute } from "./chatSession.ts";
+import { placePath, sessionFolder, tellFolder, turnFolder } from "./turnFolder.ts";
+import { askSignature, recallWork, remembered, usualPlace, usualTools } from "./turnRecall.ts";
+import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
+import type { TurnCapture, TurnServices } from "./turnServices.ts";
+
+export interface ChatTurnRequest {
+  prompt: string;
+  /** Starts a new session. */
+  capture?: TurnCapture | null;
+  imageDataUrls?: string[];
+  sessionContext?: TurnCapture["context"];
+  forceNew?: boolean;
+  voice?: boolean;
+  /** A place that the user picked for this ask. */
+  destination?: string;
+  cwdOverride?: string;
+  contextExtra?: string;
+  modelOverride?: string;
+  sessionMeta?: UnknownRecord;
+  /** Where the suggestion stood that the user took. */
+  speculationSurface?: string;
+  effortClass?: EffortClass;
+}
+
+/** Messages about the program itself, which go to its makers and not to the agent. */
+export interface FeedbackRouting {
+  route(prompt: string): { route: FeedbackRoute; description: string };
+  openForm(capture: TurnCapture | null, description: string): void;
+  /** Told to the model with a complaint. */
+  offerNote: string;
+  /** The call would file the complaint into an issue tracker. */
+  isMisfiling(route: FeedbackRoute, call: { name: string; command: string | null }): boolean;
+}
+
+export interface ChatPreparation {
+  services: TurnServices;
+  decider: ApprovalDeciderService;
+  feedback?: FeedbackRouting;
+  speculationOutcome?(surface: string, prompt: string): UnknownRecord | null;
+}
+
+/** What the turn is to do and where, told to the user as it becomes clear. */
+export function prepareChatTurn(
+  options: ChatPreparation,
+  session: ChatSession,
+  request: ChatTurnRequest,
+  append: (event: SessionEvent) => void,
+): TurnRequest {
+  const { services, feedback, decider } = options;
+  const { home } = services;
+  const { capture, voice = false, contextExtra = "", destination } = request;
+  const { context, messages, news } = session;
+  messages.push(...news.splice(0));
+  const isFirst = messages.length === 0;
+  append({ type: "user_prompt", text: renderToolMentions(request.prompt) });
+  services.record("turn_start", { first: isFirst, withImage: isFirst && Boolean(capture), voice });
+  if (isFirst) tellSpeculation(options, request);
+
+  let { prompt } = request;
+  let isProposed = false;
+  if (isFirst || !session.signature) {
+    const understood = readAsk(services, session, prompt, append);
+    prompt = understood.prompt;
+    isProposed = understood.isProposed;
+    session.signature = askSignature(services, context, prompt);
+  }
+  const { signature } = session;
+  if (request.modelOverride && request.modelOverride !== session.modelOverride) {
+    const model = request.modelOverride;
+    session.modelOverride = model;
+    attempt(services.log, "model not stored", () => services.sessions.setModel(session.id, model));
+  }
+  const picked = destination
+    ? remembered(services, (memory) => memory.verifyDestination(destination), null)
+    : null;
+  const chosen = placePath(request.cwdOverride || session.cwdOverride || picked?.locator, home);
+  const place = isFirst && !isProposed && !chosen ? usualPlace(services, signature, prompt, append) : null;
+  const { recalled, precedents } = recallWork(services, signature, place);
+
+  const earlier = sessionFolder(services, session.id);
+  const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
+  const cwd = folder.usable && folder.path ? folder.path : "";
+  // The agent is told to read there what was too long for an answer.
+  const outputs = services.sessions.workspaceDir(session.id);
+  session.namedPlaces = [...extractPaths(prompt, home), outputs];
+  const goesOn = folder.source === "remembered" && folder.path === session.workingDirectory?.path;
+  if (!goesOn && !sameWorkingFolder(session.workingDirectory, folder)) {
+    session.workingDirectory = folder;
+    tellFolder(services, session.id, folder, append);
+  }
+  const offerNote = session.feedbackRoute === "offer" ? (feedback?.offerNote ?? "") : "";
+  const texts = [recalled.text, contextExtra, offerNote];
+  return {
+    ...programPart(services),
+    messages,
+    prompt,
+    context,
+    ...(isFirst && capture && capturePart(capture)),
+    imageDataUrls: request.imageDataUrls,
+    decide: (call) => decideChatCall(services, decider, feedback, session, call),
+    contextSlice: contextSlice(services, { folder: cwd, context, texts, prompt }),
+    cwdHint: cwd,
+    signal: session.controller.signal,
+    hasDestinations: recalled.served.destinations > 0,
+    instincts: request.sessionMeta?.trigger ? null : usualTools(services, signature, precedents),
+    modelOverride: session.modelOverride,
+  };
+}
+
+/** The decision on one call of a chat turn. */
+async function decideChatCall(
+  services: Pick<TurnServices, "record">,
+  decider: ApprovalDeciderService,
+  feedback: FeedbackRouting | undefined,
+  session: ChatSession,
+  call: DecideRequest,
+): Promise<unknown> {
+  if (session.stopped) return "deny";
+  if (feedback?.isMisfiling(session.feedbackRoute, call)) {
+    services.record("feedback_misfiling_blocked");
+    return "deny";
+  }
+  return decideChatToolCall(decider, call, {
+    sessionId: session.id,
+    named: session.namedPlaces,
+    sessionApproval: session.sessionApproval,
+    signal: session.controller.signal,
+  });
+}
+
+function tellSpeculation(
+  { services, speculationOutcome }: ChatPreparation,
+  { speculationSurface, prompt }: ChatTurnRequest,
+): void {
+  if (!speculationSurface || services.settings().speculation !== true) return;
+  const outcome = speculationOutcome?.(speculationSurface, prompt);
+  if (outcome) services.record("speculation_outcome", { surface: speculationSurface, ...outcome });
+}
+
+/** A vague ask is read as it was always meant here; where that isn't clear, the user is shown the readings. */
+function readAsk(
+  services: TurnServices,
+  { context }: ChatSession,
+  prompt: string,
+  append: (event: SessionEvent) => void,
+): { prompt: string; isProposed: boolean } {
+  const signature = askSignature(services, context, prompt);
+  const asGiven = { prompt, isProposed: false };
+  if (!signature || !remembered(services, (memory) => memory.isVague(signature), false)) return asGiven;
+  const reading = remembered(services, (memory) => memory.usualReading(signature), null);
+  if (reading) {
+    append({ type: "user_prompt", text: `↳ ${reading} — resolved from what you usually do here` });
+    services.record("intent_resolved", { auto: true });
+    return { prompt: reading, isProposed: false };
+  }
+  const candidates = remembered(
+    services,
+    (memory) => memory.ambiguity(signature, memory.recall(signature).precedents),
+    [],
+  );
+  if (candidates.length === 0) return asGiven;
+  append({ type: "did_you_mean", original: prompt, candidates });
+  services.record("intent_disambiguated", { candidates: candidates.length });
+  return { prompt, isProposed: true };
+}

@@ -1,0 +1,165 @@
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { TurnState } from "../../../common/pages/pageRecords.ts";
+import { callsTools, type ModelService, says, startModelService } from "../../../testing/modelService.ts";
+import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
+import { rebuildConversation } from "../../core/sessions/conversation.ts";
+import { createChatSession, createChatState } from "./chatSession.ts";
+import { type ChatTurnOptions, createChatTurnRunner } from "./chatTurnRunner.ts";
+import type { TurnMemory } from "./turnMemory.ts";
+
+let service: ModelService;
+let home: string;
+
+beforeEach(async () => {
+  service = await startModelService();
+  home = mkdtempSync(join(tmpdir(), "mivo-chat-"));
+});
+afterEach(async () => {
+  await service.close();
+  rmSync(home, { recursive: true });
+});
+
+function startChats(options: Partial<TestTurnOptions> = {}, more: Partial<ChatTurnOptions> = {}) {
+  const turns = testTurns({ home, baseUrl: service.baseUrl, ...options });
+  const state = createChatState();
+  const busy: TurnState[] = [];
+  const runner = createChatTurnRunner({
+    services: turns.services,
+    state,
+    decider: turns.decider,
+    denySessionApprovals: () => {},
+    broadcastBusy: (now) => void busy.push(now),
+    ...more,
+  });
+  return {
+    ...turns,
+    ...runner,
+    state,
+    busy,
+    rows: (type?: string) => turns.events(state.current?.id ?? "", type),
+  };
+}
+
+const saidTo = (request: number) => JSON.stringify(service.chats()[request]?.messages);
+
+it("continues a stored chat after a restart", async () => {
+  mkdirSync(join(home, "shop"));
+  service.answer(says("Soup."), says("Bread."));
+  const first = startChats();
+  await first.runChatTurn({ prompt: `What is sold in ${home}/shop?`, forceNew: true });
+  const id = first.state.current?.id ?? "";
+
+  const later = startChats();
+  const rebuilt = rebuildConversation(later.events(id), "Be brief.");
+  const context = later.services.baseContext();
+  later.state.current = createChatSession({ id, context, messages: rebuilt?.messages ?? [] });
+  await later.runChatTurn({ prompt: "And what else?" });
+  expect(saidTo(1)).toMatch(/Be brief.*What is sold.*Soup.*And what else/);
+  expect(later.rows().map(({ type, text }) => [type, text])).toEqual(
+    expect.arrayContaining([
+      ["assistant_done", "Soup."],
+      ["user_prompt", "And what else?"],
+      ["assistant_done", "Bread."],
+    ]),
+  );
+});
+
+it("stays in the folder that an earlier message named", async () => {
+  mkdirSync(join(home, "shop"));
+  const { runChatTurn, rows, state } = startChats();
+  await runChatTurn({ prompt: `Look at ${home}/shop`, forceNew: true });
+  await runChatTurn({ prompt: "And now?" });
+  expect(rows("working_directory").map(({ path }) => path)).toEqual([join(home, "shop")]);
+  const next = startChats();
+  next.state.current = createChatSession({
+    id: state.current?.id ?? "",
+    context: next.services.baseContext(),
+  });
+  await next.runChatTurn({ prompt: "And after a restart?" });
+  expect(next.rows("working_directory").at(-1)).toMatchObject({
+    path: join(home, "shop"),
+    source: "remembered",
+  });
+});
+
+it("lets the agent read on in an output that was too long, without asking the user", async () => {
+  mkdirSync(join(home, "shop"));
+  const { runChatTurn, rows, asked } = startChats();
+  const print = "head -c 30000 /dev/zero | tr '\\0' x";
+  service.answer(callsTools(["run_command", { command: print }]), says("Long."));
+  await runChatTurn({ prompt: `Print much in ${home}/shop`, forceNew: true });
+  const [, path] = /saved to (.*?)\]/.exec(String(rows("tool_result")[0]?.output)) ?? [];
+  service.answer(callsTools(["read_file", { path }]), says("Read."));
+  await runChatTurn({ prompt: "Read all of it." });
+  expect(rows("tool_result").at(-1)?.output).toMatch(/^x{20000}/);
+  expect(asked.map(({ tool }) => tool)).toEqual(["run_command"]);
+});
+
+it("refuses a message while a turn runs, and answers the first one", async () => {
+  service.answer({ ...says("One."), delayMs: 100 }, says("Two."));
+  const { startChatTurn, runChatTurn, rows, busy } = startChats();
+  const first = startChatTurn({ prompt: "first", forceNew: true });
+  expect(startChatTurn({ prompt: "second" })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("still working"),
+  });
+  // What fires by itself doesn't end what the user waits for either.
+  expect(startChatTurn({ prompt: "alarm", forceNew: true, sessionMeta: { trigger: {} } }).ok).toBe(false);
+  await (first.ok && first.done);
+  expect(rows("assistant_done")).toMatchObject([{ text: "One." }]);
+  await runChatTurn({ prompt: "second" });
+  expect(rows("user_prompt").map(({ text }) => text)).toEqual(["first", "second"]);
+  expect(busy).toEqual(["running", "idle", "running", "idle"]);
+});
+
+it("lets a new chat replace a running one, which ends on its own session", async () => {
+  service.answer(says("Here."));
+  const { startChatTurn, runChatTurn, state, events, busy } = startChats();
+  const old = startChatTurn({ prompt: "first", forceNew: true });
+  const oldId = state.current?.id ?? "";
+  await runChatTurn({ prompt: "second", forceNew: true });
+  await (old.ok && old.done);
+  expect(events(oldId, "assistant_done")).toMatchObject([{ stopped: true }]);
+  expect(events(state.current?.id ?? "", "assistant_done")).toMatchObject([{ text: "Here." }]);
+  expect(busy).toEqual(["running", "stopping", "running", "idle"]);
+});
+
+it("tells after a stop what that turn did, not the ones before", async () => {
+  const { runChatTurn, stopCurrentTurn, rows } = startChats({
+    answer: () => {
+      if (rows("user_prompt").length === 2) stopCurrentTurn();
+      return { verdict: "run" };
+    },
+  });
+  const write = callsTools(["write_file", { path: join(home, "a.txt"), content: "a" }]);
+  service.answer(
+    write,
+    says("Done."),
+    callsTools(["write_file", { path: join(home, "b.txt"), content: "" }]),
+  );
+  await runChatTurn({ prompt: "Write a.", forceNew: true });
+  await runChatTurn({ prompt: "Write b." });
+  expect(rows("ledger")).toHaveLength(1);
+  expect(JSON.stringify(rows("ledger"))).not.toContain("a.txt");
+});
+
+it("answers also when memory, suggestions and the disk fail", async () => {
+  const broken = () => {
+    throw new Error("disk full");
+  };
+  const memory = new Proxy({} as TurnMemory, { get: () => broken });
+  const { runChatTurn, services, rows, logged, state } = startChats(
+    { memory, instincts: broken, activityText: broken, routineSkill: broken },
+    { nextActions: broken, refreshSuggestions: broken },
+  );
+  services.sessions.rememberProject = broken;
+  service.answer(says("Hello."));
+  await runChatTurn({ prompt: "Say hello.", forceNew: true });
+  expect(rows("assistant_done")).toMatchObject([{ text: "Hello." }]);
+  expect(rows("error")).toEqual([]);
+  expect(state.current?.busy).toBe(false);
+  expect(logged.join()).toContain("memory failed: disk full");
+});

@@ -1,0 +1,217 @@
+/** Runs the turns of the current chat, one after the other, and starts new chats. */
+import type { BusyState, TurnState } from "../../../common/pages/pageRecords.ts";
+import { errorText } from "../../../common/records.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { stoppedTurnLedger, stoppedTurnSummary } from "../../core/sessions/stoppedTurnLedger.ts";
+import { defaultSessionApproval } from "../approval/sessionApproval.ts";
+import { effortMetadata, runWithEffortEscalation } from "../loop/effortTurn.ts";
+import { attempt } from "../state/attempt.ts";
+import { describeTurnError } from "../state/turnErrorText.ts";
+import type { TurnRequest, TurnResult } from "../state/turnRequest.ts";
+import { createUsageMeter } from "../state/usageMeter.ts";
+import { runAppTurn } from "./appTurn.ts";
+import { type ChatSession, type ChatState, createChatSession } from "./chatSession.ts";
+import { type ChatPreparation, type ChatTurnRequest, prepareChatTurn } from "./chatTurnPreparation.ts";
+import type { TurnEpisode } from "./turnMemory.ts";
+import { createTurnObserver } from "./turnObserver.ts";
+import { rememberTurn } from "./turnRecord.ts";
+
+export interface ChatTurnOptions extends ChatPreparation {
+  state: ChatState;
+  denySessionApprovals(sessionId: string): void;
+  broadcastBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
+  cancelTriggerDraft?(): void;
+  /** Takes a trigger that fires while a turn runs. */
+  runInBackground?(request: ChatTurnRequest): void;
+  /** What was chosen or tried out before belongs to the new session. */
+  onNewSession?(session: ChatSession): void;
+  nextActions?(events: SessionEvent[]): unknown[];
+  refreshSuggestions?(): void;
+}
+
+/** A message is taken or refused, never dropped in silence. */
+export type ChatTurnStart = { ok: true; done: Promise<void> } | { ok: false; error: string };
+
+export interface ChatTurnRunner {
+  startChatTurn(request: ChatTurnRequest): ChatTurnStart;
+  runChatTurn(request: ChatTurnRequest): Promise<void>;
+  stopCurrentTurn(): void;
+}
+
+export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
+  const { services, state, feedback, broadcastBusy } = options;
+  const busy = {
+    ok: false,
+    error: "Mivo is still working on the last message. Wait for it or stop it first.",
+  } as const;
+
+  function stopCurrentTurn(): void {
+    const session = state.current;
+    if (!session?.busy) return;
+    session.stopped = true;
+    broadcastBusy("stopping");
+    session.controller.abort();
+    options.denySessionApprovals(session.id);
+  }
+
+  function startChatTurn(request: ChatTurnRequest): ChatTurnStart {
+    const { prompt, capture, forceNew = false, sessionMeta = {}, voice = false } = request;
+    const { route, description } = feedback?.route(prompt) ?? { route: "task", description: "" };
+    const done = Promise.resolve();
+    if (route === "form") {
+      feedback?.openForm(capture ?? null, description);
+      services.record("feedback_opened", { source: "intent" });
+      return { ok: true, done };
+    }
+    const startsNew = Boolean(capture) || forceNew;
+    const isTrigger = Boolean(sessionMeta.trigger);
+    if (startsNew && !isTrigger) options.cancelTriggerDraft?.();
+    if (startsNew && isTrigger && state.current?.busy) {
+      // Nothing that fires by itself ends what the user waits for.
+      if (!options.runInBackground) return busy;
+      options.runInBackground(request);
+      return { ok: true, done };
+    }
+    if (startsNew) {
+      stopCurrentTurn();
+      try {
+        state.current = startSession(options, request);
+      } catch (error) {
+        return {
+          ok: false,
+          error: `This chat couldn't be started, as it can't be stored: ${errorText(error)}`,
+        };
+      }
+    }
+    const session = state.current;
+    if (!session) return { ok: false, error: "There is no conversation to continue. Start a new chat." };
+    if (session.busy) return busy;
+    session.busy = true;
+    session.stopped = false;
+    session.feedbackRoute = route;
+    session.voice = voice;
+    session.controller = new AbortController();
+    broadcastBusy("running");
+    return { ok: true, done: runSessionTurn(options, session, request) };
+  }
+
+  return {
+    startChatTurn,
+    async runChatTurn(request) {
+      const start = startChatTurn(request);
+      if (start.ok) await start.done;
+    },
+    stopCurrentTurn,
+  };
+}
+
+function startSession(
+  { services, state, onNewSession }: ChatTurnOptions,
+  request: ChatTurnRequest,
+): ChatSession {
+  const { capture, sessionContext, sessionMeta, modelOverride, cwdOverride } = request;
+  const { autoApproveReads, allowlist } = services.settings();
+  const context = capture?.context ?? sessionContext ?? services.baseContext();
+  const model = modelOverride || state.nextModel;
+  const id = services.createSession({ capture, context, meta: sessionMeta, model, announce: true });
+  const session = createChatSession({
+    id,
+    context,
+    autoApproveReads,
+    allowlist: [...allowlist],
+    sessionApproval: state.draftApproval,
+    cwdOverride: cwdOverride || state.chosenFolder || null,
+    modelOverride: model,
+  });
+  state.nextModel = "";
+  state.chosenFolder = "";
+  state.draftApproval = defaultSessionApproval;
+  onNewSession?.(session);
+  return session;
+}
+
+/** Everything here works on the turn's own session: by its end another one may be current. */
+async function runSessionTurn(
+  options: ChatTurnOptions,
+  session: ChatSession,
+  request: ChatTurnRequest,
+): Promise<void> {
+  const { services, state, broadcastBusy } = options;
+  const { log } = services;
+  const startedAt = Date.now();
+  const append = (event: SessionEvent) =>
+    attempt(log, "event not kept", () => services.appendEvent(session.id, event, session));
+  const toolRows: SessionEvent[] = [];
+  const observer = createTurnObserver();
+  const usage = createUsageMeter();
+  let outcome: TurnEpisode["outcome"] = "completed";
+  let result: TurnResult | null = null;
+  let folder = "";
+  try {
+    const prepared = prepareChatTurn(options, session, request, append);
+    folder = prepared.cwdHint ?? "";
+    result = await runPrepared(options, session, request, {
+      ...prepared,
+      usage,
+      onEvent(event) {
+        observer.onEvent(event);
+        if (event.type === "tool_call" || event.type === "tool_result") toolRows.push(event);
+        append(event);
+      },
+    });
+    if (result.stopped || result.truncated) outcome = "stopped";
+  } catch (error) {
+    outcome = "error";
+    services.recordTurnException(error, "main:chat");
+    append({ type: "error", text: describeTurnError(error) });
+    services.record("turn_error");
+  }
+
+  session.busy = false;
+  const turnMs = Date.now() - startedAt;
+  if (state.current === session) broadcastBusy("idle");
+  services.record("turn_done");
+  if (session.stopped || outcome === "stopped") {
+    const ledger = stoppedTurnLedger(toolRows);
+    append({ type: "ledger", ledger, summary: stoppedTurnSummary(ledger) });
+    services.record("turn_stopped", { unknown: ledger.counts.unknown });
+  }
+  const { id: sessionId, signature, context, origin, unattended } = session;
+  const effort = result && effortMetadata(result, turnMs);
+  rememberTurn(services, {
+    sessionId,
+    signature,
+    context,
+    unattended,
+    observer,
+    usage,
+    outcome,
+    turnMs,
+    folder,
+    ...(origin !== null && { origin }),
+    ...(effort && { effort }),
+  });
+  attempt(log, "no next actions", () => {
+    const suggestions = options.nextActions?.(services.sessions.read(session.id)) ?? [];
+    if (suggestions.length > 0) append({ type: "next_actions", suggestions });
+  });
+  attempt(log, "suggestions not refreshed", () => options.refreshSuggestions?.());
+}
+
+function runPrepared(
+  { services, state, broadcastBusy }: ChatTurnOptions,
+  session: ChatSession,
+  { effortClass }: ChatTurnRequest,
+  prepared: TurnRequest,
+): Promise<TurnResult> {
+  const request = { ...prepared, sessionId: session.id };
+  if (!effortClass) return runAppTurn(services, request);
+  return runWithEffortEscalation(request, effortClass, {
+    run: (atEffort) => runAppTurn(services, atEffort),
+    settingsRoundBudget: services.settings().roundBudget,
+    onEscalation(escalation, from) {
+      services.log(`morvane-mivo: effort escalation ${from} -> ${escalation.to}: ${escalation.reason}`);
+      if (state.current === session) broadcastBusy("running", escalation);
+    },
+  });
+}

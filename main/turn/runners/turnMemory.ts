@@ -1,0 +1,62 @@
+/** What turns ask of the program's memory of earlier sessions. */
+
+import type { UnknownRecord } from "../../../common/records.ts";
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import type { EffortMetadata } from "../loop/effortTurn.ts";
+import type { UsageSnapshot } from "../state/usageMeter.ts";
+
+/** What an ask is about, by which memory finds it again. */
+export interface MemorySignature {
+  coarseKey: string;
+  fullKey: string;
+  keywords: string[];
+  intent: string;
+  [field: string]: unknown;
+}
+
+/** Where work like this is usually done. */
+export type DestinationChoice =
+  | { mode: "none" }
+  | { mode: "preselect"; locator: string; path: string | null; record?: unknown }
+  | { mode: "split"; candidates: { locator: string; share: number }[] };
+
+export interface IntentReading {
+  reading: string;
+  tools: string[];
+  weight: number;
+}
+
+export interface RetrievalSlice {
+  text: string;
+  /** Numbers of lines served. */
+  served: { destinations: number; [kind: string]: number };
+}
+
+export interface TurnEpisode {
+  signature: MemorySignature;
+  tools: string[];
+  outcome: "completed" | "stopped" | "error";
+  cwd: string | null;
+  observations: unknown[];
+  context: DesktopContext;
+  origin?: unknown;
+  unattended?: boolean;
+  usage: UsageSnapshot;
+  effort?: EffortMetadata;
+  skill?: UnknownRecord;
+}
+
+export interface TurnMemory {
+  signatureFor(ask: { frontApp: string; windowTitle: string; intent: string; home: string }): MemorySignature;
+  recall(signature: MemorySignature): { precedents: unknown[] };
+  /** What a vague ask has always meant here; null when that isn't clear. */
+  usualReading(signature: MemorySignature): string | null;
+  /** What an ask may mean, when it could be several things. */
+  ambiguity(signature: MemorySignature, precedents: unknown[]): IntentReading[];
+  isVague(signature: MemorySignature): boolean;
+  resolveCwd(signature: MemorySignature): string | null;
+  destinationForIntent(signature: MemorySignature): DestinationChoice;
+  verifyDestination(locator: string): { locator: string } | null;
+  retrieval(signature: MemorySignature, options: { preselect: DestinationChoice | null }): RetrievalSlice;
+  record(episode: TurnEpisode): unknown;
+}

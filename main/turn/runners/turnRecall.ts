@@ -1,0 +1,74 @@
+/** What memory knows of an ask before the model is asked: what is meant, and where and with what it is usually done. */
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { Instincts } from "../../tools/registry/toolRanking.ts";
+import { attempt } from "../state/attempt.ts";
+import type { DestinationChoice, MemorySignature, RetrievalSlice, TurnMemory } from "./turnMemory.ts";
+import type { TurnServices } from "./turnServices.ts";
+
+/** Memory may fail, as with a full disk; turns go on without it. */
+export function remembered<Value>(
+  { memory, log }: TurnServices,
+  recall: (memory: TurnMemory) => Value,
+  fallback: Value,
+): Value {
+  return memory ? attempt(log, "memory failed", () => recall(memory), fallback) : fallback;
+}
+
+export function askSignature(
+  services: TurnServices,
+  { frontApp = "", windowTitle = "" }: DesktopContext,
+  intent: string,
+): MemorySignature | null {
+  const { home } = services;
+  return remembered(services, (memory) => memory.signatureFor({ frontApp, windowTitle, intent, home }), null);
+}
+
+/** Tells where this kind of work is usually done. A split choice is only told when somebody can choose. */
+export function usualPlace(
+  services: TurnServices,
+  signature: MemorySignature | null,
+  prompt: string,
+  append: (event: SessionEvent) => void,
+  { canChoose = true } = {},
+): DestinationChoice | null {
+  const none: DestinationChoice = { mode: "none" };
+  const choice = signature
+    ? remembered(services, (memory) => memory.destinationForIntent(signature), none)
+    : none;
+  if (choice.mode === "preselect") {
+    append({ type: "user_prompt", text: `↳ in ${choice.locator} — where you usually do this` });
+    services.record("destination_preselected");
+  } else if (choice.mode === "split" && canChoose) {
+    const candidates = choice.candidates.map(({ locator }) => ({
+      reading: `${prompt} in ${locator}`,
+      tools: [],
+    }));
+    append({ type: "did_you_mean", original: prompt, candidates });
+    services.record("destination_split", { candidates: candidates.length });
+  }
+  return choice.mode === "none" ? null : choice;
+}
+
+export function usualTools(
+  services: TurnServices,
+  signature: MemorySignature | null,
+  precedents: unknown[],
+): Instincts | null {
+  const recall = () => services.instincts?.(signature, precedents) ?? null;
+  return attempt(services.log, "instincts failed", recall, null);
+}
+
+/** What memory tells the model of similar work, and the work itself. */
+export function recallWork(
+  services: TurnServices,
+  signature: MemorySignature | null,
+  place: DestinationChoice | null,
+): { recalled: RetrievalSlice; precedents: unknown[] } {
+  const nothing: RetrievalSlice = { text: "", served: { destinations: 0 } };
+  if (!signature) return { recalled: nothing, precedents: [] };
+  return {
+    recalled: remembered(services, (memory) => memory.retrieval(signature, { preselect: place }), nothing),
+    precedents: remembered(services, (memory) => memory.recall(signature).precedents, []),
+  };
+}

@@ -1,0 +1,40 @@
+/** Has memory keep what a finished turn did. */
+
+import type { UsageMeter } from "../state/usageMeter.ts";
+import type { MemorySignature, TurnEpisode, TurnMemory } from "./turnMemory.ts";
+import type { TurnObserver } from "./turnObserver.ts";
+import { remembered } from "./turnRecall.ts";
+import type { TurnServices } from "./turnServices.ts";
+
+export interface FinishedTurn
+  extends Pick<TurnEpisode, "outcome" | "context" | "origin" | "unattended" | "effort"> {
+  sessionId: string;
+  signature: MemorySignature | null;
+  observer: TurnObserver;
+  usage: UsageMeter;
+  turnMs: number;
+  /** Where the turn worked when no command tells it. */
+  folder?: string;
+}
+
+export function rememberTurn(
+  services: TurnServices,
+  { sessionId, signature, observer, usage, turnMs, folder = "", ...episode }: FinishedTurn,
+): void {
+  if (!signature || services.sessions.isEphemeral(sessionId)) return;
+  const tools = observer.tools();
+  const worked = observer.commandFolder() ?? folder;
+  const record = (memory: TurnMemory) => {
+    const skill = services.routineSkill?.(tools);
+    memory.record({
+      ...episode,
+      signature,
+      tools: [...tools],
+      cwd: (tools.has("run_command") && worked !== services.home && worked) || null,
+      observations: observer.observations(),
+      usage: { ...usage.snapshot(), turnMs },
+      ...(skill && { skill }),
+    });
+  };
+  remembered(services, record, undefined);
+}

@@ -1,0 +1,67 @@
+/**
+ * What the runners of turns use of the rest of the program. The settings, the model client and the tools are replaced
+ * while the program runs, so that all three are asked for each time. What a program doesn't have is left out.
+ */
+
+import type { UnknownRecord } from "../../../common/records.ts";
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredSettings } from "../../../common/settings/settings.ts";
+import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
+import type { ModelClient } from "../../core/model/modelClient.ts";
+import type { SessionStore } from "../../core/sessions/sessionStore.ts";
+import type { FileSnapshotStore } from "../../core/sessions/snapshots/fileSnapshots.ts";
+import type { Instincts } from "../../tools/registry/toolRanking.ts";
+import type { McpPromptTemplate } from "../prompt/promptTemplates.ts";
+import type { ConnectorCatalogEntry } from "../state/connectorOffers.ts";
+import type { TurnCapabilities } from "../state/turnRequest.ts";
+import type { ChatSession } from "./chatSession.ts";
+import type { MemorySignature, TurnMemory } from "./turnMemory.ts";
+
+/** A picture of the screen with the window that was in front. */
+export interface TurnCapture {
+  context: DesktopContext;
+  dataUrl: string;
+  png?: Uint8Array | null;
+  thumbnail?: string;
+}
+
+export interface NewSession {
+  capture?: TurnCapture | null;
+  context: DesktopContext;
+  meta?: UnknownRecord;
+  model?: string;
+  ephemeral?: boolean;
+  /** Tells the chat window that the session began. */
+  announce?: boolean;
+}
+
+export interface TurnServices {
+  settings(): StoredSettings;
+  client(): ModelClient;
+  registry(): ToolRegistry;
+  sessions: SessionStore;
+  snapshots?: FileSnapshotStore;
+  home: string;
+  userDataDir: string;
+  capabilities: TurnCapabilities;
+  /** The desktop without a capture. */
+  baseContext(): DesktopContext;
+  createSession(session: NewSession): string;
+  /** Stores a row and shows it. */
+  appendEvent(sessionId: string, event: SessionEvent, session?: ChatSession): void;
+  traceModel(): boolean;
+  log(text: string): void;
+  /** Telemetry; never fails. */
+  record(event: string, fields?: UnknownRecord): void;
+  recordTurnException(error: unknown, place: string): void;
+
+  memory?: TurnMemory | null;
+  instincts?(signature: MemorySignature | null, precedents: unknown[]): Instincts | null;
+  /** What the user did lately that has to do with the prompt. */
+  activityText?(prompt: string): string;
+  installed?(): string[];
+  mcpPrompts?(): McpPromptTemplate[];
+  offerCatalog?(): readonly ConnectorCatalogEntry[];
+  routineSkill?(tools: ReadonlySet<string>): UnknownRecord | null;
+}

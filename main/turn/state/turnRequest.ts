@@ -1,0 +1,106 @@
+/** What a turn is given and what it answers. */
+
+import type { UnknownRecord } from "../../../common/records.ts";
+import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { LifecycleCheck } from "../../../common/settings/settings.ts";
+import type { EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
+import type { ShellRunner } from "../../../common/tools/shellRun.ts";
+import type { ToolArguments, ToolContext } from "../../../common/tools/toolDefinition.ts";
+import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
+import type { ModelClient } from "../../core/model/modelClient.ts";
+import type { Instincts } from "../../tools/registry/toolRanking.ts";
+import type { McpPromptTemplate } from "../prompt/promptTemplates.ts";
+import type { ConnectorCatalogEntry } from "./connectorOffers.ts";
+import type { EffortClass } from "./effortClasses.ts";
+import type { TurnBudget } from "./turnBudget.ts";
+import type { UsageMeter, UsageSnapshot } from "./usageMeter.ts";
+
+/** One tool call that waits for a verdict. */
+export interface DecideRequest {
+  name: string;
+  args: ToolArguments;
+  command: string | null;
+  /** The call's own folder, else the turn's. */
+  cwd: string | null;
+  /** The turn's folder; empty for none. */
+  root: string;
+  summary: string;
+  forceApproval?: boolean;
+  /** How the tool was ranked in the list that the model chose from. */
+  props?: { chosenRank: number; candidateCount: number; propensity: number };
+  /** Called when a person is asked. */
+  traceApprovalRequested(extra?: UnknownRecord): void;
+}
+
+/** Answers a verdict, or a record with one. What isn't known counts as a no. */
+export type ApprovalDecider = (request: DecideRequest) => unknown;
+
+/** Services of the desktop that tools use. */
+export type TurnCapabilities = Pick<
+  ToolContext,
+  "spawn" | "capture" | "upload" | "probes" | "clipboard" | "skills" | "images"
+>;
+
+export interface TurnRequest {
+  client: Pick<ModelClient, "chat">;
+  /** The conversation. Every turn changes and continues it. */
+  messages: ChatMessage[];
+  prompt: string;
+  decide: ApprovalDecider;
+  context?: DesktopContext;
+  screenshotDataUrl?: string;
+  imageDataUrls?: readonly string[];
+  capturePngDataUrl?: string;
+  onEvent?: (event: SessionEvent) => void;
+  registry?: ToolRegistry;
+  exec?: ShellRunner;
+  /** What memory and project know, for a new conversation. */
+  contextSlice?: string;
+  /** The working folder; empty for none. Left out, the front window may name it. */
+  cwdHint?: string;
+  signal?: AbortSignal;
+  capabilities?: TurnCapabilities;
+  installed?: readonly string[];
+  hasDestinations?: boolean;
+  customInstructions?: string;
+  mcpPrompts?: readonly McpPromptTemplate[];
+  includePlanPrompt?: boolean;
+  instincts?: Instincts | null;
+  hasBin?: (program: string) => boolean;
+  offerCatalog?: readonly ConnectorCatalogEntry[];
+  traceModel?: () => boolean;
+  now?: () => number;
+  usage?: UsageMeter;
+  capabilityContract?: EffectiveCapabilityContract;
+  capabilityJobId?: string;
+  /** Further fields of the model requests. */
+  inference?: UnknownRecord;
+  maxRounds?: number;
+  resourceBudget?: Partial<TurnBudget>;
+  effortClass?: EffortClass;
+  modelOverride?: string;
+  beforeFileMutation?: (path: string) => Promise<void>;
+  lifecycleChecks?: readonly LifecycleCheck[];
+  commandSandboxEnabled?: boolean;
+  commandSandboxExcludedCommands?: readonly string[];
+  workspaceDir?: string;
+  toolsEnabled?: boolean;
+}
+
+export interface TurnResult {
+  text: string;
+  usage?: UsageSnapshot;
+  rounds?: number;
+  /** It ran into a limit. */
+  truncated?: true;
+  stopped?: true;
+  /** One tool ran without asking the model. */
+  immediate?: true;
+  effortClassAssigned?: EffortClass;
+  effortClassEscalatedTo?: EffortClass;
+  escalationReason?: string;
+}
+
+export type TurnRunner = (request: TurnRequest) => Promise<TurnResult>;

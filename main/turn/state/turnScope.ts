@@ -1,0 +1,54 @@
+/** What all steps of one running turn share. */
+import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { LifecycleCheck } from "../../../common/settings/settings.ts";
+import type { ShellRunner } from "../../../common/tools/shellRun.ts";
+import type { AvailabilityEnv } from "../../../common/tools/toolAssessment.ts";
+import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
+import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
+import type { RoundTiming } from "../../core/model/usage.ts";
+import type { ToolRank } from "../../tools/registry/toolRanking.ts";
+import type { EffortClass } from "./effortClasses.ts";
+import type { CallIssue } from "./toolCallParsing.ts";
+import type { ApprovalDecider } from "./turnRequest.ts";
+import type { TurnStep } from "./turnSteps.ts";
+import type { UsageMeter } from "./usageMeter.ts";
+
+export interface TurnScope {
+  readonly messages: ChatMessage[];
+  readonly registry: ToolRegistry;
+  readonly decide: ApprovalDecider;
+  readonly emit: (event: SessionEvent) => void;
+  readonly exec: ShellRunner;
+  readonly signal?: AbortSignal;
+  readonly now: () => number;
+  readonly usage: UsageMeter;
+  /** The working folder, or empty. */
+  readonly cwd: string;
+  readonly toolContext: ToolContext;
+  readonly availability: AvailabilityEnv;
+  /** Every authorization of this turn begins with it. */
+  readonly authorizationScope: string;
+  readonly lifecycleChecks: readonly LifecycleCheck[];
+  readonly effortClass?: EffortClass;
+
+  readonly issues: CallIssue[];
+  readonly steps: TurnStep[];
+  /** Tools that can't run in this turn, whatever the model tries. */
+  readonly excluded: Set<string>;
+  ranTools: boolean;
+  /** What the user took to decide about calls. It doesn't count towards the turn's time. */
+  waitedMs: number;
+  ranks: ReadonlyMap<string, ToolRank>;
+  /** Of the current round. */
+  timing: RoundTiming | null;
+  /** Of rounds that ended in a nudge, until an event takes them along. */
+  carriedRounds: RoundTiming[];
+}
+
+/** The timing fields of the next event. */
+export function takeTiming(turn: TurnScope): Partial<RoundTiming> & { carriedRounds?: RoundTiming[] } {
+  const { carriedRounds } = turn;
+  turn.carriedRounds = [];
+  return { ...turn.timing, ...(carriedRounds.length > 0 && { carriedRounds }) };
+}

@@ -1,0 +1,16 @@
+/** Tells the main process of failures in a page. Never fails itself. */
+import { textOf } from "../../common/records.ts";
+import { pageApi } from "./pageApi.ts";
+
+/** Reports a failure under the name of a surface; what is no error becomes one with its text. */
+export function reportRenderError(failure: unknown, surface: string, fallbackMessage: string): void {
+  try {
+    const error = failure instanceof Error ? failure : new Error(textOf(failure) || fallbackMessage);
+    const { name, message, stack = "" } = error;
+    pageApi()
+      .reportRenderError({ name, message, stack, surface })
+      .catch(() => {});
+  } catch {
+    // A page without its bridge can tell nobody.
+  }
+}
