@@ -1,5 +1,5 @@
 /** Stands in for the main process where a page's parts are tested without one. */
-import type { PageApi } from "../common/pages/pageChannels.ts";
+import type { PageApi } from "../common/pages/channels/pageChannels.ts";
 import type { ApprovalRequest, BusyState, SessionEventMessage } from "../common/pages/pageRecords.ts";
 
 /** What it answers, by the name of the operation. */

@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, realpathSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -6,5 +6,5 @@ import { join } from "node:path";
 export function unsharedFolder(name: string): string {
   const bases = [join(process.cwd(), "node_modules"), homedir(), "/var/tmp"];
   const base = bases.find((path) => !`${path}/`.startsWith(`${tmpdir()}/`)) ?? tmpdir();
-  return mkdtempSync(join(base, `.${name}-`));
+  return realpathSync(mkdtempSync(join(base, `.${name}-`)));
 }

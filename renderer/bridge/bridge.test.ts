@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { PageApi } from "../../common/pages/pageChannels.ts";
+import type { PageApi } from "../../common/pages/channels/pageChannels.ts";
 import { createPageApi } from "./bridge.ts";
 
 /** A page API whose port remembers what it is told and answers each request as given. */

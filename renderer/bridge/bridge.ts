@@ -4,12 +4,12 @@ import {
   type EventName,
   type MessageName,
   type PageApi,
-  type PageOperation,
   pageEvents,
   pageMessages,
   pageRequests,
   type RequestName,
-} from "../../common/pages/pageChannels.ts";
+} from "../../common/pages/channels/pageChannels.ts";
+import type { PageOperation } from "../../common/pages/channels/pageOperation.ts";
 import type { BridgePort } from "./bridgePort.ts";
 
 type AnyOperation = PageOperation<unknown[], unknown[], unknown>;

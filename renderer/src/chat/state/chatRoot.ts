@@ -1,5 +1,5 @@
 /** The chat window's root: its state and all that can be done with it, without a single element. */
-import type { PageApi } from "../../../../common/pages/pageChannels.ts";
+import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import { createStore, type Store } from "../../../shared/store.ts";
 import { followMainProcess } from "./chatEvents.ts";
 import { type ChatWindowState, initialChatState, isShownTurnRunning } from "./chatState.ts";

@@ -1,5 +1,5 @@
 /** What all parts of the chat window's root work with. */
-import type { PageApi } from "../../../../common/pages/pageChannels.ts";
+import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { Store } from "../../../shared/store.ts";
 import type { ChatWindowState } from "./chatState.ts";

@@ -2,7 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PageApi } from "../../../../common/pages/pageChannels.ts";
+import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { ApprovalCard } from "./ApprovalCard.tsx";
 

@@ -1,6 +1,6 @@
 /** Asks the user about one tool call. Nothing runs until they choose. */
 import { type KeyboardEvent, type Ref, useEffect, useRef, useState } from "react";
-import type { PageApi } from "../../../../common/pages/pageChannels.ts";
+import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { joinLabel, neutraliseLabel } from "../../../../common/text/labels.ts";
 import { reportAspects } from "../../../../common/tools/reportAspects.ts";

@@ -1,0 +1,36 @@
+/** Suggestions, usage and feedback. */
+
+import type { UnknownRecord } from "../../records.ts";
+import type { RenderErrorReport } from "../pageRecords.ts";
+import { event, eventOnceLoaded, type PageOperation, request } from "./pageOperation.ts";
+
+export const insightRequests = {
+  // Feedback and ratings
+  openFeedback: request<[context?: UnknownRecord], true>(),
+  submitFeedback: request<[report: UnknownRecord], UnknownRecord>(),
+  reportRenderError: request<[report: RenderErrorReport]>(),
+  sendToolFeedback: request<[rating: UnknownRecord], { ok: boolean }>("mivo:tool-feedback"),
+  sendResponseFeedback: request<[rating: UnknownRecord], { ok: boolean }>("mivo:response-feedback"),
+
+  // Jobs, home, usage and developer data
+  listJobs: request<[]>("mivo:jobs-list"),
+  suggestionFeed: request<[]>(),
+  suggestionOutcome: request<[id: string, accepted: boolean], boolean>(),
+  trending: request<[]>(),
+  toolUsage: request<[]>(),
+  usageSummary: request<[range: { days: number }]>(),
+  devData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
+  devGlobalData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
+
+  // Ambient overlay
+  ambientRun: request<[prompt: string, destination?: unknown], boolean>(),
+  ambientSuggestions: request<[]>(),
+  setAmbient: request<[enabled: boolean], boolean>(),
+  ambientInteractive: request<[interactive: boolean], boolean>(),
+};
+
+export const insightEvents = {
+  suggestions: event<{ suggestions: unknown[]; feed: unknown[] }>("chat"),
+  ambient: event<{ suggestions: unknown[]; layout: unknown }>("ambient"),
+  showFeedback: eventOnceLoaded<UnknownRecord>("chat"),
+};

@@ -1,0 +1,40 @@
+/** Past and present sessions. */
+
+import type { UnknownRecord } from "../../records.ts";
+import type {
+  FileRewindResult,
+  SessionListRow,
+  SessionLoadView,
+  SessionSearchBatch,
+  SessionSearchSummary,
+  TurnDebugView,
+} from "../../sessions/sessionRecords.ts";
+import { event, eventToSender, request, shaped } from "./pageOperation.ts";
+
+export const sessionRequests = {
+  listSessions: request<[], SessionListRow[]>(),
+  loadSession: request<[id: string], SessionLoadView>(),
+  rewindFileChanges: shaped<FileRewindResult>()((id: string, turnId: string) => [{ id, turnId }]),
+  sessionScreenshot: request<[id: string], { dataUrl: string | null }>(),
+  inspectSession: request<[id: string]>(),
+  exportSessionTrajectory: shaped<UnknownRecord>()((id: string, includeArtifacts?: boolean) => [
+    { id, includeArtifacts },
+  ]),
+  turnDebug: shaped<TurnDebugView>()((id: string, kind: string, key: unknown) => [{ id, kind, key }]),
+  renameSession: shaped<SessionListRow[]>()((id: string, title: string) => [{ id, title }]),
+  archiveSession: request<[id: string], SessionListRow[]>(),
+  unarchiveSession: request<[id: string], { sessions: SessionListRow[]; archived: SessionListRow[] }>(),
+  listArchivedSessions: request<[], SessionListRow[]>(),
+  searchSessions: request<
+    [search: { query: string; requestId: string; limit?: number }],
+    SessionSearchSummary
+  >(),
+  cancelSessionSearch: request<[requestId?: unknown], { ok: true }>(),
+  deleteSession: request<[id: string]>(),
+  triggerFromSession: request<[id: string]>(),
+};
+
+export const sessionEvents = {
+  sessionsChanged: event<{ sessions: SessionListRow[] }>(),
+  sessionSearchResults: eventToSender<SessionSearchBatch>(),
+};

@@ -1,0 +1,51 @@
+/** Settings, the account, updates and feeds. */
+
+import type { UnknownRecord } from "../../records.ts";
+import type { SettingsSnapshot } from "../../settings/settingsSnapshot.ts";
+import { event, eventOnceLoaded, request } from "./pageOperation.ts";
+
+export const settingsRequests = {
+  // Settings, account, remote devices, updates and feeds
+  getSettings: request<[], SettingsSnapshot>(),
+  saveSettings: request<[patch: UnknownRecord], SettingsSnapshot>(),
+  setPrivacy: request<[choice: unknown], SettingsSnapshot>(),
+  completeOnboarding: request<[answers?: UnknownRecord]>(),
+  getCredit: request<[]>(),
+  remoteStatus: request<[]>(),
+  setRemote: request<[patch: UnknownRecord]>(),
+  stopIncoming: request<[id?: unknown]>("mivo:remote-stop-incoming"),
+  activityHistoryStatus: request<[]>(),
+  activityHistoryPause: request<[choice?: unknown]>(),
+  activityHistoryResume: request<[]>(),
+  activityHistoryClear: request<[choice?: unknown]>(),
+  installUpdate: request<[]>(),
+  feedsStatus: request<[]>(),
+  checkFeeds: request<[]>("mivo:feeds-check"),
+  updateFeedItem: request<[key: string]>("mivo:feeds-update"),
+  systemScan: request<[]>(),
+
+  // Sign-in
+  login: request<[]>("mivo:login-start"),
+  cancelLogin: request<[], true>("mivo:login-cancel"),
+  logout: request<[], SettingsSnapshot>(),
+
+  // Notifications
+  notificationsFeed: request<[]>(),
+  markNotificationsSeen: request<[through: unknown]>("mivo:notifications-seen"),
+};
+
+export const settingsEvents = {
+  settingsChanged: event<SettingsSnapshot>("chat"),
+  showSettings: eventOnceLoaded("chat"),
+  notifications: event<unknown>(),
+  updateAvailable: event<unknown>("chat"),
+  feedsChanged: event<unknown>(),
+  loginPending: event<{
+    userCode: string;
+    verificationUri: string;
+    expiresIn: number;
+    handoffDelayMs: number;
+  }>(),
+  loginDone: event<UnknownRecord>(),
+  remotePresence: event<UnknownRecord>(),
+};

@@ -1,0 +1,46 @@
+/** Tools, connectors and the catalogs that they come from. */
+
+import type { UnknownRecord } from "../../records.ts";
+import { event, eventOnceLoaded, request } from "./pageOperation.ts";
+
+export const toolRequests = {
+  // Tools, connectors and catalogs
+  listTools: request<[], UnknownRecord[]>(),
+  toolPredictions: request<[]>(),
+  tryTool: request<[entry: UnknownRecord]>(),
+  listConnectors: request<[]>(),
+  runtimeComposition: request<[]>(),
+  refreshConnectors: request<[]>(),
+  connectConnector: request<[id: string]>(),
+  disconnectConnector: request<[id: string]>(),
+  setConnectorClient: request<[id: string, clientId: string, clientSecret?: string]>(),
+  setConnectorConfig: request<[id: string, values: UnknownRecord]>(),
+  catalogList: request<[query?: UnknownRecord]>(),
+  catalogSync: request<[]>(),
+  catalogAdd: request<[source: { label: string; url: string }]>(),
+  catalogRemove: request<[sourceId: string]>(),
+  catalogPlanInstall: request<[ref: unknown]>(),
+  catalogInstall: request<[plan: unknown]>(),
+  catalogPlanRemove: request<[ref: unknown]>(),
+  catalogUninstall: request<[plan: unknown]>(),
+  catalogGrantConfinementOverride: request<[keyId: string]>(),
+  catalogRevokeConfinementOverride: request<[keyId: string]>(),
+
+  // Toolbelts
+  listToolbelts: request<[]>("mivo:toolbelts-list"),
+  createToolbelt: request<[input: UnknownRecord]>("mivo:toolbelt-create"),
+  renameToolbelt: request<[input: UnknownRecord]>("mivo:toolbelt-rename"),
+  deleteToolbelt: request<[input: unknown]>("mivo:toolbelt-delete"),
+  addToolbeltTool: request<[input: UnknownRecord]>("mivo:toolbelt-add-tool"),
+  removeToolbeltTool: request<[input: UnknownRecord]>("mivo:toolbelt-remove-tool"),
+  reorderToolbeltTools: request<[input: UnknownRecord]>("mivo:toolbelt-reorder"),
+  setToolbeltAskOnInstall: request<[input: unknown]>("mivo:toolbelt-set-ask-on-install"),
+  resolveToolbeltInstallPrompt: request<[input: unknown]>("mivo:toolbelt-resolve-install-prompt"),
+};
+
+export const toolEvents = {
+  showTools: eventOnceLoaded("chat"),
+  connectorsChanged: event<unknown>(),
+  toolbeltsChanged: event<unknown>(),
+  toolbeltInstallPrompt: event<{ tools: unknown[] }>(),
+};
