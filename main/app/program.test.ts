@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PageApi } from "../../common/pages/pageChannels.ts";
+import type { PageApi } from "../../common/pages/channels/pageChannels.ts";
 import { callsTools, type ModelService, says, startModelService } from "../../testing/modelService.ts";
 import { createTestShell, type TestShell } from "../../testing/testShell.ts";
 import { runProgram } from "./program.ts";

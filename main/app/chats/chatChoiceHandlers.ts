@@ -17,7 +17,6 @@ import { normalizeCustomModels } from "../../core/model/customModels.ts";
 import { type Audience, registryModels } from "../../core/model/modelRegistry.ts";
 import { customModelRoutes } from "../../core/model/modelRoutes.ts";
 import { clipModelName, type SessionStore } from "../../core/sessions/sessionStore.ts";
-import type { DesktopShell } from "../../platform/desktopShell.ts";
 import {
   defaultSessionApproval,
   makeSessionApproval,
@@ -29,20 +28,17 @@ import { isFolder, sessionFolder } from "../../turn/runners/turnFolder.ts";
 import { askSignature, remembered } from "../../turn/runners/turnRecall.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { readGitContext } from "../context/gitContext.ts";
-import type { ChatWindow } from "../windows/chatWindow.ts";
-import type { PageHandlers } from "../windows/pageHandlers.ts";
+import type { PageHandlers } from "../process/pageHandlers.ts";
+import type { Program } from "../process/programFrame.ts";
 
-export interface ChatChoiceOptions {
-  shell: DesktopShell;
+export interface ChatChoiceOptions extends Pick<Program, "shell" | "windows" | "tell"> {
   services: TurnServices;
   store: SessionStore;
   chat: ChatState;
-  chatWindow: ChatWindow;
   sessionApprovals: Map<string, SessionApproval>;
   allowsCustomModels: boolean;
   audience(): Audience;
   saveSettings(patch: UnknownRecord): void;
-  announceApproval(view: SessionApprovalView & { id: string }): void;
 }
 
 export function registerChatChoiceHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
@@ -52,7 +48,7 @@ export function registerChatChoiceHandlers(pages: PageHandlers, options: ChatCho
 }
 
 function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
-  const { shell, services, store, chat, chatWindow } = options;
+  const { shell, windows, services, store, chat } = options;
 
   pages.handle("workingDirectory", (_, request) => {
     const { draft, sessionId } = isRecord(request) ? request : {};
@@ -74,7 +70,7 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
     const title = "Choose the folder to work in";
     const chosen =
       textOf(path).trim() ||
-      ((await shell.dialogs.chooseFolder({ title }, chatWindow.window() ?? undefined)) ?? "");
+      ((await shell.dialogs.chooseFolder({ title }, windows.get("chat") ?? undefined)) ?? "");
     if (!chosen || !isFolder(chosen)) return view();
     choose(id, chosen);
     services.record("working_directory_picked", {});
@@ -142,10 +138,10 @@ function chosenFolder({ current, chosenFolder, chosenFolders }: ChatState, id: s
 }
 
 /** Accepted edits of the next chat are those in its folder. */
-function approvalFollowsFolder({ chat, announceApproval }: ChatChoiceOptions, folder: string): void {
+function approvalFollowsFolder({ chat, tell }: ChatChoiceOptions, folder: string): void {
   if (chat.draftApproval.mode !== "accept-edits") return;
   chat.draftApproval = folder ? makeSessionApproval("accept-edits", folder) : defaultSessionApproval;
-  announceApproval({ id: "", ...chat.draftApproval });
+  tell("sessionApprovalChanged", { id: "", ...chat.draftApproval });
 }
 
 function registerModelHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
@@ -202,7 +198,7 @@ function modelView(options: ChatChoiceOptions, id: string): SessionModelView {
 }
 
 function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOptions): void {
-  const { services, store, chat, sessionApprovals, announceApproval } = options;
+  const { services, store, chat, sessionApprovals, tell } = options;
 
   const approvalOf = (id: string): SessionApproval => {
     if (!id) return chat.draftApproval;
@@ -234,7 +230,7 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
       if (id === chat.current?.id) chat.current.sessionApproval = approval;
     } else chat.draftApproval = approval;
     services.record("session_approval_chosen", { mode });
-    announceApproval({ id, ...approval });
+    tell("sessionApprovalChanged", { id, ...approval });
     return answer({ ok: true, view: approval });
   });
 }

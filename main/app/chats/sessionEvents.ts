@@ -1,19 +1,18 @@
 /** Writes what happens in sessions and shows it at once. */
 import type { BusyState, TurnState } from "../../../common/pages/pageRecords.ts";
-import { errorText } from "../../../common/records.ts";
+import { errorText, textOf } from "../../../common/records.ts";
 import { withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { NewSession, TurnServices } from "../../turn/runners/turnServices.ts";
+import type { Tell } from "../process/pageWindows.ts";
 import type { WriteLog } from "../process/programLog.ts";
-import type { ChatWindow } from "../windows/chatWindow.ts";
-import { sendEvent } from "../windows/pageHandlers.ts";
 
 export interface SessionEventsOptions {
   store: SessionStore;
   chat: ChatState;
-  chatWindow: ChatWindow;
+  tell: Tell;
   /** Sessions in which tasks run beside the chat. */
   backgroundTasks: ReadonlyMap<string, unknown>;
   log: WriteLog;
@@ -29,7 +28,7 @@ export interface SessionEvents extends Pick<TurnServices, "appendEvent" | "creat
 export function createSessionEvents({
   store,
   chat,
-  chatWindow,
+  tell,
   backgroundTasks,
   log,
 }: SessionEventsOptions): SessionEvents {
@@ -51,7 +50,10 @@ export function createSessionEvents({
       const shown = withoutModelTrace(row);
       if (!shown) return;
       const foreground = session && { foreground: session === chat.current };
-      sendEvent(chatWindow.window(), "event", { sessionId, event: shown, ...foreground });
+      tell("event", { sessionId, event: shown, ...foreground });
+      if (row.type === "error" && sessionId === chat.current?.id) {
+        tell("miniError", { text: textOf(row.text) });
+      }
     },
     createSession({ capture, context, meta = {}, model, ephemeral, announce = false }: NewSession) {
       const { frontApp = "", windowTitle = "" } = context;
@@ -63,13 +65,13 @@ export function createSessionEvents({
       if (model) store.setModel(id, model);
       const started = announce ? store.startedEvent(id) : null;
       if (started) {
-        sendEvent(chatWindow.window(), "event", { sessionId: id, event: started, foreground: true });
+        tell("event", { sessionId: id, event: started, foreground: true });
       }
       return id;
     },
     broadcastBusy(state, escalation) {
       const { current } = chat;
-      sendEvent(chatWindow.window(), "busy", {
+      tell("busy", {
         sessionId: current?.id ?? null,
         busy: state !== "idle",
         state,

@@ -3,11 +3,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { isRecord, textOf } from "../../../common/records.ts";
 import { type SessionEvent, withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
-import type {
-  FileRewindResult,
-  HookProvenance,
-  SessionListRow,
-} from "../../../common/sessions/sessionRecords.ts";
+import type { FileRewindResult, HookProvenance } from "../../../common/sessions/sessionRecords.ts";
 import { brokenTurnAnswer } from "../../core/sessions/brokenTurn.ts";
 import { rewindNews } from "../../core/sessions/conversation.ts";
 import { assertSessionId, isSessionId } from "../../core/sessions/sessionId.ts";
@@ -21,34 +17,30 @@ import type { SessionApproval } from "../../turn/approval/sessionApproval.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import { describeTurnError } from "../../turn/state/turnErrorText.ts";
-import type { ChatWindow } from "../windows/chatWindow.ts";
-import { type PageHandlers, sendEvent } from "../windows/pageHandlers.ts";
+import type { PageHandlers } from "../process/pageHandlers.ts";
+import type { Program } from "../process/programFrame.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
 import { chooseExportPath, writeTrajectoryExport } from "./trajectoryExport.ts";
 import { buildTurnDebug } from "./turnDebug.ts";
 
-export interface SessionHandlersOptions {
-  shell: DesktopShell;
+export interface SessionHandlersOptions extends Pick<Program, "shell" | "windows" | "tell"> {
   store: SessionStore;
   snapshots: FileSnapshotStore;
   events: SessionEvents;
   chat: ChatState;
-  chatWindow: ChatWindow;
   runner: ChatTurnRunner;
   denials: DenialMemory;
   sessionApprovals: Map<string, SessionApproval>;
   traceModel(): boolean;
-  /** Tells every window. */
-  announceSessions(rows: SessionListRow[]): void;
 }
 
 export function registerSessionHandlers(pages: PageHandlers, options: SessionHandlersOptions): void {
-  const { shell, store, snapshots, events, chat, runner, traceModel } = options;
+  const { shell, tell, store, snapshots, events, chat, runner, traceModel } = options;
   const searches = new Map<number, AbortController>();
   const startedAt = Date.now();
   const changedRows = () => {
     const rows = events.listRows();
-    options.announceSessions(rows);
+    tell("sessionsChanged", { sessions: rows });
     return rows;
   };
 
@@ -66,7 +58,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
         signal: controller.signal,
         onBatch(batch) {
           const window = shell.windows.ofSender(sender);
-          if (!controller.signal.aborted) sendEvent(window, "sessionSearchResults", batch);
+          if (!controller.signal.aborted) tell("sessionSearchResults", batch, window);
         },
       });
     } finally {
@@ -211,13 +203,13 @@ function hookProvenance(rows: readonly SessionEvent[]): HookProvenance | null {
 }
 
 async function askExportPath(
-  { shell, chatWindow }: SessionHandlersOptions,
+  { shell, windows }: SessionHandlersOptions,
   id: unknown,
   bundle: boolean,
 ): Promise<string | null> {
   assertSessionId(id);
   const documents = shell.app.folder("documents");
-  const parent = chatWindow.window() ?? shell.windows.focusedWindow() ?? undefined;
+  const parent = windows.get("chat") ?? shell.windows.focusedWindow() ?? undefined;
   return shell.dialogs.saveFile(
     bundle
       ? {
@@ -235,7 +227,7 @@ async function askExportPath(
 
 /** Without a path it goes to a folder of its own in the user's documents. */
 export async function exportTrajectory(
-  { shell, store }: Pick<SessionHandlersOptions, "shell" | "store">,
+  { shell, store }: { shell: Pick<DesktopShell, "app">; store: SessionStore },
   request: { id: unknown; filePath?: string; includeArtifacts?: unknown },
 ) {
   const { id: sessionId } = request;

@@ -14,7 +14,7 @@ import { type ChatSession, type ChatState, createChatSession } from "../../turn/
 import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { BackgroundJobs } from "../jobs/backgroundJobs.ts";
-import type { PageHandlers } from "../windows/pageHandlers.ts";
+import type { PageHandlers } from "../process/pageHandlers.ts";
 import { folderView } from "./chatChoiceHandlers.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
 

@@ -4,7 +4,7 @@ import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot
 import type { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
-import type { PageHandlers } from "../windows/pageHandlers.ts";
+import type { PageHandlers } from "../process/pageHandlers.ts";
 import { sanitizeSettingsPatch } from "./settingsPatch.ts";
 
 export interface SettingsHandlersOptions {

@@ -1,6 +1,6 @@
 /** Controls of the window that asks, and links for the user's browser. */
 import type { DesktopShell, Sender, ShellWindow } from "../../platform/desktopShell.ts";
-import type { PageHandlers } from "./pageHandlers.ts";
+import type { PageHandlers } from "../process/pageHandlers.ts";
 
 export function registerWindowHandlers(pages: PageHandlers, shell: DesktopShell): void {
   const onWindow = (act: (window: ShellWindow) => void) => (sender: Sender) => {

@@ -1,14 +1,12 @@
 /** Typed doors between the shell's channels and the program's own handlers. */
 import {
   channelOf,
-  type EventName,
   type HandledName,
   type HeardName,
-  type PayloadOf,
   type ReplyOf,
   type SentArgs,
-} from "../../../common/pages/pageChannels.ts";
-import type { Sender, ShellChannels, ShellWindow, Unsubscribe } from "../../platform/desktopShell.ts";
+} from "../../../common/pages/channels/pageChannels.ts";
+import type { Sender, ShellChannels, Unsubscribe } from "../../platform/desktopShell.ts";
 
 /**
  * What a page sends is only claimed to have its type: handlers check what they rely on. The types keep the
@@ -34,16 +32,4 @@ export function createPageHandlers(channels: ShellChannels): PageHandlers {
     listen: (name, listener) =>
       channels.listen(channelOf(name), listener as Parameters<ShellChannels["listen"]>[1]),
   };
-}
-
-/** What goes along with an event; some have nothing to tell. */
-export type EventPayload<Name extends EventName> = PayloadOf<Name> extends undefined ? [] : [PayloadOf<Name>];
-
-/** Sends one event to a window; nothing where the window is gone. */
-export function sendEvent<Name extends EventName>(
-  window: ShellWindow | null,
-  name: Name,
-  ...payload: EventPayload<Name>
-): void {
-  if (window && !window.destroyed) window.send(channelOf(name), payload[0]);
 }

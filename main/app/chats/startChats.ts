@@ -1,0 +1,150 @@
+import type { UnknownRecord } from "../../../common/records.ts";
+import type { BackgroundProcess } from "../../tools/shell/backgroundSpawner.ts";
+import { createApprovalDecider } from "../../turn/approval/approvalDecider.ts";
+import { createApprovalWaitNotifier } from "../../turn/approval/approvalWaitNotifier.ts";
+import { DenialMemory } from "../../turn/approval/denialMemory.ts";
+import { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
+import type { SessionApproval } from "../../turn/approval/sessionApproval.ts";
+import { createChatState } from "../../turn/runners/chatSession.ts";
+import { createChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
+import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { JobsArea } from "../jobs/startJobs.ts";
+import { type Program, traceOf } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
+import type { ChatWindow } from "../windows/chatWindow.ts";
+import { desktopCapabilities } from "../windows/desktopCapabilities.ts";
+import { registerChatChoiceHandlers } from "./chatChoiceHandlers.ts";
+import { createSessionEvents } from "./sessionEvents.ts";
+import { registerSessionHandlers } from "./sessionHandlers.ts";
+import type { SessionsArea } from "./startSessions.ts";
+import { registerTurnHandlers } from "./turnHandlers.ts";
+
+export interface ChatsOptions {
+  settings: SettingsArea;
+  sessions: SessionsArea;
+  tools: ToolRegistryService;
+  chatWindow: ChatWindow;
+  jobs: JobsArea["jobs"];
+  saveSettings(patch: UnknownRecord): void;
+}
+
+/** The chat that the user is in, the tasks beside it, and their word on what tools do. */
+export function startChats(program: Program, options: ChatsOptions) {
+  const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
+  const { settings, sessions, tools, chatWindow, jobs, saveSettings } = options;
+  const { store, snapshots, traceModel } = sessions;
+  const { platform, arch, isPackaged } = shell.app;
+
+  const chat = createChatState();
+  const sessionApprovals = new Map<string, SessionApproval>();
+  const denials = new DenialMemory();
+  const helpers = new Set<BackgroundProcess>();
+  const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.running, log });
+
+  const services: TurnServices = {
+    settings: () => settings.store.load(),
+    client: settings.model.client,
+    registry: tools.current,
+    sessions: store,
+    snapshots,
+    home,
+    userDataDir,
+    capabilities: desktopCapabilities(shell, helpers),
+    baseContext: () => ({ platform, arch, home, frontApp: "", windowTitle: "" }),
+    createSession: events.createSession,
+    appendEvent: events.appendEvent,
+    traceModel,
+    log,
+    record: () => {},
+    recordTurnException: (error, place) => log(`morvane-mivo: ${place}: ${traceOf(error)}`),
+  };
+
+  const waitNotifier = createApprovalWaitNotifier({
+    notify: (notice) => {
+      if (shell.notices.supported()) shell.notices.show(notice, () => chatWindow.show());
+    },
+    focused: () => shell.windows.focusedWindow() !== null,
+  });
+  const approvals = new PendingApprovals({
+    home,
+    notifier: waitNotifier,
+    send(message) {
+      if ("approval" in message) tell("approval", message.approval);
+      else tell("approvalResolved", message.approvalResolved);
+    },
+    ensureWindow: () => {
+      if (!windows.get("chat")) chatWindow.show();
+    },
+    isForeground: (id) => chat.current?.id === id && chat.current.busy,
+  });
+  const decider = createApprovalDecider({
+    registry: services.registry,
+    loadSettings: services.settings,
+    saveAllowlist: (rules) => void settings.store.addAllowlistRules(rules),
+    envAuto: () => env.MORVANE_MIVO_AUTO_APPROVE === "1",
+    log,
+    record: services.record,
+    denials,
+    deniedApprovals: (id) => store.deniedApprovals(id),
+    rememberDeniedApproval: (id, key) => void store.rememberDeniedApproval(id, key),
+    showApprovalSurface: () => chatWindow.show(),
+    requestApproval: (fields, signal) => approvals.request(fields, signal),
+  });
+  const runner = createChatTurnRunner({
+    services,
+    state: chat,
+    decider,
+    denySessionApprovals: (id) => void approvals.denySession(id),
+    broadcastBusy: events.broadcastBusy,
+    onNewSession({ id, sessionApproval, cwdOverride }) {
+      sessionApprovals.set(id, sessionApproval);
+      if (cwdOverride) chat.chosenFolders.set(id, cwdOverride);
+    },
+  });
+  atQuit("turns", () => runner.stopCurrentTurn());
+  atQuit("approvals", () => {
+    approvals.denyAll();
+    waitNotifier.stop();
+  });
+  atQuit("helper processes", () => {
+    for (const helper of helpers) helper.kill();
+  });
+
+  registerTurnHandlers(pages, {
+    services,
+    store,
+    events,
+    chat,
+    runner,
+    approvals,
+    sessionApprovals,
+    decider,
+    jobs,
+  });
+  registerSessionHandlers(pages, {
+    shell,
+    store,
+    snapshots,
+    events,
+    chat,
+    windows,
+    tell,
+    runner,
+    denials,
+    sessionApprovals,
+    traceModel,
+  });
+  registerChatChoiceHandlers(pages, {
+    shell,
+    windows,
+    tell,
+    services,
+    store,
+    chat,
+    sessionApprovals,
+    allowsCustomModels: !isPackaged,
+    audience: () => "public",
+    saveSettings,
+  });
+}
