@@ -1,10 +1,11 @@
 /** Replaces exact texts in a file: all of a call's edits, or none. */
 import { isUtf8 } from "node:buffer";
-import { readFile, stat, writeFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import { fenceToolOutput, fileAuthor } from "../../../common/text/fences.ts";
 import { cleanText, countOf } from "../../../common/text/text.ts";
 import type { ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
+import { writeInPlace } from "../../core/files/writeInPlace.ts";
 import { type EditMatch, findEditMatch } from "./editMatch.ts";
 import { dominantLineEnding, splitLines } from "./lineEndings.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
@@ -39,7 +40,7 @@ export async function applyEdits(
   context: Pick<ToolContext, "signal" | "beforeFileMutation">,
   files: EditFileOperations = {},
 ): Promise<ToolResult> {
-  const { readFile: read = readRegularFile, writeFile: write = writeFile } = files;
+  const { readFile: read = readRegularFile, writeFile: write = writeInPlace } = files;
   const fail = (message: string, more: Partial<ToolResult> = {}) =>
     failedResult(tool, message, { path, ...more });
   const cancelled = cancelledResult(tool, context);

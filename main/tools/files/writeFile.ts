@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from "node:fs";
-import { mkdir, stat, writeFile } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { dirname, isAbsolute, resolve } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import { fileAuthor } from "../../../common/text/fences.ts";
@@ -7,6 +7,7 @@ import { cleanText, countOf } from "../../../common/text/text.ts";
 import type { AssessmentContext, ClassifyResult } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { isNetworkPath } from "../../core/files/paths.ts";
+import { writeInPlace } from "../../core/files/writeInPlace.ts";
 import { isOutsideRoot } from "../../safety/paths/sensitivePaths.ts";
 import { callPath } from "./callFolder.ts";
 import { writingVerdict } from "./placeVerdicts.ts";
@@ -23,7 +24,7 @@ export interface WriteFileOperations {
 }
 
 export function createWriteFileTool(files: WriteFileOperations = {}): ToolDefinition {
-  const { writeFile: write = writeFile, mkdir: makeFolder = mkdir, stat: look = stat } = files;
+  const { writeFile: write = writeInPlace, mkdir: makeFolder = mkdir, stat: look = stat } = files;
   return {
     name,
     effect: "write",

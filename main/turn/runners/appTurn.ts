@@ -47,7 +47,9 @@ async function beginSnapshot(
   sessionId: string,
 ): Promise<TurnSnapshot | null> {
   try {
-    return (await snapshots?.beginTurn(sessionId, randomUUID())) ?? null;
+    const snapshot = (await snapshots?.beginTurn(sessionId, randomUUID())) ?? null;
+    await snapshot?.ready;
+    return snapshot;
   } catch (error) {
     log(`morvane-mivo: no file snapshot for this turn: ${errorText(error)}`);
     return null;

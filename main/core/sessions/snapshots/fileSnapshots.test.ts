@@ -2,6 +2,7 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { onSmallDisk } from "../../../../testing/onSmallDisk.ts";
 import { type FileChange, FileSnapshotStore } from "./fileSnapshots.ts";
 import { countLineChanges } from "./lineChanges.ts";
 import { type Manifest, SnapshotFolder } from "./snapshotFolder.ts";
@@ -19,6 +20,7 @@ const at = (name: string) => join(folder, name);
 /** A turn that announces its files and then changes them. */
 async function turn(names: string[], change: () => void, id = "t1") {
   const snapshot = await store.beginTurn("s", id);
+  await snapshot.ready;
   await Promise.all(names.map((name) => snapshot.beforeFileMutation(at(name))));
   change();
   const row = await snapshot.finish();
@@ -211,6 +213,7 @@ test("only so many turns stay, with only the contents that they need", async () 
 test("a session deleted during its turn doesn't come back", async () => {
   fs.writeFileSync(at("a"), "1");
   const snapshot = await store.beginTurn("s", "t1");
+  await snapshot.ready;
   fs.rmSync(join(folder, "sessions/s"), { recursive: true });
   await snapshot.beforeFileMutation(at("a"));
   expect(await snapshot.finish()).toBeNull();
@@ -227,6 +230,29 @@ test("nothing makes a snapshot folder anew that was deleted while a turn was bei
   await expect(snapshots.storeTrackedPaths([at("a")])).rejects.toThrow("ENOENT");
   await expect(snapshots.keep("hash", Buffer.from("1"))).rejects.toThrow("ENOENT");
   expect(fs.existsSync(join(folder, "sessions/s"))).toBe(false);
+});
+
+test("on a full disk changes are told without an undo, and a rewind touches nothing", async (context) => {
+  const outcome = await onSmallDisk(
+    folder,
+    join(import.meta.dirname, "fileSnapshots.ts"),
+    `const file = folder + "/file";
+    fs.writeFileSync(file, "old");
+    const store = new FileSnapshotStore(folder + "/sessions");
+    const turn = async (id, text) => {
+      const snapshot = await store.beginTurn("s", id);
+      await snapshot.beforeFileMutation(file);
+      fs.writeFileSync(file, text);
+      return (await snapshot.finish()).files.map(({ rewindable }) => rewindable);
+    };
+    const told = [await turn("t1", "new")];
+    try { fs.writeFileSync(folder + "/filler", "x".repeat(100_000)); } catch {}
+    const { error } = await store.rewind("s", "t1");
+    told.push(fs.readFileSync(file, "utf8"), error, await turn("t2", "NEW"));
+    return told;`,
+  );
+  if (!outcome) return context.skip();
+  expect(outcome).toEqual([[true], "new", "restore-failed", [false]]);
 });
 
 test("long files are compared by their beginning and end", () => {

@@ -4,8 +4,9 @@ import fs from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { FileRewindResult } from "../../../../common/sessions/sessionRecords.ts";
+import { writeInPlace } from "../../files/writeInPlace.ts";
 import { isSessionId } from "../sessionId.ts";
-import { type FileState, placeOf, readFileState } from "./fileState.ts";
+import { FileReader, type FileState, placeOf, readFileState } from "./fileState.ts";
 import { countLineChanges } from "./lineChanges.ts";
 import {
   type EntryChange,
@@ -29,6 +30,8 @@ export interface RewindResult extends FileRewindResult {
 
 export interface TurnSnapshot {
   turnId: string;
+  /** Completes when the files of earlier turns have been looked at: to be awaited before the first tool runs. */
+  ready: Promise<void>;
   /** Awaited before a tool changes a file. */
   beforeFileMutation(path: string): Promise<void>;
   /** The `file_changes` row of the turn, or null when nothing changed. */
@@ -49,6 +52,7 @@ export class FileSnapshotStore {
   readonly #now: () => number;
   readonly #retentionMs: number;
   readonly #maxTurns: number;
+  readonly #files = new FileReader();
   /** The work of one session runs one after another: a sweep must not meet a backup that no manifest names yet. */
   readonly #queues = new Map<string, Promise<unknown>>();
 
@@ -62,11 +66,12 @@ export class FileSnapshotStore {
     this.#maxTurns = maxTurns;
   }
 
-  /** Never fails, and never lets the turn fail: what can't be recorded just can't be put back. */
+  /** Answers at once, never fails, and never lets the turn fail: what can't be recorded just can't be put back. */
   async beginTurn(sessionId: string, turnId: string = randomUUID()): Promise<TurnSnapshot> {
     if (!isSessionId(sessionId) || !isSessionId(turnId)) {
       return {
         turnId: isSessionId(turnId) ? turnId : "",
+        ready: Promise.resolve(),
         beforeFileMutation: async () => {},
         finish: async () => null,
       };
@@ -77,28 +82,28 @@ export class FileSnapshotStore {
     const folder = this.#folder(sessionId);
     /** Files of the last turn that no tool of this one has announced. */
     const onlyWatched = new Set<string>();
-    let healthy = true;
-    const record = (work: () => Promise<void>) =>
-      this.#queue(sessionId, async () => {
-        if (!healthy) return;
-        try {
-          await work();
-        } catch {
-          healthy = false;
-        }
-      });
+    /** False where the disk is full: changes are told all the same. */
+    let hasFolder = false;
+    const record = (work: () => Promise<void>) => this.#queue(sessionId, () => work().catch(() => {}));
 
-    await this.cleanupSession(sessionId);
-    await record(async () => {
-      await folder.addTurn(turnId);
-      for (const path of await folder.trackedPaths()) {
+    void this.cleanupSession(sessionId);
+    const ready = record(async () => {
+      const paths = await folder.trackedPaths();
+      await folder.addTurn(turnId).then(
+        () => {
+          hasFolder = true;
+        },
+        () => {},
+      );
+      for (const path of paths) {
         onlyWatched.add(path);
-        entries.push(await captureFile(folder, path));
+        entries.push(await captureFile(folder, path, this.#files));
       }
       await folder.storeManifest(manifest);
     });
     return {
       turnId,
+      ready,
       beforeFileMutation: (path) =>
         record(async () => {
           const target = resolve(path);
@@ -116,17 +121,17 @@ export class FileSnapshotStore {
             if (spare < 0) return;
             entries.splice(spare, 1);
           }
-          entries.push(await captureFile(folder, target));
+          entries.push(await captureFile(folder, target, this.#files));
           await folder.storeManifest(manifest);
         }),
       finish: async () => {
         let files: FileChange[] = [];
         await record(async () => {
-          await folder.assertTurn(turnId);
-          files = await finishTurn(folder, manifest);
+          if (hasFolder) await folder.assertTurn(turnId);
+          files = await finishTurn(folder, manifest, this.#files);
         });
         await this.cleanupSession(sessionId);
-        return healthy && files.length > 0 ? { type: "file_changes", turnId, files } : null;
+        return files.length > 0 ? { type: "file_changes", turnId, files } : null;
       },
     };
   }
@@ -168,7 +173,12 @@ export class FileSnapshotStore {
         const error = await backupError(folder, turnId, entry);
         if (error) return failed(error, files, { conflicts: [entry.path], restored: [] });
       }
-      await folder.storeManifest({ ...manifest, rewindStartedAt: this.#now() }).catch(() => {});
+      try {
+        // Without this note, a rewind that breaks off could never be ended.
+        await folder.storeManifest({ ...manifest, rewindStartedAt: this.#now() });
+      } catch {
+        return failed("restore-failed", files, { conflicts: [], restored: [] });
+      }
       const restored: string[] = [];
       for (const entry of changed) {
         try {
@@ -232,8 +242,10 @@ export function snapshotLineChanges(
   return { insertions, deletions, rewindable: true, ...rest };
 }
 
-async function captureFile(folder: SnapshotFolder, path: string): Promise<SnapshotEntry> {
-  const state = await readFileState(path);
+async function captureFile(folder: SnapshotFolder, path: string, reader: FileReader): Promise<SnapshotEntry> {
+  const known = await reader.read(path);
+  const isReadAgain = known.kind === "present" && !known.content && !(await folder.isKept(known.hash));
+  const state = isReadAgain ? await readFileState(path) : known;
   const place = placeOf(path);
   const file = { path, ...(place !== path && { beforePlace: place }) };
   if (state.kind === "missing") return { ...file, beforeState: "missing" };
@@ -242,9 +254,11 @@ async function captureFile(folder: SnapshotFolder, path: string): Promise<Snapsh
     return { ...file, beforeState: "unavailable", beforeBytes, beforeReason: state.reason };
   const { hash, mode, content } = state;
   try {
-    await folder.keep(hash, content);
+    if (content) await folder.keep(hash, content);
   } catch {
-    return { ...file, beforeState: "unavailable", beforeBytes, beforeReason: "backup-write-failed" };
+    const beforeReason = "backup-write-failed";
+    // The hash still tells whether the turn changes the file.
+    return { ...file, beforeState: "unavailable", beforeHash: hash, beforeBytes, beforeReason };
   }
   return {
     ...file,
@@ -256,16 +270,22 @@ async function captureFile(folder: SnapshotFolder, path: string): Promise<Snapsh
   };
 }
 
-async function finishTurn(folder: SnapshotFolder, manifest: Manifest): Promise<FileChange[]> {
+async function finishTurn(
+  folder: SnapshotFolder,
+  manifest: Manifest,
+  reader: FileReader,
+): Promise<FileChange[]> {
   for (const entry of manifest.entries) {
-    const state = await readFileState(entry.path);
-    entry.afterState = state.kind;
-    if (state.kind === "present") entry.afterHash = state.hash;
-    if (state.kind !== "missing" && state.bytes !== undefined) entry.afterBytes = state.bytes;
-    if (state.kind === "unavailable") entry.afterReason = state.reason;
+    const known = await reader.read(entry.path);
+    entry.afterState = known.kind;
+    if (known.kind === "present") entry.afterHash = known.hash;
+    if (known.kind !== "missing" && known.bytes !== undefined) entry.afterBytes = known.bytes;
+    if (known.kind === "unavailable") entry.afterReason = known.reason;
     const isSame =
-      state.kind === entry.beforeState && (state.kind !== "present" || state.hash === entry.beforeHash);
+      known.kind === "present" ? known.hash === entry.beforeHash : known.kind === entry.beforeState;
     if (isSame) continue;
+    const state =
+      known.kind === "present" && !known.content ? await readFileState(entry.path) : (known as FileState);
     const before = await folder.backup(manifest.turnId, entry);
     entry.change = snapshotLineChanges(entry, state, before);
     if (!isSamePlace(entry)) entry.change.rewindable = false;
@@ -318,14 +338,5 @@ async function restoreFile(folder: SnapshotFolder, turnId: string, entry: Snapsh
   const content = await folder.backup(turnId, entry);
   if (!content) throw new Error("The backup is gone.");
   await fs.mkdir(dirname(place), { recursive: true });
-  // In place, so that the file keeps its owner and its other names.
-  const file = await fs.open(place, "w", mode);
-  try {
-    await file.writeFile(content);
-    // The mask for new files must not decide. Somebody else's file keeps the mode that it has.
-    if (mode !== undefined) await file.chmod(mode).catch(() => {});
-    await file.sync();
-  } finally {
-    await file.close();
-  }
+  await writeInPlace(place, content, { mode });
 }

@@ -1,15 +1,51 @@
 /** What a file on the user's disk holds at a moment. */
 import { createHash } from "node:crypto";
+import type { Stats } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { realPathOfNearest } from "../../files/paths.ts";
 
 export type FileState =
-  | { kind: "present"; hash: string; bytes: number; content: Buffer; mode: number }
+  | { kind: "present"; hash: string; bytes: number; mode: number; content: Buffer }
   | { kind: "missing" }
   | { kind: "unavailable"; reason: string; bytes?: number };
 
+/** The same, where an unchanged file wasn't read again. */
+export type KnownFileState =
+  FileState | (Omit<Extract<FileState, { kind: "present" }>, "content"> & { content: null });
+
 /** Larger files are neither read nor kept. */
 const mostBytes = 16_777_216;
+const mostKnown = 4096;
+/** Times of files are coarse: one that changed just now may change again without showing it. */
+const settledMs = 3000;
+
+/** Reads files, each only once as long as it looks the same on the disk. */
+export class FileReader {
+  readonly #known = new Map<string, { look: string; hash: string; bytes: number; mode: number }>();
+
+  async read(path: string): Promise<KnownFileState> {
+    const known = this.#known.get(path);
+    const found = await stat(path).catch(() => null);
+    if (found && known?.look === lookOf(found)) {
+      const { hash, bytes, mode } = known;
+      return { kind: "present", hash, bytes, mode, content: null };
+    }
+    this.#known.delete(path);
+    const state = await readFileState(path);
+    const isSettled = found && Date.now() - Math.max(found.mtimeMs, found.ctimeMs) > settledMs;
+    if (state.kind === "present" && isSettled) {
+      const { hash, bytes, mode } = state;
+      this.#known.set(path, { look: lookOf(found), hash, bytes, mode });
+      const [oldest] = this.#known.keys();
+      if (this.#known.size > mostKnown && oldest !== undefined) this.#known.delete(oldest);
+    }
+    return state;
+  }
+}
+
+function lookOf({ dev, ino, size, mode, mtimeMs, ctimeMs }: Stats): string {
+  return [dev, ino, size, mode, mtimeMs, ctimeMs].join(" ");
+}
 
 export async function readFileState(path: string): Promise<FileState> {
   try {

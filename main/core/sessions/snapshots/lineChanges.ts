@@ -10,8 +10,7 @@ export interface LineChanges {
 const mostExactLines = 2000;
 
 export function countLineChanges(before: Uint8Array, after: Uint8Array): LineChanges {
-  const old = linesOf(before);
-  const now = linesOf(after);
+  const [old, now] = numberedLines(before, after);
   const start = sharedStart(old, now);
   const end = sharedEnd(old, now, start);
   const [oldLeft, nowLeft] = [old.length - start - end, now.length - start - end];
@@ -23,18 +22,31 @@ export function countLineChanges(before: Uint8Array, after: Uint8Array): LineCha
   return { insertions: nowLeft - shared, deletions: oldLeft - shared };
 }
 
+/** Equal lines get the same number, as numbers are compared at once. */
+function numberedLines(...contents: [Uint8Array, Uint8Array]): [Uint32Array, Uint32Array] {
+  const numbers = new Map<string, number>();
+  const [old, now] = contents.map((bytes) =>
+    Uint32Array.from(linesOf(bytes), (line) => {
+      const number = numbers.get(line) ?? numbers.size;
+      if (number === numbers.size) numbers.set(line, number);
+      return number;
+    }),
+  );
+  return [old as Uint32Array, now as Uint32Array];
+}
+
 function linesOf(bytes: Uint8Array): string[] {
   const lines = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("utf8").split(/\r?\n/);
   return lines.at(-1) === "" ? lines.slice(0, -1) : lines;
 }
 
-function sharedStart(a: readonly string[], b: readonly string[]): number {
+function sharedStart(a: Uint32Array, b: Uint32Array): number {
   let count = 0;
   while (count < a.length && count < b.length && a[count] === b[count]) count++;
   return count;
 }
 
-function sharedEnd(a: readonly string[], b: readonly string[], start: number): number {
+function sharedEnd(a: Uint32Array, b: Uint32Array, start: number): number {
   const most = Math.min(a.length, b.length) - start;
   let count = 0;
   while (count < most && a[a.length - 1 - count] === b[b.length - 1 - count]) count++;
@@ -42,7 +54,7 @@ function sharedEnd(a: readonly string[], b: readonly string[], start: number): n
 }
 
 /** The length of the longest common subsequence, with one row of counters. */
-function longestCommon(a: readonly string[], b: readonly string[]): number {
+function longestCommon(a: Uint32Array, b: Uint32Array): number {
   const row = new Uint16Array(b.length + 1);
   for (const line of a) {
     let diagonal = 0;

@@ -96,12 +96,14 @@ export class SnapshotFolder {
 
   /** Each content is kept once for all turns. */
   async keep(hash: string, content: Uint8Array): Promise<void> {
-    const file = this.#blob(hash);
-    const isKept = await fs.access(file).then(
+    if (!(await this.isKept(hash))) await atomicWriteFile(this.#blob(hash), content);
+  }
+
+  isKept(hash: string): Promise<boolean> {
+    return fs.access(this.#blob(hash)).then(
       () => true,
       () => false,
     );
-    if (!isKept) await atomicWriteFile(file, content);
   }
 
   /** The content before the turn, only when it is what was kept; null when there is none. */
