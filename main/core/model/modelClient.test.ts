@@ -123,6 +123,24 @@ test.each(['{"choices":[]}', "<html>Sign in</html>", ""])(
   },
 );
 
+test("a failure whose text never ends is repeated, and an answer without end is given up", async () => {
+  const endless = (status: number) =>
+    new Response(new ReadableStream({ pull: (stream) => stream.enqueue(new Uint8Array(1_000_000)) }), {
+      status,
+    });
+  const replies = [endless(503), endless(200)];
+  const client = clientOf({ fetchFn: async () => replies.shift() as Response });
+  await expect(client.chat(question)).rejects.toThrow("The answer is over 16 MB");
+  expect(replies).toEqual([]);
+});
+
+test("a connection that is lost while the answer comes counts as one", async () => {
+  const torn = new ReadableStream({ pull: (stream) => stream.error(new TypeError("terminated")) });
+  await expect(clientOf({ fetchFn: async () => new Response(torn) }).chat(question)).rejects.toThrow(
+    /^network: /,
+  );
+});
+
 test("stopping ends the request under way and the wait between attempts", async () => {
   service.answer({ delayMs: 5000 }, { status: 503 });
   const first = new AbortController();

@@ -1,6 +1,6 @@
 /** The program's only client of the hosted model service. */
 import { setTimeout as wait } from "node:timers/promises";
-import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
+import { errorText, isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 import type {
   ChatMessage,
   ContextWindowInfo,
@@ -10,14 +10,19 @@ import type {
   UsageRecord,
 } from "../../../common/sessions/chatMessage.ts";
 import { defaultModel } from "../../../common/settings/modelLevels.ts";
+import { type HttpFetch, pooledFetch, safeHeaders } from "../http/httpPool.ts";
+import { BodyTooLongError, discardBody, readText } from "../http/responseBody.ts";
 import { contextWindow, fallbackContextWindow, setContextWindow } from "./contextWindow.ts";
-import { type HttpFetch, pooledFetch, safeHeaders } from "./httpPool.ts";
 import { appendModelDebugLog } from "./modelDebugLog.ts";
 import type { ModelRoute } from "./modelRoutes.ts";
 import { checkBodySize, fitMessages, imagesOf, maxTokensFor, tokensPerImage } from "./requestBudget.ts";
 import { maxAttempts, type RetryNotice, retryDecision, retryGiveUpMessage } from "./retries.ts";
 import { fetchServedModelIds, probeContextWindow, serviceRoot, withTimeout } from "./serviceProbes.ts";
 import { cleanTiming, finishReasonOf, parseUsage, processingTime } from "./usage.ts";
+
+/** Far more than any answer in words. */
+const mostReplyBytes = 16 * 1024 * 1024;
+const mostErrorBytes = 64 * 1024;
 
 export interface ModelClientOptions {
   baseUrl?: string;
@@ -207,7 +212,7 @@ export class ModelClient {
         body: "{}",
         signal: withTimeout(signal),
       });
-      await response.arrayBuffer();
+      await discardBody(response);
     } catch {
       // Only a warm-up.
     }
@@ -255,7 +260,7 @@ export class ModelClient {
       const response = await this.#fetch(url, { method: "POST", headers, body, signal });
       const requestMs = this.#now() - sentAt;
       if (!isRetryable(response.status)) {
-        const { json, timing } = await this.#read(response, requestMs);
+        const { json, timing } = await this.#read(response, requestMs, signal);
         return { json, timing: attempt > 0 ? { ...timing, retryMs } : timing };
       }
 
@@ -269,7 +274,7 @@ export class ModelClient {
         random: this.#random,
         now: this.#now(),
       });
-      await response.arrayBuffer().catch(() => {});
+      await discardBody(response);
       if (!decision.retry) throw new Error(retryGiveUpMessage(decision, status));
       const { delayMs, source } = decision;
       onRetry?.({ attempt: attempt + 2, attempts: maxAttempts, delayMs, status, source });
@@ -282,9 +287,9 @@ export class ModelClient {
     }
   }
 
-  async #read(response: Response, requestMs: number): Promise<Reply> {
+  async #read(response: Response, requestMs: number, signal?: AbortSignal): Promise<Reply> {
     if (!response.ok) {
-      const text = await response.text().catch(() => "");
+      const text = await readText(response, mostErrorBytes).catch(() => "");
       throw new Error(`morvane: ${response.status} ${text.slice(0, 300)}`);
     }
     const { headers } = response;
@@ -296,9 +301,18 @@ export class ModelClient {
         : { networkMs: Math.max(0, requestMs - processingMs), modelProcessingMs: processingMs };
     const readFrom = this.#now();
     // Not JSON, for example, is the sign-in page of a hotel's network.
-    const json = parseJson(await response.text()) ?? null;
+    const json = parseJson(await this.#wholeReply(response, signal)) ?? null;
     timing.downloadMs = this.#now() - readFrom;
     return { json, timing };
+  }
+
+  async #wholeReply(response: Response, signal?: AbortSignal): Promise<string> {
+    try {
+      return await readText(response, mostReplyBytes);
+    } catch (error) {
+      if (signal?.aborted || error instanceof BodyTooLongError) throw error;
+      throw new Error(`network: the connection was lost while the answer came (${errorText(error)})`);
+    }
   }
 }
 

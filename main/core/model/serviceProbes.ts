@@ -2,7 +2,7 @@
 
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { ContextWindowInfo } from "../../../common/sessions/chatMessage.ts";
-import { type HttpFetch, pooledFetch, safeHeaders } from "./httpPool.ts";
+import { type HttpFetch, pooledFetch, safeHeaders } from "../http/httpPool.ts";
 
 export const probeTimeoutMs = 5000;
 
