@@ -42,6 +42,10 @@ export interface ShellRunResult {
   output: string;
   /** Uncut and without the error stream; only when asked for. */
   stdout?: string;
+  /** It was stopped for printing more than is kept. */
+  flooded?: boolean;
+  /** What there is to say of the run besides its output. */
+  notice?: string;
 }
 
 export type ShellRunner = (request: ShellRunRequest, options?: ShellRunOptions) => Promise<ShellRunResult>;

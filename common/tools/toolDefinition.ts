@@ -95,6 +95,8 @@ export interface ToolResult {
   aborted?: boolean;
   timedOut?: boolean;
   denied?: boolean;
+  /** What the program itself has to say of the run, ahead of the output and never in it. */
+  notice?: string;
   command?: string;
   cwd?: string;
   agent?: string;

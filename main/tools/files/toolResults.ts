@@ -37,6 +37,7 @@ function resultState(result: ToolResult, timeLimitSeconds: number): string {
 
 /** A command's result for the model: how it ended, the command, and what it printed as its own words. */
 export function renderCommandResult(result: ToolResult, timeLimitSeconds = 120): string {
-  const head = `${resultState(result, timeLimitSeconds)} ${cleanText(result.command)}`.trimEnd();
+  const state = `${resultState(result, timeLimitSeconds)} ${cleanText(result.command)}`.trimEnd();
+  const head = result.notice ? `${state}\n${result.notice}` : state;
   return fenceToolOutput(head, { fallbackAuthor: commandAuthor, text: result.output });
 }

@@ -94,11 +94,9 @@ export function writeSpillFile(folder: string | undefined, label: string, text: 
 }
 
 function parseArray(text: string): unknown[] | null {
-  // Integers that a number can't hold stay exact as texts, since they are identifiers.
-  const exact = text.replace(
-    /([[,:]\s*)(-?\d{16,})(?=\s*[\],}])/g,
-    (whole, before: string, digits: string) =>
-      Number.isSafeInteger(Number(digits)) ? whole : `${before}"${digits}"`,
+  // Integers that a number can't hold stay exact as texts, since they are identifiers. Digits in texts are left alone.
+  const exact = text.replace(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d{16,}(?![\d.eE])/g, (found) =>
+    found.startsWith('"') || Number.isSafeInteger(Number(found)) ? found : `"${found}"`,
   );
   try {
     const value: unknown = JSON.parse(exact);

@@ -88,10 +88,17 @@ export function createRunCommandTool({
       const { wrapInvocation, stateAfter } = createSandbox({ cwd, platform, confinement });
       const result = await exec({ command, cwd }, { ...options, wrapInvocation });
       const sandbox = stateAfter(result.output);
-      return { tool: name, ...result, ...(sandbox && { sandbox }) };
+      const notice = [sandbox && sandboxNotice(sandbox), result.notice].filter(Boolean).join(" ");
+      return { tool: name, ...result, ...(sandbox && { sandbox }), ...(notice && { notice }) };
     },
     render: (result) => renderCommandResult(result),
   };
+}
+
+function sandboxNotice(state: SandboxState): string {
+  if (state.confined) return state.violation ?? "";
+  const reason = state.reason.replace(/\.$/, "");
+  return `The sandbox is switched on but can't be used here, so this command ran without it${reason && `: ${reason}`}.`;
 }
 
 /** The gate's word on what the command does, and whether it prints something that the model shouldn't see. */

@@ -94,6 +94,17 @@ test("long output is cut for the model and kept whole in a file", async () => {
   expect(result.output.endsWith("10000\n")).toBe(true);
 });
 
+test("a command that floods its output is stopped and says so, with what it printed until then", async () => {
+  const workspaceDir = join(folder, "flooded");
+  const result = await execCommand({ command: "trap '' TERM; yes; yes", cwd: folder }, { workspaceDir });
+  const [, path = ""] = /more than 8 MiB\. .* saved in (.*)\.$/.exec(result.notice ?? "") ?? [];
+  expect(fs.statSync(path).size).toBe(8_388_608);
+  expect(result.output).not.toContain("full output saved");
+  expect(renderCommandResult({ ...result, command: "yes" })).toMatch(
+    /^\[exit \d+\] yes\nThis command was stopped/,
+  );
+});
+
 test("a JSON list keeps whole items from both ends and says how many there were", () => {
   const items = Array.from({ length: 10_000 }, (_, id) => ({ id }));
   const cut = truncateOutput(JSON.stringify(items, null, 2), 24_000, "/s");
@@ -104,6 +115,8 @@ test("a JSON list keeps whole items from both ends and says how many there were"
   expect([parsed.items[0], parsed.items.at(-1)]).toEqual([{ id: 0 }, { id: 9999 }]);
   const ids = `[${"12345678901234567890,   ".repeat(99)}9007199254740991]`;
   expect(truncateOutput(ids, 2300)).toMatch(/^\["12345678901234567890",.*,9007199254740991]$/);
+  const quoted = JSON.stringify(Array(99).fill('a "long": 12345678901234567890, number'));
+  expect(JSON.parse(truncateOutput(quoted, 3000)).total_items).toBe(99);
   expect(truncateOutput(` ${JSON.stringify([1, 2], null, 9)}`, 20)).toBe("[1,2]");
   expect(truncateOutput("[".repeat(50_000) + "]".repeat(50_000), 24_000)).toBe("[null]");
 });

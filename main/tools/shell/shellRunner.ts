@@ -31,10 +31,16 @@ export async function execCommand(
 ): Promise<ShellRunResult> {
   const { workspaceDir, ...rest } = options;
   const result = await spawnCommand(request, rest);
-  const { output } = result;
+  const { output, flooded } = result;
   const isLong = output.length > toolOutputBudget;
   const spillPath = isLong ? writeSpillFile(workspaceDir, request.command || "run_command", output) : "";
-  const bounded = truncateOutput(output, toolOutputBudget, spillPath);
+  // What was cut off for good is told in the notice, and the file is named there.
+  const bounded = truncateOutput(output, toolOutputBudget, flooded ? "" : spillPath);
+  if (flooded) {
+    const saved = spillPath && ` What it had printed until then is saved in ${spillPath}.`;
+    const notice = `This command was stopped because it printed more than 8 MiB.${saved}`;
+    return { ...result, output: bounded, notice };
+  }
   return { ...result, output: result.aborted && bounded === "" ? "(cancelled)" : bounded };
 }
 
@@ -101,6 +107,7 @@ export function spawnCommand(
         aborted,
         output: forced ?? [texts.stdout, texts.stderr].filter(Boolean).join("\n"),
         ...(keepStdout && { stdout: texts.stdout }),
+        ...(stopped === "truncated" && { flooded: true }),
       });
     };
     const stop = (reason: StopReason) => {
@@ -124,7 +131,7 @@ export function spawnCommand(
       settle();
     };
     const hear = (stream: keyof typeof texts) => (chunk: string) => {
-      if (settled) return;
+      if (settled || stopped === "truncated") return;
       texts[stream] += chunk;
       onOutput?.(chunk);
       if (texts.stdout.length + texts.stderr.length <= maxBuffer) return;

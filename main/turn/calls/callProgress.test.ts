@@ -41,7 +41,8 @@ test("a long call shows its output from the first second on, up to a limit", () 
   onOutput("a");
   onOutput("b");
   pass(1000);
-  onOutput("c".repeat(23_990));
+  for (let dot = 0; dot < 23_990; dot++) onOutput(".");
+  pass(100);
   onOutput("d".repeat(100));
   onOutput("e");
   finish();

@@ -5,6 +5,8 @@ import { clipText } from "../../../common/text/text.ts";
 import { toolOutputBudget } from "../../tools/shell/outputBounds.ts";
 
 const outputHoldMs = 1000;
+/** A program may print its progress dot by dot. */
+const outputSpacingMs = 100;
 const idleNoticeMs = 1000;
 const statusSpacingMs = 250;
 const statusTextLimit = 239;
@@ -41,11 +43,15 @@ export function createOutputStreamer(options: CallProgressOptions): {
   let left = toolOutputBudget;
   let state: "holding" | "streaming" | "finished" = "holding";
 
-  const send = (output: string) => emit({ type: "tool_output", tool, callId, output });
+  let isSendDue = false;
+  const send = () => {
+    isSendDue = false;
+    if (held) emit({ type: "tool_output", tool, callId, output: held });
+    held = "";
+  };
   const stream = () => {
     state = "streaming";
-    send(held);
-    held = "";
+    send();
   };
   const timer = schedule(() => {
     if (state === "holding") stream();
@@ -56,12 +62,16 @@ export function createOutputStreamer(options: CallProgressOptions): {
       if (state === "finished" || typeof chunk !== "string" || !chunk || left <= 0) return;
       const taken = chunk.slice(0, left);
       left -= taken.length;
-      if (state === "streaming") send(taken);
-      else held += taken;
+      held += taken;
+      if (state !== "streaming" || isSendDue) return;
+      isSendDue = true;
+      schedule(() => {
+        if (state === "streaming") send();
+      }, outputSpacingMs);
     },
     finish() {
       cancel(timer as never);
-      if (state === "holding" && now() - startedAt >= outputHoldMs) stream();
+      if (state === "streaming" || now() - startedAt >= outputHoldMs) stream();
       state = "finished";
     },
   };
