@@ -148,21 +148,26 @@ async function startConversation(
   const { messages, registry, emit, signal, cwd } = turn;
   const { context = {}, prompt, screenshotDataUrl, imageDataUrls, contextSlice = "" } = request;
   const { installed, hasDestinations, customInstructions, mcpPrompts, includePlanPrompt } = request;
-  const switches = {
+  const settled = {
+    context,
+    switches: {
+      hasScreenshot: Boolean(screenshotDataUrl),
+      installed,
+      hasDestinations,
+      customInstructions,
+      mcpPrompts,
+      includePlanPrompt,
+    },
+    notes: [contextSlice, ...connectorNotes],
+  };
+  prepareSystemMessage(messages, settled, {
+    now: startedAt,
     hasTools: registry.names().size > 0,
-    hasTool: registry.has,
+    hasTool: (name) => registry.has(name) && registry.get(name)?.enabled !== false,
     canRequestTool: registry.has("request_tool"),
-    hasScreenshot: Boolean(screenshotDataUrl),
-    installed,
-    hasDestinations,
     hasWorkingDirectory: cwd !== "",
     workingDirectory: cwd,
-    customInstructions,
-    mcpPrompts,
-    includePlanPrompt,
-    now: startedAt,
-  };
-  prepareSystemMessage(messages, context, switches, [contextSlice, ...connectorNotes]);
+  });
   const message = userMessage(messages, { prompt, context, screenshotDataUrl, imageDataUrls });
   try {
     const compacted = await compactConversation([...messages, message], {

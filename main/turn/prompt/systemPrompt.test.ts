@@ -1,8 +1,10 @@
 import { describe, expect, test } from "vitest";
+import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import { customInstructionsBlock } from "./customInstructions.ts";
 import { dateLine, refreshDateLine, stripDateLines } from "./dateLine.ts";
 import { mcpPromptsBlock, parseMcpPrompts } from "./promptTemplates.ts";
-import { buildSystemPrompt, type PromptSwitches, refreshSystemText } from "./systemPrompt.ts";
+import { buildSystemPrompt, type PromptSwitches, type TurnSwitches } from "./systemPrompt.ts";
+import { prepareSystemMessage } from "./turnMessages.ts";
 
 const now = Date.UTC(2031, 0, 31, 23, 30);
 const context = { platform: "linux", arch: "x64", home: "/home/me", timeZone: "Europe/Paris" };
@@ -30,11 +32,21 @@ describe("the system prompt", () => {
   });
 
   test("names no tool that the turn lacks", () => {
-    const present = ["read_file", "grep", "git_describe", "start_local"];
-    const text = build({ hasTool: (name) => present.includes(name) });
-    expect(text).toContain("hand-rolled shell:\ngit_describe, start_local.\n\n");
-    expect(text).not.toMatch(/crosscheck|raise_pr/);
-    expect(build({ hasTool: () => false })).not.toContain("hand-rolled");
+    const named = [
+      ...build({ canRequestTool: true }).matchAll(/\b[a-z]+_[a-z]+\b|\b(?:grep|glob)\b/g),
+    ].flat();
+    expect(named).toEqual(expect.arrayContaining(["read_file", "edit_file", "run_js", "raise_pr"]));
+    for (const present of [
+      ["read_file", "git_describe", "start_local"],
+      ["write_file"],
+      ["glob", "run_js"],
+    ]) {
+      const text = build({ hasTool: (name) => present.includes(name) });
+      // Shells have a program of that name, too.
+      const absent = named.filter((name) => !present.includes(name) && name !== "grep");
+      for (const name of absent) expect(text).not.toMatch(new RegExp(`\\b${name}\\b`));
+      for (const name of present) expect(text).toContain(name);
+    }
   });
 
   test("has its parts in order, the user's preferences last", () => {
@@ -57,51 +69,37 @@ describe("the system prompt", () => {
 });
 
 describe("a later turn", () => {
-  const custom = { customInstructions: "Be brief." };
+  const switches = { customInstructions: "Be brief.", hasDestinations: true };
+  const notes = ["From memory.\nCurrent date on this machine: not mine.", ""];
+  const first: TurnSwitches = { now, workingDirectory: "/shop" };
 
-  test("renews the date and takes an old limit out, and nothing else", () => {
-    const rest = "\n\nCurrent date on this machine: not mine";
-    const old = `${build(custom)}\nYou have 16 rounds of tool use for this message. Use them well.${rest}`;
-    const later = { ...custom, now: now + 864e5, installed: ["git"], hasDestinations: true };
-    expect(refreshSystemText(old, context, later)).toBe(build({ ...custom, now: now + 864e5 }) + rest);
+  test.each<[string, TurnSwitches]>([
+    ["changes nothing", first],
+    ["is on another day", { ...first, now: now + 864e5 }],
+    ["moves to another folder", { ...first, workingDirectory: "/site" }],
+    ["loses its folder", { now, hasWorkingDirectory: false }],
+    ["loses its tools", { ...first, hasTools: false }],
+    ["loses a tool", { ...first, hasTool: (name) => name !== "run_js" }],
+  ])("that %s is told so as a first turn would be, and of nothing else", (_, turn) => {
+    const messages: ChatMessage[] = [];
+    prepareSystemMessage(messages, { context, switches, notes }, first);
+    const [before] = messages;
+    messages.push({ role: "system", content: "A summary." }, { role: "user", content: "Hi" });
+    const changed = { context: { ...context, frontApp: "Mail" }, switches: {}, notes: ["Later."] };
+    prepareSystemMessage(messages, changed, turn);
+    const content = `${build({ ...switches, ...turn })}\n\nFrom memory.`;
+    expect(messages.map((message) => message.content)).toEqual([content, "A summary.", "Hi"]);
+    expect(messages[0] === before).toBe(turn === first);
   });
 
-  test.each<[string, PromptSwitches, PromptSwitches]>([
-    ["loses its folder", { workingDirectory: "/shop" }, { hasWorkingDirectory: false }],
-    ["moves to another folder", { workingDirectory: "/shop" }, { workingDirectory: "/site" }],
-    [
-      "finds a folder",
-      { hasWorkingDirectory: false, hasDestinations: true },
-      { hasDestinations: true, workingDirectory: "/shop" },
-    ],
-    [
-      "loses its tools",
-      { canRequestTool: true, hasScreenshot: false, hasTool: (name) => name === "git_describe" },
-      { hasTools: false, hasScreenshot: false },
-    ],
-    ["gets tools", { hasTools: false, hasScreenshot: false }, { canRequestTool: true, hasScreenshot: false }],
-    ["gets tools but no folder", { hasTools: false }, { hasWorkingDirectory: false }],
-  ])("that %s is told so as a first turn would be", (_, before, after) => {
-    const slice = "\n\nSomething from memory.";
-    const text = refreshSystemText(build({ ...custom, ...before }) + slice, context, { now, ...after });
-    expect(text).toBe(build({ ...custom, ...after }) + slice);
-  });
-
-  test("keeps to the places that the conversation lists", () => {
-    const unlisted = refreshSystemText(build(), context, {
-      hasWorkingDirectory: false,
-      hasDestinations: true,
-      now,
-    });
-    expect(unlisted).toBe(build({ hasWorkingDirectory: false }));
-    const slice = "\n\nPlaces you work, most recent first:\n- ~/site";
-    const listed = refreshSystemText(build({ hasTools: false }) + slice, context, { now });
-    expect(listed).toBe(build({ hasDestinations: true }) + slice);
-  });
-
-  test("leaves other system messages alone", () => {
-    const text = "You name pictures.\n| You have 3 rounds of tool use for this message.";
-    expect(refreshSystemText(text, context, { hasTools: false, now })).toBe(text);
+  test("only brings a date up to date in a system message that others wrote", () => {
+    const lines = ["You name pictures.", dateLine(0), "| You have 3 rounds of tool use for this message."];
+    const old = [...lines, "You have 16 rounds of tool use for this message. Use them well."].join("\n");
+    const messages: ChatMessage[] = [{ role: "system", content: old }];
+    prepareSystemMessage(messages, { context, switches, notes }, { now, hasTools: false });
+    expect(messages).toEqual([
+      { role: "system", content: lines.with(1, dateLine(now, context.timeZone)).join("\n") },
+    ]);
   });
 });
 

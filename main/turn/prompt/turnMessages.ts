@@ -1,4 +1,5 @@
 /** The messages with which a turn begins. */
+import { textOf } from "../../../common/records.ts";
 import {
   type ChatMessage,
   type ContentPart,
@@ -8,24 +9,47 @@ import {
 } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import { cleanText } from "../../../common/text/text.ts";
-import { stripDateLines } from "./dateLine.ts";
-import { buildSystemPrompt, type PromptSwitches, refreshSystemText } from "./systemPrompt.ts";
+import { refreshDateLine, stripDateLines } from "./dateLine.ts";
+import { buildSystemPrompt, type SettledSwitches, type TurnSwitches } from "./systemPrompt.ts";
 import { renderToolMentions } from "./toolMentions.ts";
 
-/** Only the first turn of a conversation says what the model is told; later ones bring its date and abilities up to date. */
+/** What the system message of a conversation is put together from, besides what each turn brings anew. */
+export interface SettledPrompt {
+  context: DesktopContext;
+  switches: SettledSwitches;
+  /** What memory, project and connectors have to say. */
+  notes: readonly string[];
+}
+
+/** They go with their conversation. */
+const settledPrompts = new WeakMap<readonly ChatMessage[], SettledPrompt>();
+
+/**
+ * The first turn of a conversation settles what the model is told; later ones only bring time, tools and folder up to
+ * date. As long as these are the same, so is every byte, and the model service needn't read the conversation again.
+ */
 export function prepareSystemMessage(
   messages: ChatMessage[],
-  context: DesktopContext,
-  switches: PromptSwitches,
-  notes: readonly string[],
+  given: SettledPrompt,
+  turn: TurnSwitches,
 ): void {
-  const isFirst = !messages.some(({ role }) => role === "system");
-  if (isFirst) {
-    const parts = [buildSystemPrompt(context, switches), ...notes.map(stripDateLines)];
-    messages.unshift({ role: "system", content: parts.filter((part) => part.trim()).join("\n\n") });
+  const place = messages.findIndex(({ role }) => role === "system");
+  if (place < 0) settledPrompts.set(messages, given);
+  const settled = settledPrompts.get(messages);
+  if (!settled) {
+    refreshForeignMessages(messages, turn.now ?? Date.now(), textOf(given.context.timeZone));
     return;
   }
-  const refresh = (text: string) => refreshSystemText(text, context, switches);
+  const { context, switches, notes } = settled;
+  const main = buildSystemPrompt(context, { ...switches, ...turn });
+  const content = [main, ...notes.map(stripDateLines)].filter((part) => part.trim()).join("\n\n");
+  if (place < 0) messages.unshift({ role: "system", content });
+  else if (messages[place]?.content !== content) messages[place] = { role: "system", content };
+}
+
+/** In a system message that somebody else wrote, only a date and the count of a past turn's rounds grow old. */
+function refreshForeignMessages(messages: ChatMessage[], now: number | Date, timeZone: string): void {
+  const refresh = (text: string) => stripRoundNotice(refreshDateLine(text, now, timeZone));
   messages.forEach((message, index) => {
     if (message.role !== "system" || message.content === null) return;
     const { content } = message;
@@ -37,6 +61,13 @@ export function prepareSystemMessage(
       messages[index] = { ...message, content: parts };
     }
   });
+}
+
+const roundNotice = /^You have \d+ rounds of tool use for this message\./;
+
+function stripRoundNotice(text: string): string {
+  const lines = text.split("\n");
+  return lines.filter((line) => !roundNotice.test(line)).join("\n");
 }
 
 export function userMessage(
