@@ -5,14 +5,16 @@ import type { ToolDefinition } from "../common/tools/toolDefinition.ts";
 import { ModelClient } from "../main/core/model/modelClient.ts";
 import { createToolRegistry } from "../main/tools/registry/toolRegistry.ts";
 import { runTurnAtEffort } from "../main/turn/loop/effortTurn.ts";
-import type { TurnRequest, TurnResult } from "../main/turn/state/turnRequest.ts";
+import type { TurnRequest, TurnResult, TurnRules } from "../main/turn/state/turnRequest.ts";
 import { type ModelService, startModelService } from "./modelService.ts";
 
 export interface TurnRuns {
   service: ModelService;
   /** One conversation, which every turn continues. */
   messages: ChatMessage[];
-  run(request: Partial<TurnRequest> & { tools?: ToolDefinition[] }): Promise<TurnResult>;
+  run(
+    request: Partial<Omit<TurnRequest, "rules">> & { rules?: Partial<TurnRules>; tools?: ToolDefinition[] },
+  ): Promise<TurnResult>;
   /** The events of all turns so far. */
   events(type: string): SessionEvent[];
   /** What the model read of its calls. */
@@ -27,12 +29,12 @@ export async function startTurnRuns(): Promise<TurnRuns> {
   return {
     service,
     messages,
-    run: ({ tools = [], ...request }) =>
+    run: ({ tools = [], rules, ...request }) =>
       runTurnAtEffort({
         client,
         messages,
         prompt: "Do it.",
-        decide: () => "run",
+        rules: { decide: () => "run", ...rules },
         registry: createToolRegistry(tools),
         context: { home: "/home/me", platform: "linux" },
         cwdHint: "/work",

@@ -32,13 +32,17 @@ export interface AvailabilityEnv {
   capabilities?: Record<string, unknown>;
 }
 
+/** Where a call works, made once for judging, asking and running it. Both are empty when there is no folder. */
+export interface CallPlace {
+  /** The turn's folder. What lies outside is not the turn's business. */
+  root: string;
+  /** Where the call's relative paths begin: its own folder, else the turn's or that of the tool that calls. */
+  cwd: string;
+}
+
 /** What a tool may look at when it judges one of its calls. */
-export interface AssessmentContext {
+export interface AssessmentContext extends Partial<CallPlace> {
   allowlist?: string[];
-  /** The call's own folder, else the turn's. */
-  cwd?: string;
-  /** The turn's folder. */
-  root?: string;
   home?: string;
   /** Absolute paths that the user named. */
   named?: string[];

@@ -6,6 +6,7 @@ import type { CapabilityUse, EffectiveCapabilityContract } from "./capability.ts
 import type { ShellRunner } from "./shellRun.ts";
 import type {
   AssessmentContext,
+  CallPlace,
   ClassifyResult,
   ToolEffect,
   ToolRequirements,
@@ -135,8 +136,10 @@ export interface ModelBackedRun {
 /** What a running tool may use. The turn gives the same to all calls, but for the last part. */
 export interface ToolContext {
   signal?: AbortSignal;
-  /** The turn's working folder, or empty. */
+  /** The folder from which a call's own one is given, or empty: the turn's, or that of the tool that calls. */
   defaultCwd?: string;
+  /** Where this call works, as it was judged. Missing when nobody judged it. */
+  place?: CallPlace;
   plan?: PlanBoard;
   /** Awaited before a file is changed. */
   beforeFileMutation?(path: string): Promise<void>;

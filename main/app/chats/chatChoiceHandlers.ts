@@ -12,20 +12,19 @@ import {
   usesReasoningLevels,
 } from "../../../common/settings/modelLevels.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
-import { firstMentionedPath, resolveWorkingFolder } from "../../core/files/workingFolder.ts";
 import { normalizeCustomModels } from "../../core/model/customModels.ts";
 import { type Audience, registryModels } from "../../core/model/modelRegistry.ts";
 import { customModelRoutes } from "../../core/model/modelRoutes.ts";
-import { clipModelName, type SessionStore } from "../../core/sessions/sessionStore.ts";
-import {
-  defaultSessionApproval,
-  makeSessionApproval,
-  type SessionApproval,
-  sessionApprovalMode,
-} from "../../turn/approval/sessionApproval.ts";
+import { clipModelName } from "../../core/sessions/sessionStore.ts";
+import { makeSessionApproval, sessionApprovalMode } from "../../turn/approval/sessionApproval.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
-import { isFolder, sessionFolder } from "../../turn/runners/turnFolder.ts";
-import { askSignature, remembered } from "../../turn/runners/turnRecall.ts";
+import {
+  isFolder,
+  rememberSessionProject,
+  sessionFolder,
+  turnFolder,
+} from "../../turn/runners/turnFolder.ts";
+import { askSignature } from "../../turn/runners/turnRecall.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { readGitContext } from "../context/gitContext.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
@@ -33,9 +32,7 @@ import type { Program } from "../process/programFrame.ts";
 
 export interface ChatChoiceOptions extends Pick<Program, "shell" | "windows" | "tell"> {
   services: TurnServices;
-  store: SessionStore;
   chat: ChatState;
-  sessionApprovals: Map<string, SessionApproval>;
   allowsCustomModels: boolean;
   audience(): Audience;
   saveSettings(patch: UnknownRecord): void;
@@ -48,22 +45,22 @@ export function registerChatChoiceHandlers(pages: PageHandlers, options: ChatCho
 }
 
 function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
-  const { shell, windows, services, store, chat } = options;
+  const { shell, windows, services, chat, tell } = options;
 
   pages.handle("workingDirectory", (_, request) => {
     const { draft, sessionId } = isRecord(request) ? request : {};
-    return folderView(options, textOf(draft), sessionId);
+    return workingDirectoryView(options, textOf(draft), sessionId);
   });
 
   pages.handle("setWorkingDirectory", async (_, path, choice) => {
     const { forNextChat, sessionId } = isRecord(choice) ? choice : {};
     const id = forNextChat === true ? null : textOf(sessionId) || chat.current?.id || null;
-    const view = () => folderView(options, "", id);
+    const view = () => workingDirectoryView(options, "", id);
     if (path === null) {
-      choose(null, "");
+      chooseFolder(null, "");
       if (id) {
-        choose(id, "");
-        rememberProject(id, {});
+        chooseFolder(id, "");
+        rememberSessionProject(services, id, null);
       }
       return view();
     }
@@ -72,34 +69,22 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
       textOf(path).trim() ||
       ((await shell.dialogs.chooseFolder({ title }, windows.get("chat") ?? undefined)) ?? "");
     if (!chosen || !isFolder(chosen)) return view();
-    choose(id, chosen);
+    chooseFolder(id, chosen);
     services.record("working_directory_picked", {});
-    const { path: place, label, usable } = view();
-    if (id && usable && place) rememberProject(id, { path: place, label });
-    return view();
+    const folder = view();
+    if (id) rememberSessionProject(services, id, folder);
+    return folder;
   });
 
-  function rememberProject(id: string, project: Parameters<SessionStore["rememberProject"]>[1]): void {
-    try {
-      store.rememberProject(id, project);
-    } catch {
-      // The sidebar only misses the project's name.
-    }
-  }
-
-  /** For a chat, or for the next one when there is none. */
-  function choose(id: string | null, folder: string): void {
-    if (id) {
-      chat.chosenFolders.set(id, folder);
-      if (id === chat.current?.id) chat.current.cwdOverride = folder || null;
-    } else {
-      chat.chosenFolder = folder;
-      approvalFollowsFolder(options, folder);
-    }
+  /** How much the next chat asks may depend on its folder. */
+  function chooseFolder(id: string | null, folder: string): void {
+    const before = chat.choices.of(id).approval;
+    const { approval } = chat.choices.set(id, { folder });
+    if (approval !== before) tell("sessionApprovalChanged", { id: id ?? "", ...approval });
   }
 
   pages.handle("gitContext", async (_, folder) => {
-    const view = folderView(options);
+    const view = workingDirectoryView(options);
     const isAsked = typeof folder === "string";
     if (!isAsked && (view.source !== "chosen" || !view.usable)) return null;
     const path = textOf(folder).trim() || view.path;
@@ -108,53 +93,32 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
 }
 
 /** Where a draft would run: in the given chat, in the next one for null, and in the current one for anything else. */
-export function folderView(
+export function workingDirectoryView(
   { services, chat }: Pick<ChatChoiceOptions, "services" | "chat">,
   draft = "",
   sessionId?: unknown,
 ): WorkingFolderView {
   const id = sessionId === null ? null : textOf(sessionId) || chat.current?.id || null;
-  const { home } = services;
   const context = services.baseContext();
-  const signature = askSignature(services, context, draft);
-  const folder = resolveWorkingFolder(
-    {
-      chosen: chosenFolder(chat, id),
-      stated: draft.trim() ? firstMentionedPath(draft, isFolder, home) : null,
-      remembered:
-        sessionFolder(services, id ?? "") ??
-        (signature && remembered(services, (memory) => memory.resolveCwd(signature), null)),
-      windowTitle: context.windowTitle,
-      home,
-    },
-    isFolder,
-  );
-  return workingFolderView(folder, home);
-}
-
-function chosenFolder({ current, chosenFolder, chosenFolders }: ChatState, id: string | null): string | null {
-  if (!id) return chosenFolder;
-  return id === current?.id ? current.cwdOverride : (chosenFolders.get(id) ?? null);
-}
-
-/** Accepted edits of the next chat are those in its folder. */
-function approvalFollowsFolder({ chat, tell }: ChatChoiceOptions, folder: string): void {
-  if (chat.draftApproval.mode !== "accept-edits") return;
-  chat.draftApproval = folder ? makeSessionApproval("accept-edits", folder) : defaultSessionApproval;
-  tell("sessionApprovalChanged", { id: "", ...chat.draftApproval });
+  const folder = turnFolder(services, {
+    context,
+    signature: askSignature(services, context, draft),
+    prompt: draft,
+    chosen: chat.choices.of(id).folder,
+    earlier: sessionFolder(services, id ?? ""),
+  });
+  return workingFolderView(folder, services.home);
 }
 
 function registerModelHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
-  const { services, store, chat, saveSettings } = options;
+  const { services, chat, saveSettings } = options;
 
   pages.handle("sessionModel", (_, id) => modelView(options, textOf(id)));
 
   pages.handle("setSessionModel", (_, request) => {
     const id = textOf(request.id);
     const model = clipModelName(request.model);
-    if (id === chat.current?.id) chat.current.modelOverride = model;
-    if (id) store.setModel(id, model);
-    else chat.nextModel = model;
+    chat.choices.set(id || null, { model });
     services.record("session_model_chosen", { pinned: model ? 1 : 0 });
     return modelView(options, id);
   });
@@ -170,11 +134,10 @@ function registerModelHandlers(pages: PageHandlers, options: ChatChoiceOptions):
 }
 
 function modelView(options: ChatChoiceOptions, id: string): SessionModelView {
-  const { services, store, chat, allowsCustomModels, audience } = options;
+  const { services, chat, allowsCustomModels, audience } = options;
   const settings: StoredSettings = services.settings();
   const client = services.client();
-  const stored = id ? store.model(id) : chat.nextModel;
-  const pinned = id && id === chat.current?.id ? chat.current.modelOverride : stored;
+  const pinned = chat.choices.of(id || null).model;
   const effective = pinned || client.defaultModel();
   const custom = allowsCustomModels
     ? customModelRoutes(normalizeCustomModels(settings.customModels)).map((route) => route.id)
@@ -198,19 +161,14 @@ function modelView(options: ChatChoiceOptions, id: string): SessionModelView {
 }
 
 function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOptions): void {
-  const { services, store, chat, sessionApprovals, tell } = options;
+  const { services, chat, tell } = options;
 
-  const approvalOf = (id: string): SessionApproval => {
-    if (!id) return chat.draftApproval;
-    if (id === chat.current?.id) return chat.current.sessionApproval;
-    return sessionApprovals.get(id) ?? defaultSessionApproval;
-  };
-  const folderOf = (id: string): string | undefined => {
+  const approvalOf = (id: string) => chat.choices.of(id || null).approval;
+  const folderOf = (id: string): string | null => {
     const { current } = chat;
-    let folders: unknown[] = [chat.chosenFolder];
-    if (id === current?.id) folders = [current.cwdOverride, current.workingDirectory?.path];
-    else if (id) folders = [store.metadata(id).project?.path];
-    return folders.find((folder): folder is string => typeof folder === "string" && isFolder(folder));
+    const { folder } = chat.choices.of(id || null);
+    const worked = id && id === current?.id ? current.workingDirectory?.path : null;
+    return [folder, worked].find((path) => path && isFolder(path)) ?? sessionFolder(services, id);
   };
 
   /** Serves both the question and the change: a request with a mode changes it. */
@@ -222,13 +180,10 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
     const refuse = (error: string) => answer({ ok: false, error, view: approvalOf(id) });
     const mode = sessionApprovalMode(wanted);
     if (!mode) return refuse("Unknown session approval mode.");
-    const folder = mode === "accept-edits" ? folderOf(id) : undefined;
+    const folder = mode === "accept-edits" ? folderOf(id) : null;
     if (mode === "accept-edits" && !folder) return refuse("Accept edits needs a selected working folder.");
     const approval = makeSessionApproval(mode, folder);
-    if (id) {
-      sessionApprovals.set(id, approval);
-      if (id === chat.current?.id) chat.current.sessionApproval = approval;
-    } else chat.draftApproval = approval;
+    chat.choices.set(id || null, { approval });
     services.record("session_approval_chosen", { mode });
     tell("sessionApprovalChanged", { id, ...approval });
     return answer({ ok: true, view: approval });

@@ -13,7 +13,6 @@ import type { FileSnapshotStore } from "../../core/sessions/snapshots/fileSnapsh
 import { buildTrajectory } from "../../core/sessions/trace/trajectory.ts";
 import type { DesktopShell } from "../../platform/desktopShell.ts";
 import type { DenialMemory } from "../../turn/approval/denialMemory.ts";
-import type { SessionApproval } from "../../turn/approval/sessionApproval.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import { describeTurnError } from "../../turn/state/turnErrorText.ts";
@@ -30,7 +29,6 @@ export interface SessionHandlersOptions extends Pick<Program, "shell" | "windows
   chat: ChatState;
   runner: ChatTurnRunner;
   denials: DenialMemory;
-  sessionApprovals: Map<string, SessionApproval>;
   traceModel(): boolean;
 }
 
@@ -181,8 +179,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
       // The end of a turn is only told for the current chat.
       events.broadcastBusy("idle");
     }
-    options.sessionApprovals.delete(id);
-    chat.chosenFolders.delete(id);
+    chat.choices.forget(id);
     options.denials.forget(id);
     const deletion = store.remove(id);
     return { ok: true, deletion, sessions: changedRows(), archived: events.archivedRows() };

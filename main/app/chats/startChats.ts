@@ -4,7 +4,6 @@ import { createApprovalDecider } from "../../turn/approval/approvalDecider.ts";
 import { createApprovalWaitNotifier } from "../../turn/approval/approvalWaitNotifier.ts";
 import { DenialMemory } from "../../turn/approval/denialMemory.ts";
 import { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
-import type { SessionApproval } from "../../turn/approval/sessionApproval.ts";
 import { createChatState } from "../../turn/runners/chatSession.ts";
 import { createChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
@@ -36,8 +35,7 @@ export function startChats(program: Program, options: ChatsOptions) {
   const { store, snapshots, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
-  const chat = createChatState();
-  const sessionApprovals = new Map<string, SessionApproval>();
+  const chat = createChatState({ sessions: store, log });
   const denials = new DenialMemory();
   const helpers = new Set<BackgroundProcess>();
   const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.running, log });
@@ -97,10 +95,6 @@ export function startChats(program: Program, options: ChatsOptions) {
     decider,
     denySessionApprovals: (id) => void approvals.denySession(id),
     broadcastBusy: events.broadcastBusy,
-    onNewSession({ id, sessionApproval, cwdOverride }) {
-      sessionApprovals.set(id, sessionApproval);
-      if (cwdOverride) chat.chosenFolders.set(id, cwdOverride);
-    },
   });
   atQuit("turns", () => runner.stopCurrentTurn());
   atQuit("approvals", () => {
@@ -118,7 +112,6 @@ export function startChats(program: Program, options: ChatsOptions) {
     chat,
     runner,
     approvals,
-    sessionApprovals,
     decider,
     jobs,
   });
@@ -132,7 +125,6 @@ export function startChats(program: Program, options: ChatsOptions) {
     tell,
     runner,
     denials,
-    sessionApprovals,
     traceModel,
   });
   registerChatChoiceHandlers(pages, {
@@ -140,9 +132,7 @@ export function startChats(program: Program, options: ChatsOptions) {
     windows,
     tell,
     services,
-    store,
     chat,
-    sessionApprovals,
     allowsCustomModels: !isPackaged,
     audience: () => "public",
     saveSettings,

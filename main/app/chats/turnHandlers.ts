@@ -7,15 +7,13 @@ import { rebuildConversation } from "../../core/sessions/conversation.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { ApprovalDeciderService } from "../../turn/approval/approvalDecider.ts";
 import type { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
-import { defaultSessionApproval, type SessionApproval } from "../../turn/approval/sessionApproval.ts";
-import { buildSystemPrompt } from "../../turn/prompt/systemPrompt.ts";
 import { runBackgroundTask } from "../../turn/runners/backgroundTaskRunner.ts";
 import { type ChatSession, type ChatState, createChatSession } from "../../turn/runners/chatSession.ts";
 import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { BackgroundJobs } from "../jobs/backgroundJobs.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
-import { folderView } from "./chatChoiceHandlers.ts";
+import { workingDirectoryView } from "./chatChoiceHandlers.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
 
 export interface TurnHandlersOptions {
@@ -25,7 +23,6 @@ export interface TurnHandlersOptions {
   chat: ChatState;
   runner: ChatTurnRunner;
   approvals: PendingApprovals;
-  sessionApprovals: Map<string, SessionApproval>;
   decider: ApprovalDeciderService;
   jobs: BackgroundJobs;
 }
@@ -33,7 +30,7 @@ export interface TurnHandlersOptions {
 const notStartedText = "This task couldn't be started: its session can't be stored.";
 
 export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersOptions): void {
-  const { services, store, events, chat, runner, approvals, sessionApprovals, decider, jobs } = options;
+  const { services, store, events, chat, runner, approvals, decider, jobs } = options;
 
   pages.handle("startChat", (_, prompt, destination, _prefillKey, attachments) => {
     const images = validateImageAttachments(attachments);
@@ -89,14 +86,9 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
   function resumedSession(id: string): ChatSession | null {
     const context = services.baseContext();
     const settings = services.settings();
-    const systemPrompt = buildSystemPrompt(context, {
-      hasTool: services.registry().has,
-      hasScreenshot: false,
-      installed: services.installed?.() ?? [],
-      customInstructions: settings.customInstructions,
-    });
     try {
-      const rebuilt = rebuildConversation(store.read(id), systemPrompt);
+      // Its next turn tells the model what it would tell it in a new chat.
+      const rebuilt = rebuildConversation(store.read(id), "");
       if (!rebuilt) return null;
       return createChatSession({
         id,
@@ -105,9 +97,6 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
         origin: rebuilt.hook && { surface: "hook", attended: true, ...rebuilt.hook },
         autoApproveReads: settings.autoApproveReads,
         allowlist: [...settings.allowlist],
-        sessionApproval: sessionApprovals.get(id) ?? defaultSessionApproval,
-        modelOverride: store.model(id),
-        cwdOverride: chat.chosenFolders.get(id) ?? null,
       });
     } catch {
       return null;
@@ -119,7 +108,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     if (!images.ok) return images;
     const prompt = textOf(given);
     // The composer shows this folder, and its task has nobody to ask for one.
-    const { path, source } = folderView(options, prompt, sessionId);
+    const { path, source } = workingDirectoryView(options, prompt, sessionId);
     const isStarted = await new Promise((resolve) => {
       const task = {
         prompt,

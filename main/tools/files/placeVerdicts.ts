@@ -11,7 +11,7 @@ import {
   pathCheckOptions,
   readSensitivity,
 } from "../../safety/paths/sensitivePaths.ts";
-import { callPath } from "./callFolder.ts";
+import { judgedCallPath } from "./callFolder.ts";
 
 /** Of an argument on an approval card. */
 const mostShownCharacters = 160;
@@ -41,7 +41,7 @@ export function writingVerdict(args: ToolArguments, context: AssessmentContext):
   const { root = "", home = "" } = context;
   let path: string;
   try {
-    path = callPath(args, { defaultCwd: root });
+    path = judgedCallPath(args, context);
   } catch {
     // Without any folder the call will be refused.
     return "safe";
@@ -59,12 +59,13 @@ export function writingVerdict(args: ToolArguments, context: AssessmentContext):
   return { tier: "safe", reason: `This writes to ${target}${where}.` };
 }
 
-/** A call may bring a folder of its own. What lies there is inside the turn's folder only if that folder is. */
-function judgedPath(args: ToolArguments, { root }: AssessmentContext): string {
+/** A call may work in another folder. What lies there is inside the turn's folder only if that folder is. */
+function judgedPath(args: ToolArguments, context: AssessmentContext): string {
   const path = textOf(args.path);
-  if (!textOf(args.cwd).trim()) return path;
+  const { root = "", cwd = root } = context;
+  if (cwd === root) return path;
   try {
-    return callPath(args, { defaultCwd: root });
+    return judgedCallPath(args, context);
   } catch {
     // Without any folder the call will be refused.
     return path;

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, test } from "vitest";
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
 import { createGlobTool } from "../search/glob.ts";
 import { createGrepTool } from "../search/grep.ts";
+import { callPlace } from "./callFolder.ts";
 import { createListDirTool } from "./listDir.ts";
 import { createReadFileTool } from "./readFile.ts";
 import { formatBytes } from "./readVerdict.ts";
@@ -98,16 +99,16 @@ test("list_dir puts folders first and shows 500 names", async () => {
 
 const asks = expect.objectContaining({ tier: "prompt", sensitive: true });
 const warns = expect.objectContaining({ tier: "danger", sensitive: true });
-test.each<[string, ToolArguments, string | undefined, unknown, unknown]>([
+test.each<[string, ToolArguments, string, unknown, unknown]>([
   ["a file of the folder", { path: "src/a.ts" }, "/work", "safe", "safe"],
   ["nothing named", {}, "/work", "safe", "safe"],
   ["a place outside", { path: "../other" }, "/work", asks, asks],
   ["a credential", { path: ".ssh/id_rsa" }, "/work", warns, "safe"],
   ["a folder of the call's own", { path: "../a.ts", cwd: "src" }, "/work", "safe", "safe"],
   ["another folder of the call's own", { cwd: "/srv" }, "/work", asks, asks],
-  ["the same in a chat without a folder", { path: "a.ts", cwd: "/srv" }, undefined, asks, asks],
+  ["the same in a chat without a folder", { path: "a.ts", cwd: "/srv" }, "", asks, asks],
 ])("how careful to be with %s", (_, args, root, contents, names) => {
-  const context = { root, cwd: "/ignored", confinePlaceless: true };
+  const context = { ...callPlace(args, root), confinePlaceless: true };
   for (const tool of [read, grep]) expect(tool.classify?.(args, context)).toEqual(contents);
   for (const tool of [list, glob]) expect(tool.classify?.(args, context)).toEqual(names);
 });

@@ -9,7 +9,7 @@ import type { ToolArguments, ToolDefinition } from "../../../common/tools/toolDe
 import { isNetworkPath } from "../../core/files/paths.ts";
 import { writeInPlace } from "../../core/files/writeInPlace.ts";
 import { isOutsideRoot } from "../../safety/paths/sensitivePaths.ts";
-import { callPath } from "./callFolder.ts";
+import { callPath, judgedCallPath } from "./callFolder.ts";
 import { writingVerdict } from "./placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
@@ -90,13 +90,13 @@ function writtenText({ path, existed, bytes }: Record<string, unknown>): string 
 
 /** A file with something in it is never replaced without telling how much is lost, and where that really is. */
 function judgeOverwrite(args: ToolArguments, context: AssessmentContext): ClassifyResult {
-  const { root, cwd } = context;
+  const { root } = context;
   if (!textOf(args.path).trim()) return "safe";
   const place = writingVerdict(args, context);
   let path: string;
   let size: number;
   try {
-    path = callPath(args, { defaultCwd: root ?? cwd });
+    path = judgedCallPath(args, context);
     if (isNetworkPath(path) && isOutsideRoot(path, { root })) return place;
     const found = statSync(path);
     if (!found.isFile() || found.size === 0) return place;

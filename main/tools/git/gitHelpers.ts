@@ -2,7 +2,7 @@
 import { textOf } from "../../../common/records.ts";
 import { indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext } from "../../../common/tools/toolDefinition.ts";
-import { commandCwd } from "../files/callFolder.ts";
+import { callFolder } from "../files/callFolder.ts";
 import { clipToolText, runToolCommandOk } from "../shell/toolCommand.ts";
 
 export interface GitStatusSummary {
@@ -22,7 +22,7 @@ const mostLogCharacters = 2000;
 
 /** The top folder of the repository that a call means, or null. */
 export async function gitRoot(context: ToolContext, args: ToolArguments): Promise<string | null> {
-  const folder = commandCwd(args.cwd, context.defaultCwd);
+  const folder = callFolder(args, context);
   // A command without a folder runs in the home folder, which may be a repository that nobody meant.
   if (!folder) return null;
   const { ok, stdout } = await runToolCommandOk(context, "git rev-parse --show-toplevel", folder);
@@ -31,7 +31,7 @@ export async function gitRoot(context: ToolContext, args: ToolArguments): Promis
 
 /** What a tool answers without a repository. */
 export function noRepositoryText(context: ToolContext, args: ToolArguments): string {
-  return `not a git repository (${commandCwd(args.cwd, context.defaultCwd) || "cwd"})`;
+  return `not a git repository (${callFolder(args, context) || "cwd"})`;
 }
 
 /** The current branch; empty when there is none that commands can name. */

@@ -39,12 +39,14 @@ test.runIf(hasSandbox)("a turn writes, edits, tries and commits a file", async (
       client: new ModelClient({ baseUrl: service.baseUrl, apiKey: "key" }),
       messages,
       prompt: "Add a sum.",
-      decide: () => "run",
       registry: buildToolRegistry(),
       context: { home: homedir() },
       cwdHint: folder,
-      commandSandboxEnabled: true,
-      beforeFileMutation: async (path) => void changed.push(path),
+      rules: {
+        decide: () => "run",
+        commandSandboxEnabled: true,
+        beforeFileMutation: async (path) => void changed.push(path),
+      },
       traceModel: () => false,
     });
     // Without the fence around each.
@@ -60,7 +62,9 @@ test.runIf(hasSandbox)("a turn writes, edits, tries and commits a file", async (
       expect.stringMatching(/^\[grep .* \(1 matches\)\]\n.*\nlib\/sum\.js:1: export const sum = .* a \+ b;$/),
       expect.stringMatching(/^\[list .*\/lib\]\n.*\nsum\.js$/),
       expect.stringMatching(/^\[read .*sum\.js\]\n.*\nexport const sum = .* a \+ b;\n$/),
-      expect.stringMatching(/^\[exit 1\] touch .*\n.*\n.*Read-only file system/),
+      expect.stringMatching(
+        /^\[exit 1\] touch .*\nThe sandbox blocked .*\n.*\ntouch: .*Read-only file system/,
+      ),
     ]);
     expect(changed).toEqual([join(folder, "lib/sum.js"), join(folder, "lib/sum.js")]);
   } finally {

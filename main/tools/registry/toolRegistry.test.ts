@@ -4,6 +4,7 @@ import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { installSafetyPack, parseSafetyPack } from "../../safety/commands/safetyPack.ts";
 import { assessToolCall } from "../../turn/approval/toolCallAssessment.ts";
 import { resolveToolMentions } from "../../turn/prompt/toolMentions.ts";
+import { callPlace } from "../files/callFolder.ts";
 import { buildToolRegistry } from "./toolAssembly.ts";
 import { createToolRegistry } from "./toolRegistry.ts";
 
@@ -78,7 +79,7 @@ test("a call is judged in the folder where it would run", () => {
     tool({ classify: (_: unknown, context: unknown) => void contexts.push(context) }),
   ]);
   const assess = (args: Record<string, unknown>, cwd: string) =>
-    assessToolCall(registry, { name: "probe", args, cwd, home: "/h" });
+    assessToolCall(registry, { name: "probe", args, place: callPlace(args, cwd), home: "/h" });
   assess({ cwd: " sub " }, "/p");
   assess({ cwd: { toString: 1 } }, "/p");
   assess({}, "");

@@ -17,7 +17,7 @@ import { confineLaunch } from "../../safety/confinement/confineLaunch.ts";
 import { probeConfinementNow } from "../../safety/confinement/confinementProbes.ts";
 import { provisionFromEnforcement } from "../../safety/contracts/provisions.ts";
 import { pathCheckOptions } from "../../safety/paths/sensitivePaths.ts";
-import { commandCwd } from "../files/callFolder.ts";
+import { callFolder } from "../files/callFolder.ts";
 import { failedResult, renderCommandResult } from "../files/toolResults.ts";
 import { commandOptions, commandUse, contractDestination } from "./commandContext.ts";
 import { execCommand } from "./shellRunner.ts";
@@ -63,7 +63,7 @@ export function createRunCommandTool({
     category: "Shell",
     shell: true,
     capabilityOperations: ["process.execute"],
-    capabilityUse: ({ cwd }, { defaultCwd }) => commandUse(commandCwd(cwd, defaultCwd), cwd),
+    capabilityUse: (args, context) => commandUse(callFolder(args, context), args.cwd),
     classify: ({ command }, context) => judgeCommand(command, context),
     summarize: ({ command }) => commandText(command) || "(no command)",
     async run(args, context) {
@@ -75,7 +75,7 @@ export function createRunCommandTool({
           "this command's quoting never closes, so no shell can run it. Nothing was executed. Rewrite it with balanced quotes.",
         );
       }
-      const cwd = contractDestination(context) || commandCwd(args.cwd, context.defaultCwd);
+      const cwd = contractDestination(context) || callFolder(args, context);
       if (!cwd) return refuse(noWorkingFolderText(args.cwd));
 
       const { commandSandboxEnabled, commandSandboxExcludedCommands = [], stdin } = context;

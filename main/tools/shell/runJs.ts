@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolArguments, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { noWorkingFolderText } from "../../core/files/workingFolder.ts";
+import { callFolder } from "../files/callFolder.ts";
 import { cancelledResult, failedResult, renderCommandResult } from "../files/toolResults.ts";
 import { commandOptions, commandUse } from "./commandContext.ts";
 import { shellQuote } from "./shellQuote.ts";
@@ -37,11 +38,11 @@ export function createRunJsTool({ exec = execCommand }: { exec?: ShellRunner } =
     category: "Shell",
     requires: { bins: ["node"], network: true },
     capabilityOperations: ["process.execute"],
-    capabilityUse: (_, { defaultCwd = "" }) => commandUse(defaultCwd.trim()),
+    capabilityUse: (args, context) => commandUse(callFolder(args, context)),
     summarize: (args) => summary(codeOf(args).trim()),
     async run(args, context) {
       const code = codeOf(args);
-      const cwd = context.defaultCwd?.trim() ?? "";
+      const cwd = callFolder(args, context);
       const refuse = (message: string) => failedResult(name, message, { command: name, cwd, aborted: false });
       if (!cwd) return refuse(noWorkingFolderText(""));
       if (!code.trim()) return refuse("run_js needs a non-empty `code` argument.");

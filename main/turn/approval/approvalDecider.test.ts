@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
+import { callPlace } from "../../tools/files/callFolder.ts";
 import type { InteractiveCall } from "./approvalDecider.ts";
 import { makeSessionApproval } from "./sessionApproval.ts";
 
@@ -21,7 +22,7 @@ const turns = (options: Partial<TestTurnOptions> = {}) =>
 
 function call(name: string, args: Record<string, unknown>, more: Partial<InteractiveCall> = {}) {
   const command = typeof args.command === "string" ? args.command : null;
-  return { name, args, command, cwd: folder, root: folder, summary: name, ...more };
+  return { name, args, command, place: callPlace(args, folder), summary: name, ...more };
 }
 
 describe("accepted edits", () => {
@@ -76,7 +77,11 @@ it("the card tells where a write goes that leaves the folder, however its path i
 it("unattended calls neither read secrets nor ask others where the user wants to be asked", () => {
   writeFileSync(join(folder, ".env"), "KEY=1");
   const decide = (name: string, args: Record<string, unknown>, allowNetworkReads = true) =>
-    turns({ changes: { allowNetworkReads } }).decider.backgroundDecide({ name, args, root: folder });
+    turns({ changes: { allowNetworkReads } }).decider.backgroundDecide({
+      name,
+      args,
+      place: callPlace(args, folder),
+    });
   expect(decide("read_file", { path: "notes" })).toBe("run");
   expect(decide("read_file", { path: ".env" })).toBe("deny");
   expect(decide("run_command", { command: "npm view react" })).toBe("run");
@@ -111,7 +116,7 @@ it("a refused call isn't asked about again in its session, also after a restart"
 it('"always" holds for the same command in the same folder, and never for a danger', async () => {
   const { decider, asked, services } = turns({ answer: () => ({ verdict: "run", always: true }) });
   const inFolder = (command: string, cwd: string) =>
-    decider.interactiveDecide(call("run_command", { command, cwd }, { cwd: join(folder, cwd) }));
+    decider.interactiveDecide(call("run_command", { command, cwd }));
   await inFolder("node -e 1", "sub");
   expect(asked).toMatchObject([{ allowlistAction: true, curateScope: "folder", cwd: join(folder, "sub") }]);
   expect(services.settings().allowlist.join()).toContain(join(folder, "sub"));

@@ -1,4 +1,4 @@
-/** Decides the tool calls of the desktop: by the policy, by what the user refused before, and else by asking. */
+/** Decides tool calls: by the policy, by what the user refused before, and else by asking. */
 import type { UnknownRecord } from "../../../common/records.ts";
 import { containsSecret } from "../../../common/text/redaction.ts";
 import { reportAspectId } from "../../../common/tools/reportAspects.ts";
@@ -13,8 +13,8 @@ import { longArguments, previewArguments } from "./argumentPreview.ts";
 import type { DenialMemory } from "./denialMemory.ts";
 import type { ApprovalDecision, ApprovalFields } from "./pendingApprovals.ts";
 import type { SessionApproval } from "./sessionApproval.ts";
-import { callCwd } from "./toolCallAssessment.ts";
 import {
+  type ApprovalGrounds,
   type ApprovalSettings,
   decideBackgroundCall,
   decideToolCall,
@@ -46,12 +46,17 @@ export interface InteractiveCall extends Omit<DecideRequest, "traceApprovalReque
   /** For telemetry. */
   props?: UnknownRecord;
   signal?: AbortSignal;
+  /** Default the desktop. */
+  grounds?: ApprovalGrounds;
 }
+
+/** A call that nobody can be asked about. Its grounds are those of background work, if it has no others. */
+export type UnattendedCall = Pick<InteractiveCall, "name" | "args" | "place" | "forceApproval" | "grounds">;
 
 export interface ApprovalDeciderService {
   /** The verdict for a turn whose user is there. */
   interactiveDecide(call: InteractiveCall, onAsk?: (assessment: Assessment) => void): Promise<unknown>;
-  backgroundDecide(call: Pick<DecideRequest, "name" | "args" | "root" | "forceApproval">): PolicyVerdict;
+  backgroundDecide(call: UnattendedCall): PolicyVerdict;
 }
 
 export function createApprovalDecider(options: ApprovalDeciderOptions): ApprovalDeciderService {
@@ -96,13 +101,14 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
 
   return {
     async interactiveDecide(call, onAsk) {
-      const { name: tool, args, root, named, sessionApproval, forceApproval, props = {} } = call;
+      const { name: tool, args, place, named, sessionApproval, forceApproval, props = {} } = call;
       const settings = options.loadSettings();
       const confinePlaceless = settings.confinePlacelessReads !== false;
       const decision = decideToolCall({
-        call: { name: tool, args, cwd: root, named, sessionApproval, confinePlaceless },
+        call: { name: tool, args, place, named, sessionApproval, confinePlaceless },
         registry: options.registry(),
         settings,
+        grounds: call.grounds,
         envAuto: options.envAuto(),
         forceApproval,
       });
@@ -114,21 +120,32 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
       }
       if (verdict === "ask") return ask(call, decision, onAsk);
       const { danger } = decision.assessment;
-      record("command_decided", { tool, danger, verdict, always: false, ...props, source: "session" });
+      const refusedBy = via === "session" ? "session" : "policy";
+      record("command_decided", { tool, danger, verdict, always: false, ...props, source: refusedBy });
       const why = reason ?? "The approval policy denied this call.";
-      return { verdict, source: "session", reason: why };
+      return { verdict, source: refusedBy, reason: why };
     },
-    backgroundDecide({ name, args, root, forceApproval }) {
+    backgroundDecide({ name, args, place, forceApproval, grounds }) {
       const { allowlist, allowNetworkReads } = options.loadSettings();
-      const call = { name, args, cwd: root };
+      const call = { name, args, place };
       const consent = readConsent({ allowNetworkReads });
-      return decideBackgroundCall({ call, registry: options.registry(), allowlist, consent, forceApproval });
+      return decideBackgroundCall({
+        call,
+        registry: options.registry(),
+        allowlist,
+        consent,
+        grounds,
+        forceApproval,
+      });
     },
   };
 }
 
 /** The session in which a user can be asked. */
-export type AskingSession = Pick<InteractiveCall, "sessionId" | "named" | "sessionApproval" | "signal">;
+export type AskingSession = Pick<
+  InteractiveCall,
+  "sessionId" | "named" | "sessionApproval" | "signal" | "grounds"
+>;
 
 /** A turn's question to the decider, with a word to the turn when the user is asked. */
 export function decideChatToolCall(
@@ -140,7 +157,7 @@ export function decideChatToolCall(
     { ...call, ...session },
     ({ tier, danger, reason, readOnly, reachesNetwork, trust }) => {
       const assessment = { tier, danger, reason, readOnly, reachesNetwork, trust };
-      traceApprovalRequested({ modality: "desktop", assessment });
+      traceApprovalRequested({ modality: session.grounds?.surface ?? "desktop", assessment });
     },
   );
 }
@@ -150,22 +167,22 @@ function autoEvent(via: PolicyRule): string {
   return via === "blanket" ? "command_auto_approved" : "command_auto";
 }
 
-function deniedCall({ name, command, summary, cwd }: InteractiveCall) {
-  return { tool: name, command: command || summary, cwd };
+function deniedCall({ name, command, summary, place }: InteractiveCall) {
+  return { tool: name, command: command || summary, cwd: place.cwd };
 }
 
 /** What "always" would add to the user's rules. */
 function standingRules(
-  { name, args, command, root }: InteractiveCall,
+  { name, command, place }: InteractiveCall,
   toolMeta: ToolDescription | null,
 ): string[] {
-  if (name === "run_command") return alwaysAllowRules(command ?? "", { cwd: callCwd({ args, cwd: root }) });
+  if (name === "run_command") return alwaysAllowRules(command ?? "", { cwd: place.cwd });
   const rule = toolRuleKey(name, toolMeta);
   return rule ? [rule] : [];
 }
 
 function approvalFields(
-  { name, args, command, cwd, summary, sessionId }: InteractiveCall,
+  { name, args, command, place, summary, sessionId }: InteractiveCall,
   { tier, danger, reason }: Assessment,
   toolMeta: ToolDescription | null,
   rules: readonly string[],
@@ -182,7 +199,7 @@ function approvalFields(
       omit: [...(shell ? ["command"] : []), ...texts.map(({ name }) => name)],
     }),
     ...(texts.length > 0 && { texts }),
-    ...(cwd && { cwd }),
+    ...(place.cwd && { cwd: place.cwd }),
     tool: name,
     tier,
     danger,

@@ -1,11 +1,18 @@
-/** The policy's word on one tool call of the desktop or of background work. */
+/** The policy's word on one tool call, wherever its turn comes from. */
 import type { StoredSettings } from "../../../common/settings/settings.ts";
-import type { Assessment } from "../../../common/tools/toolAssessment.ts";
+import type { Assessment, CallPlace } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
 import type { ToolDescription, ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { toolRuleAllowed } from "../../safety/commands/allowlistRules.ts";
 import { type ReadConsent, readConsent } from "../../safety/commands/commandClassification.ts";
-import { decideByPolicy, type PolicyDecision, type PolicyVerdict, policyVerdict } from "./approvalPolicy.ts";
+import {
+  type ApprovalSurface,
+  decideByPolicy,
+  type PolicyConsent,
+  type PolicyDecision,
+  type PolicyVerdict,
+  policyVerdict,
+} from "./approvalPolicy.ts";
 import { applySessionApproval, type SessionApproval } from "./sessionApproval.ts";
 import { type AssessedCall, assessToolCall } from "./toolCallAssessment.ts";
 
@@ -14,10 +21,19 @@ export type ApprovalSettings = Pick<
   "allowlist" | "autoApproveReads" | "allowContentReads" | "allowNetworkReads"
 >;
 
+/** Where a turn comes from, and what follows from it for its calls. */
+export interface ApprovalGrounds {
+  surface: ApprovalSurface;
+  /** What its user agreed to there, over what the settings say for all. */
+  consent?: PolicyConsent;
+  /** Tools that never run there. */
+  denyNames?: readonly string[];
+}
+
 export interface DecidedCall {
   name: string;
   args: ToolArguments;
-  cwd?: string;
+  place: CallPlace;
   named?: string[];
   confinePlaceless?: boolean;
   sessionApproval?: SessionApproval | null;
@@ -27,6 +43,8 @@ export interface DecisionInput {
   call: DecidedCall;
   registry: ToolRegistry;
   settings: ApprovalSettings;
+  /** Default the desktop. */
+  grounds?: ApprovalGrounds;
   /** The user lets everything run that isn't dangerous. */
   envAuto?: boolean;
   forceApproval?: boolean;
@@ -43,16 +61,17 @@ export function decideToolCall({
   call,
   registry,
   settings,
+  grounds = { surface: "desktop" },
   envAuto = false,
   forceApproval = false,
 }: DecisionInput): ToolCallDecision {
-  const { name, args, cwd, named, confinePlaceless, sessionApproval } = call;
+  const { name, args, place, named, confinePlaceless, sessionApproval } = call;
   const { allowlist } = settings;
   const consent = readConsent(settings);
   const assessment = assessCarefully(registry, {
     name,
     args,
-    cwd,
+    place,
     allowlist,
     consent,
     named,
@@ -62,40 +81,45 @@ export function decideToolCall({
   const base = decideByPolicy({
     name,
     assessment,
-    surface: "desktop",
+    ...grounds,
+    toolEffects: registry.get(name)?.effects,
     forceApproval,
     consent: {
       localReads: settings.autoApproveReads === true,
       toolAllowlisted: toolRuleAllowed(name, allowlist, toolMeta),
       blanket: envAuto,
+      ...grounds.consent,
     },
   });
   const session = applySessionApproval({
     state: sessionApproval,
     name,
     args,
-    cwd,
+    cwd: place.cwd,
     assessment,
     baseVerdict: base.verdict,
   });
   return { ...base, ...session, assessment, toolMeta };
 }
 
+/** For turns with nobody to ask. */
 export function decideBackgroundCall({
   call,
   registry,
   allowlist = [],
   consent,
+  grounds = { surface: "background" },
   forceApproval = false,
 }: {
-  call: Pick<DecidedCall, "name" | "args" | "cwd">;
+  call: Pick<DecidedCall, "name" | "args" | "place">;
   registry: ToolRegistry;
   allowlist?: string[];
   consent?: ReadConsent;
+  grounds?: ApprovalGrounds;
   forceApproval?: boolean;
 }): PolicyVerdict {
   const assessment = assessCarefully(registry, { ...call, allowlist, consent });
-  return policyVerdict({ name: call.name, assessment, surface: "background", forceApproval });
+  return policyVerdict({ name: call.name, assessment, ...grounds, forceApproval });
 }
 
 /** A tool that fails to judge its own call must not end the turn: the call counts as dangerous. */

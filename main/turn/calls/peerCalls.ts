@@ -5,7 +5,12 @@
 import { errorText, isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
-import type { AssessmentContext, AvailabilityEnv, ToolTier } from "../../../common/tools/toolAssessment.ts";
+import type {
+  AssessmentContext,
+  AvailabilityEnv,
+  CallPlace,
+  ToolTier,
+} from "../../../common/tools/toolAssessment.ts";
 import {
   isDelegationTool,
   type PeerAnswer,
@@ -13,6 +18,7 @@ import {
   type ToolContext,
 } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
+import { callPlace } from "../../tools/files/callFolder.ts";
 import { maxTier, tierRank } from "../../tools/registry/toolLevels.ts";
 import { assessToolCall, callCommand } from "../approval/toolCallAssessment.ts";
 import type { ApprovalDecider } from "../state/turnRequest.ts";
@@ -30,8 +36,8 @@ export interface PeerCallerOptions {
   decide: ApprovalDecider;
   runTool: RunTool;
   baseCtx: ToolContext;
-  /** The calling call's folder. */
-  cwd: string | null;
+  /** Where the calling call works. */
+  place: CallPlace;
   /** 0 for a tool that the model called. */
   depth: number;
   allowlist?: string[];
@@ -43,7 +49,7 @@ export interface PeerCallerOptions {
 export type CallPeer = (name: string, args?: ToolArguments) => Promise<PeerAnswer>;
 
 export function createPeerCaller(options: PeerCallerOptions): CallPeer {
-  const { caller, callerTier, registry, decide, runTool, baseCtx, cwd, depth, onEvent } = options;
+  const { caller, callerTier, registry, decide, runTool, baseCtx, depth, onEvent } = options;
   const { availEnv, allowlist, consent, authorizationScope = "peer" } = options;
   const peerDepth = depth + 1;
   const emit = (type: string, tool: string, fields: UnknownRecord) =>
@@ -69,19 +75,21 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
     const { available, reason: missing } = registry.availability(name, availEnv);
     if (!available) return unreached("unavailable", missing || `${name} cannot run here`);
 
+    // What the tool says relatively is meant from where it works.
+    const from = options.place;
+    const place = callPlace(args, from.root, from.cwd);
     const summary = tool.summarize?.(args) ?? name;
     const shownSummary = redactSecrets(summary).clean;
     let answer: unknown;
     let tier: ToolTier;
     try {
-      const own = assessToolCall(registry, { name, args, cwd, allowlist, consent }).tier;
+      const own = assessToolCall(registry, { name, args, place, allowlist, consent }).tier;
       tier = maxTier(callerTier, own);
       answer = await decide({
         name,
         args,
         command: callCommand(args),
-        cwd,
-        root: baseCtx.defaultCwd ?? "",
+        place,
         summary,
         forceApproval: tierRank(tier) > tierRank(own),
         traceApprovalRequested: (extra = {}) =>
@@ -98,14 +106,14 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
       return unreached("denied", reason ? `denied: ${reason}` : "denied by the approval gate");
     }
 
-    emit("peer_call", name, { peerDepth, summary: shownSummary, cwd });
+    emit("peer_call", name, { peerDepth, summary: shownSummary, cwd: place.cwd || null });
     const result = await runTool(tool, name, args, {
       ...baseCtx,
-      // Relative paths mean what they meant when the call was judged.
-      ...(cwd && { defaultCwd: cwd }),
+      defaultCwd: from.cwd,
+      place,
       peerDepth,
       peerCaller: caller,
-      callPeer: createPeerCaller({ ...options, caller: name, callerTier: tier, depth: peerDepth }),
+      callPeer: createPeerCaller({ ...options, caller: name, callerTier: tier, place, depth: peerDepth }),
       authorization: {
         id: `${authorizationScope}:${caller}->${name}:${peerDepth}`,
         source: "peer",

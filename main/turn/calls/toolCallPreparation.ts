@@ -11,6 +11,7 @@ import {
   type ToolDefinition,
 } from "../../../common/tools/toolDefinition.ts";
 import { traceApprovalRequestedRow, traceToolDecisionRow } from "../../core/sessions/trace/traceRows.ts";
+import { callPlace } from "../../tools/files/callFolder.ts";
 import {
   type ApprovalVerdict,
   deniedResultText,
@@ -24,7 +25,7 @@ import {
   lifecycleReportText,
   withLifecycleReports,
 } from "../approval/lifecycleChecks.ts";
-import { callCommand, callCwd } from "../approval/toolCallAssessment.ts";
+import { callCommand } from "../approval/toolCallAssessment.ts";
 import { type EffortClass, effortAllowsDelegation } from "../state/effortClasses.ts";
 import type { UsableCall } from "../state/toolCallParsing.ts";
 import type { DecideRequest } from "../state/turnRequest.ts";
@@ -108,7 +109,7 @@ export function turnCall(
     callId,
     providerCallId,
     command: callCommand(args),
-    cwd: callCwd({ args, cwd: turn.cwd }),
+    place: callPlace(args, turn.cwd),
     summary: tool.summarize?.(args) ?? name,
   };
 }
@@ -128,17 +129,16 @@ export interface DecidedVerdict {
 /** Asks the decider, measures how long a person took, and writes down what was decided. */
 export async function decideCall(
   turn: TurnScope,
-  { name, args, callId, command, cwd, summary }: TurnCall,
+  { name, args, callId, command, place, summary }: TurnCall,
   { forceApproval, props }: Pick<DecideRequest, "forceApproval" | "props">,
 ): Promise<DecidedVerdict> {
   const { now, emit, usage } = turn;
   let askedAt: number | null = null;
-  const answer = await turn.decide({
+  const answer = await turn.rules.decide({
     name,
     args,
     command,
-    cwd: cwd || null,
-    root: turn.cwd,
+    place,
     summary,
     forceApproval,
     ...(props && { props }),

@@ -3,6 +3,7 @@ import type { UnknownRecord } from "../../../common/records.ts";
 import { tildePath } from "../../../common/sessions/workingFolder.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import { redactValue } from "../../../common/text/redactValue.ts";
+import type { CallPlace } from "../../../common/tools/toolAssessment.ts";
 import {
   isDelegationTool,
   resultSucceeded,
@@ -39,8 +40,7 @@ export interface TurnCall {
   providerCallId?: string;
   /** The command line, for shell tools. */
   command: string | null;
-  /** Where the call runs, or empty. */
-  cwd: string;
+  place: CallPlace;
   summary: string;
 }
 
@@ -59,8 +59,8 @@ export interface FinishedRun {
   durationMs: number;
 }
 
-function checkedCall({ callId, name, args, command, cwd, summary }: TurnCall): CheckedCall {
-  return { id: callId, name, args, command, cwd: cwd || null, summary };
+function checkedCall({ callId, name, args, command, place, summary }: TurnCall): CheckedCall {
+  return { id: callId, name, args, command, cwd: place.cwd || null, summary };
 }
 
 export function checkCall(
@@ -69,15 +69,16 @@ export function checkCall(
   event: "before_tool_call" | "after_tool_call",
   result?: ToolResult,
 ): Promise<LifecycleRunResult> {
-  const { lifecycleChecks: checks, exec, signal } = turn;
-  const cwd = call.cwd || turn.cwd;
+  const { rules, exec, signal } = turn;
+  const { lifecycleChecks: checks = [] } = rules;
+  const cwd = call.place.cwd || turn.cwd;
   return runLifecycleChecks({ checks, event, call: checkedCall(call), result, exec, cwd, signal });
 }
 
 /** The part of a call's event that doesn't depend on how it came about. */
-export function callEvent(turn: TurnScope, { tool, name, callId, args, command, cwd, summary }: TurnCall) {
+export function callEvent(turn: TurnScope, { tool, name, callId, args, command, place, summary }: TurnCall) {
   const { home = "" } = turn.toolContext;
-  const leaves = effectOf(tool) === "read" && firstOutsidePath(args, { root: turn.cwd, cwd, home }) !== null;
+  const leaves = effectOf(tool) === "read" && firstOutsidePath(args, { ...place, home }) !== null;
   return {
     type: "tool_call",
     tool: name,
@@ -85,8 +86,8 @@ export function callEvent(turn: TurnScope, { tool, name, callId, args, command, 
     args: redactValue(args),
     command: command && redactSecrets(command).clean,
     shell: tool.shell === true,
-    cwd: cwd || null,
-    cwdLabel: tildePath(cwd, home),
+    cwd: place.cwd || null,
+    cwdLabel: tildePath(place.cwd, home),
     summary: redactSecrets(summary).clean,
     ...(leaves && { outsideRoot: true }),
   };
@@ -94,8 +95,8 @@ export function callEvent(turn: TurnScope, { tool, name, callId, args, command, 
 
 /** Runs the tool and the checks that follow it. */
 export async function runCall(turn: TurnScope, call: TurnCall, source: string): Promise<FinishedRun> {
-  const { registry, emit, now, usage, toolContext, decide, availability, authorizationScope } = turn;
-  const { tool, name, args, callId, cwd } = call;
+  const { registry, emit, now, usage, toolContext, rules, availability, authorizationScope } = turn;
+  const { tool, name, args, callId, place } = call;
   const progress = { tool: name, callId, emit, now };
   const output = createOutputStreamer(progress);
   const status = createStatusThrottle(progress);
@@ -104,6 +105,7 @@ export async function runCall(turn: TurnScope, call: TurnCall, source: string): 
   try {
     result = await runToolSafely(tool, name, args, {
       ...toolContext,
+      place,
       onToolOutput: output.onOutput,
       onToolStatus: status.onStatus,
       authorization: { id: `${authorizationScope}:${callId}`, source },
@@ -113,10 +115,10 @@ export async function runCall(turn: TurnScope, call: TurnCall, source: string): 
         callerTier: callerTier(turn, call),
         registry,
         availEnv: availability,
-        decide,
+        decide: rules.decide,
         runTool: runToolSafely,
         baseCtx: toolContext,
-        cwd: cwd || null,
+        place,
         depth: 0,
         onEvent: emit,
         authorizationScope,
@@ -133,9 +135,9 @@ export async function runCall(turn: TurnScope, call: TurnCall, source: string): 
   return { result, checks: await checkCall(turn, call, "after_tool_call", result), durationMs };
 }
 
-function callerTier({ registry, cwd }: TurnScope, { tool, name, args }: TurnCall) {
+function callerTier({ registry }: TurnScope, { tool, name, args, place }: TurnCall) {
   try {
-    return assessToolCall(registry, { name, args, cwd }).tier;
+    return assessToolCall(registry, { name, args, place }).tier;
   } catch {
     return tierOf(tool.tier);
   }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { callsTools, says } from "../../../testing/modelService.ts";
 import { startTurnRuns, type TurnRuns, testTool } from "../../../testing/turnRuns.ts";
 
@@ -32,6 +32,36 @@ it("answers with the tools of its pool alone, and the session shows no second on
   const [, inner] = turns.service.chats();
   expect(inner).toMatchObject({ model: "small", messages: [{ content: "Answer in JSON." }, {}] });
   expect(inner?.tools?.map((spec) => spec.function.name)).toEqual(["look"]);
+});
+
+it("holds the nested turn to the rules of the outer one", async () => {
+  const judge = testTool("judge", {
+    async run(_, { runModelBacked }) {
+      await runModelBacked?.({ ...nested, toolPool: pool("look") });
+      return { exitCode: 0, output: "" };
+    },
+  });
+  const change = vi.fn(async () => {});
+  const look = testTool("look", {
+    async run(_, { beforeFileMutation, commandSandboxEnabled }) {
+      await beforeFileMutation?.("a.txt");
+      return { exitCode: 0, output: `sandbox: ${commandSandboxEnabled}` };
+    },
+  });
+  const asked: string[] = [];
+  turns.service.answer(callsTools(["judge", {}]), callsTools(["look", {}]), says("Seen."), says("Done."));
+  const rules = {
+    decide({ name }: { name: string }) {
+      asked.push(name);
+      return "run";
+    },
+    commandSandboxEnabled: true,
+    beforeFileMutation: change,
+  };
+  await turns.run({ tools: [judge, look], rules });
+  expect(asked).toEqual(["judge", "look"]);
+  expect(change).toHaveBeenCalledWith("a.txt");
+  expect(JSON.stringify(turns.service.chats()[2]?.messages)).toContain("sandbox: true");
 });
 
 it.each([

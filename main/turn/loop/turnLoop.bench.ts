@@ -66,7 +66,7 @@ for (const length of [40, 500, 1000]) {
         client: instantModel(),
         messages: history(length),
         prompt: "Look around.",
-        decide: () => "run",
+        rules: { decide: () => "run" },
         registry: createToolRegistry([look]),
         context: { home: "/home/me", platform: "linux" },
         cwdHint: "/work",

@@ -70,7 +70,7 @@ it.each<[string, unknown, object, string]>([
     },
   });
   turns.service.answer(callsTools(["act", {}]), says("Fine."));
-  await turns.run({ tools: [act], decide: () => answer });
+  await turns.run({ tools: [act], rules: { decide: () => answer } });
   expect(ran).toBe(false);
   expect(turns.events("tool_result")).toEqual([expect.objectContaining({ exitCode: null, ...event })]);
   expect(turns.results()[0]).toContain(told);
@@ -123,7 +123,7 @@ it("lets a call that a person allowed run after those beside it, however long th
     callsTools(["look", { at: 1 }], ["look", { at: 2 }], ["look", { at: 3 }]),
     says("Done."),
   );
-  const { usage, text } = await turns.run({ tools: [look], decide, now: () => time });
+  const { usage, text } = await turns.run({ tools: [look], rules: { decide }, now: () => time });
   expect(text).toBe("Done.");
   expect(order).toEqual([1, 2, 3]);
   expect(turns.events("tool_call").map(({ approvalMs }) => approvalMs)).toEqual([
@@ -151,7 +151,7 @@ it.each([
   const { usage } = await turns.run({
     tools: [testTool("look")],
     exec,
-    lifecycleChecks: [{ ...check, enabled: true }],
+    rules: { lifecycleChecks: [{ ...check, enabled: true }] },
   });
   expect(usage?.toolRuns).toBe(runs);
   expect(turns.results()[0]).toContain(told);
@@ -295,31 +295,33 @@ it("runs a tool that is all of the prompt without asking the model first", async
 
 it("lets a tool call another one, with the care that the first needs", async () => {
   const asked: unknown[] = [];
-  const decide: ApprovalDecider = ({ name, forceApproval, cwd }) => {
-    asked.push([name, forceApproval === true, cwd]);
+  const decide: ApprovalDecider = ({ name, forceApproval, place }) => {
+    asked.push([name, forceApproval === true, place]);
     return "run";
   };
   const places: unknown[] = [];
   const look = testTool("look", {
-    run(_, { defaultCwd }) {
-      places.push(defaultCwd);
+    classify: (_, { root, cwd }) => void places.push({ root, cwd }),
+    run(_, { place }) {
+      places.push(place);
       return { exitCode: 0, output: "" };
     },
   });
   const brief = testTool("brief", {
     tier: "danger",
     async run(_, { callPeer }: ToolContext) {
-      const answer = await callPeer?.("look");
+      const answer = await callPeer?.("look", { cwd: "sub" });
       const refused = await callPeer?.("delegate");
       return { exitCode: 0, output: JSON.stringify([answer?.reached, refused]) };
     },
   });
   turns.service.answer(callsTools(["brief", { cwd: "/elsewhere" }]), says("Done."));
-  await turns.run({ tools: [brief, look, testTool("delegate")], decide });
+  await turns.run({ tools: [brief, look, testTool("delegate")], rules: { decide } });
+  const place = { root: "/work", cwd: "/elsewhere/sub" };
   expect(asked).toEqual([
-    ["brief", false, "/elsewhere"],
-    ["look", true, "/elsewhere"],
+    ["brief", false, { root: "/work", cwd: "/elsewhere" }],
+    ["look", true, place],
   ]);
-  expect(places).toEqual(["/elsewhere"]);
+  expect(places).toEqual([place, place]);
   expect(turns.events("tool_result")[0]?.output).toContain('[true,{"reached":false,"tool":"delegate"');
 });

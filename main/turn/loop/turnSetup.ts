@@ -4,7 +4,7 @@ import { isRecord, textOf } from "../../../common/records.ts";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import { createPlanBoard, type PlanBoard } from "../../../common/sessions/planBoard.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
-import type { CapabilityUse } from "../../../common/tools/capability.ts";
+import type { CapabilityUse, EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
 import type { AvailabilityEnv } from "../../../common/tools/toolAssessment.ts";
 import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
@@ -47,14 +47,14 @@ export interface TurnSetup {
 }
 
 export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetup {
-  const { messages, decide, context = {}, signal, capabilities = {}, capabilityContract } = request;
+  const { messages, rules, context = {}, signal, capabilities = {} } = request;
   const { onEvent: emit = () => {}, now = Date.now, usage = createUsageMeter() } = request;
   const { exec = execCommand } = request;
   const given = request.registry ?? buildToolRegistry({ exec });
-  if (typeof decide !== "function") throw new Error("runTurn: an approval decider is required");
+  if (typeof rules?.decide !== "function") throw new Error("runTurn: an approval decider is required");
+  const { capabilityContract, capabilityJobId: jobId } = rules;
   const unnarrowed = request.toolsEnabled === false ? createToolRegistry([]) : given;
   const home = textOf(context.home);
-  const jobId = request.capabilityJobId;
   const cwd = request.cwdHint ?? resolveWorkingFolder({ windowTitle: context.windowTitle, home }).path ?? "";
 
   const registry = capabilityContract
@@ -77,15 +77,15 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     signal,
     defaultCwd: cwd,
     plan,
-    beforeFileMutation: request.beforeFileMutation,
+    beforeFileMutation: rules.beforeFileMutation,
     home,
     exec,
     complete: complete ?? (async () => ""),
     runModelBacked: (nested) =>
       runModelBacked(nested, { outer: request, turn, unnarrowed, runTurn: runNested }),
     peersCovering: (kind) => registry.covering(kind),
-    commandSandboxEnabled: request.commandSandboxEnabled,
-    commandSandboxExcludedCommands: [...(request.commandSandboxExcludedCommands ?? [])],
+    commandSandboxEnabled: rules.commandSandboxEnabled,
+    commandSandboxExcludedCommands: [...(rules.commandSandboxExcludedCommands ?? [])],
     platform,
     hasBin,
     workspaceDir: request.workspaceDir,
@@ -99,7 +99,7 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
   const turn: TurnScope = {
     messages,
     registry,
-    decide,
+    rules,
     emit,
     exec,
     signal,
@@ -109,7 +109,6 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     toolContext,
     availability: availabilityOf(platform, hasBin, toolContext),
     authorizationScope: jobId || `turn:${randomUUID()}`,
-    lifecycleChecks: request.lifecycleChecks ?? [],
     effortClass: request.effortClass,
     issues: [],
     steps: [],
@@ -152,7 +151,7 @@ function oncePerProgram(hasBin: (program: string) => boolean): (program: string)
 }
 
 function exerciseModel(
-  contract: NonNullable<TurnRequest["capabilityContract"]>,
+  contract: EffectiveCapabilityContract,
   jobId: string | undefined,
   emit: (event: SessionEvent) => void,
 ): void {

@@ -64,7 +64,9 @@ describe("a stop", () => {
     };
     turns.service.answer(callsTools(["act", {}]));
     const { signal } = controller;
-    expect(await turns.run({ prompt, tools: [testTool("act")], decide, signal })).toMatchObject(stopped);
+    expect(await turns.run({ prompt, tools: [testTool("act")], rules: { decide }, signal })).toMatchObject(
+      stopped,
+    );
     expect(turns.service.chats()).toHaveLength(requests);
   });
 

@@ -4,6 +4,7 @@ import { errorText } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { TurnSnapshot } from "../../core/sessions/snapshots/fileSnapshots.ts";
 import { runTurnAtEffort } from "../loop/effortTurn.ts";
+import { attempt } from "../state/attempt.ts";
 import type { TurnRequest, TurnResult } from "../state/turnRequest.ts";
 import type { TurnServices } from "./turnServices.ts";
 
@@ -14,6 +15,8 @@ export async function runAppTurn(
   { sessionId, ...request }: AppTurnRequest,
 ): Promise<TurnResult> {
   const settings = services.settings();
+  const { connectors, log } = services;
+  const { rules } = request;
   const snapshot = sessionId ? await beginSnapshot(services, sessionId) : null;
   const workspaceDir =
     "workspaceDir" in request || !sessionId
@@ -22,20 +25,23 @@ export async function runAppTurn(
   try {
     return await runTurnAtEffort({
       customInstructions: settings.customInstructions,
-      offerCatalog: services.offerCatalog?.(),
+      offerCatalog: attempt(log, "no connectors to offer", () => connectors?.catalog(), undefined),
       ...request,
-      lifecycleChecks: request.lifecycleChecks ?? settings.lifecycleChecks,
-      commandSandboxEnabled: request.commandSandboxEnabled ?? settings.commandSandboxEnabled,
-      commandSandboxExcludedCommands:
-        request.commandSandboxExcludedCommands ?? settings.commandSandboxExcludedCommands,
       toolsEnabled: request.toolsEnabled ?? settings.toolsEnabled !== false,
       workspaceDir,
-      async beforeFileMutation(path) {
-        // Neither a snapshot nor a watcher may keep a tool from its work.
-        await snapshot?.beforeFileMutation(path).catch(() => {});
-        await request.beforeFileMutation?.(path).catch(() => {});
+      mcpPrompts: attempt(log, "no prompts of connectors", () => connectors?.prompts(), undefined),
+      rules: {
+        ...rules,
+        lifecycleChecks: rules.lifecycleChecks ?? settings.lifecycleChecks,
+        commandSandboxEnabled: rules.commandSandboxEnabled ?? settings.commandSandboxEnabled,
+        commandSandboxExcludedCommands:
+          rules.commandSandboxExcludedCommands ?? settings.commandSandboxExcludedCommands,
+        async beforeFileMutation(path) {
+          // Neither a snapshot nor a watcher may keep a tool from its work.
+          await snapshot?.beforeFileMutation(path).catch(() => {});
+          await rules.beforeFileMutation?.(path).catch(() => {});
+        },
       },
-      mcpPrompts: services.mcpPrompts?.(),
     });
   } finally {
     await tellChanges(snapshot, request.onEvent, services);

@@ -19,6 +19,7 @@ import {
 import { backgroundProvision } from "../../safety/contracts/provisionPresets.ts";
 import { matchProvision, requirementFromContract } from "../../safety/contracts/provisions.ts";
 import type { ApprovalDeciderService } from "../approval/approvalDecider.ts";
+import type { ApprovalGrounds } from "../approval/toolCallDecision.ts";
 import { attempt } from "../state/attempt.ts";
 import { describeTurnError } from "../state/turnErrorText.ts";
 import type { ApprovalDecider } from "../state/turnRequest.ts";
@@ -51,6 +52,8 @@ export interface BackgroundTaskRequest {
   imageDataUrls?: string[];
   sessionContext?: DesktopContext;
   sessionMeta?: UnknownRecord;
+  /** Where the task comes from; default the background. */
+  grounds?: ApprovalGrounds;
   /** Decides in place of the rules for unattended work. */
   decideOverride?: (sessionId: string, signature: MemorySignature | null) => ApprovalDecider;
   onSession?: (sessionId: string) => void;
@@ -192,12 +195,12 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const cwd = folder.usable && folder.path ? folder.path : "";
   tellFolder(services, id, folder, append);
   const texts = [recalled.text, contextExtra];
-  const slice = contextSlice(services, { folder: cwd, context, texts, prompt });
+  const slice = contextSlice(services, { folder: cwd, texts, prompt });
   if (!cwd) throw new Error(noFolderText);
 
   const capabilityContract = await authorizeTask(task, cwd);
-  const unattended: ApprovalDecider = ({ name, args, root, forceApproval }) =>
-    decider.backgroundDecide({ name, args, root, forceApproval }) === "run"
+  const unattended: ApprovalDecider = ({ name, args, place, forceApproval }) =>
+    decider.backgroundDecide({ name, args, place, forceApproval, grounds: request.grounds }) === "run"
       ? "run"
       : { verdict: "deny", source: "background", reason: unattendedReason };
   const messages: ChatMessage[] = [];
@@ -209,15 +212,17 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
     context,
     ...(capture && capturePart(capture)),
     imageDataUrls: request.imageDataUrls,
-    decide: request.decideOverride?.(id, signature) ?? unattended,
+    rules: {
+      decide: request.decideOverride?.(id, signature) ?? unattended,
+      capabilityContract,
+      capabilityJobId: id,
+    },
     contextSlice: slice,
     cwdHint: cwd,
     signal: controller.signal,
     hasDestinations: recalled.served.destinations > 0,
     instincts: sessionMeta.trigger ? null : usualTools(services, signature, precedents),
     modelOverride: request.modelOverride,
-    capabilityContract,
-    capabilityJobId: id,
   };
 }
 

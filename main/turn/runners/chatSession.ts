@@ -2,7 +2,7 @@
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { WorkingFolder } from "../../../common/sessions/workingFolder.ts";
-import { defaultSessionApproval, type SessionApproval } from "../approval/sessionApproval.ts";
+import { type ChatChoices, type ChatChoicesOptions, createChatChoices } from "./chatChoices.ts";
 import type { MemorySignature } from "./turnMemory.ts";
 
 export type FeedbackRoute = "task" | "form" | "offer";
@@ -21,13 +21,9 @@ export interface ChatSession {
   controller: AbortController;
   autoApproveReads: boolean;
   allowlist: string[];
-  sessionApproval: SessionApproval;
   /** The hook that began the session. */
   origin: unknown;
   unattended: boolean;
-  /** Chosen for this chat. */
-  cwdOverride: string | null;
-  modelOverride: string;
   feedbackRoute: FeedbackRoute;
   voice: boolean;
   signature: MemorySignature | null;
@@ -36,24 +32,13 @@ export interface ChatSession {
   namedPlaces: string[];
 }
 
-/** The current chat, and what was chosen for the next one before it exists. */
 export interface ChatState {
   current: ChatSession | null;
-  nextModel: string;
-  chosenFolder: string;
-  /** Chosen for each chat, also while another one is the current one. */
-  chosenFolders: Map<string, string>;
-  draftApproval: SessionApproval;
+  readonly choices: ChatChoices;
 }
 
-export function createChatState(): ChatState {
-  return {
-    current: null,
-    nextModel: "",
-    chosenFolder: "",
-    chosenFolders: new Map(),
-    draftApproval: defaultSessionApproval,
-  };
+export function createChatState(options: ChatChoicesOptions): ChatState {
+  return { current: null, choices: createChatChoices(options) };
 }
 
 export function createChatSession(
@@ -67,11 +52,8 @@ export function createChatSession(
     controller: new AbortController(),
     autoApproveReads: false,
     allowlist: [],
-    sessionApproval: defaultSessionApproval,
     origin: null,
     unattended: false,
-    cwdOverride: null,
-    modelOverride: "",
     feedbackRoute: "task",
     voice: false,
     signature: null,

@@ -4,11 +4,12 @@ import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { sameWorkingFolder } from "../../../common/sessions/workingFolder.ts";
 import { extractPaths } from "../../core/files/workingFolder.ts";
 import { type ApprovalDeciderService, decideChatToolCall } from "../approval/approvalDecider.ts";
+import type { ApprovalGrounds } from "../approval/toolCallDecision.ts";
 import { renderToolMentions } from "../prompt/toolMentions.ts";
 import { attempt } from "../state/attempt.ts";
 import type { EffortClass } from "../state/effortClasses.ts";
 import type { DecideRequest, TurnRequest } from "../state/turnRequest.ts";
-import type { ChatSession, FeedbackRoute } from "./chatSession.ts";
+import type { ChatSession, ChatState, FeedbackRoute } from "./chatSession.ts";
 import { placePath, sessionFolder, tellFolder, turnFolder } from "./turnFolder.ts";
 import { askSignature, recallWork, remembered, usualPlace, usualTools } from "./turnRecall.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
@@ -31,6 +32,8 @@ export interface ChatTurnRequest {
   /** Where the suggestion stood that the user took. */
   speculationSurface?: string;
   effortClass?: EffortClass;
+  /** Where the message comes from; default the desktop. */
+  grounds?: ApprovalGrounds;
 }
 
 /** Messages about the program itself, which go to its makers and not to the agent. */
@@ -45,9 +48,9 @@ export interface FeedbackRouting {
 
 export interface ChatPreparation {
   services: TurnServices;
+  state: ChatState;
   decider: ApprovalDeciderService;
   feedback?: FeedbackRouting;
-  speculationOutcome?(surface: string, prompt: string): UnknownRecord | null;
 }
 
 /** What the turn is to do and where, told to the user as it becomes clear. */
@@ -57,7 +60,7 @@ export function prepareChatTurn(
   request: ChatTurnRequest,
   append: (event: SessionEvent) => void,
 ): TurnRequest {
-  const { services, feedback, decider } = options;
+  const { services, state, feedback } = options;
   const { home } = services;
   const { capture, voice = false, contextExtra = "", destination } = request;
   const { context, messages, news } = session;
@@ -65,7 +68,7 @@ export function prepareChatTurn(
   const isFirst = messages.length === 0;
   append({ type: "user_prompt", text: renderToolMentions(request.prompt) });
   services.record("turn_start", { first: isFirst, withImage: isFirst && Boolean(capture), voice });
-  if (isFirst) tellSpeculation(options, request);
+  if (isFirst) tellSpeculation(services, request);
 
   let { prompt } = request;
   let isProposed = false;
@@ -76,15 +79,14 @@ export function prepareChatTurn(
     session.signature = askSignature(services, context, prompt);
   }
   const { signature } = session;
-  if (request.modelOverride && request.modelOverride !== session.modelOverride) {
-    const model = request.modelOverride;
-    session.modelOverride = model;
-    attempt(services.log, "model not stored", () => services.sessions.setModel(session.id, model));
-  }
+  const { modelOverride } = request;
+  const choice = modelOverride
+    ? state.choices.set(session.id, { model: modelOverride })
+    : state.choices.of(session.id);
   const picked = destination
     ? remembered(services, (memory) => memory.verifyDestination(destination), null)
     : null;
-  const chosen = placePath(request.cwdOverride || session.cwdOverride || picked?.locator, home);
+  const chosen = placePath(request.cwdOverride || choice.folder || picked?.locator, home);
   const place = isFirst && !isProposed && !chosen ? usualPlace(services, signature, prompt, append) : null;
   const { recalled, precedents } = recallWork(services, signature, place);
 
@@ -108,22 +110,21 @@ export function prepareChatTurn(
     context,
     ...(isFirst && capture && capturePart(capture)),
     imageDataUrls: request.imageDataUrls,
-    decide: (call) => decideChatCall(services, decider, feedback, session, call),
-    contextSlice: contextSlice(services, { folder: cwd, context, texts, prompt }),
+    rules: { decide: (call) => decideChatCall(options, session, request.grounds, call) },
+    contextSlice: contextSlice(services, { folder: cwd, texts, prompt }),
     cwdHint: cwd,
     signal: session.controller.signal,
     hasDestinations: recalled.served.destinations > 0,
     instincts: request.sessionMeta?.trigger ? null : usualTools(services, signature, precedents),
-    modelOverride: session.modelOverride,
+    modelOverride: choice.model,
   };
 }
 
 /** The decision on one call of a chat turn. */
 async function decideChatCall(
-  services: Pick<TurnServices, "record">,
-  decider: ApprovalDeciderService,
-  feedback: FeedbackRouting | undefined,
+  { services, state, decider, feedback }: ChatPreparation,
   session: ChatSession,
+  grounds: ApprovalGrounds | undefined,
   call: DecideRequest,
 ): Promise<unknown> {
   if (session.stopped) return "deny";
@@ -134,17 +135,18 @@ async function decideChatCall(
   return decideChatToolCall(decider, call, {
     sessionId: session.id,
     named: session.namedPlaces,
-    sessionApproval: session.sessionApproval,
+    // Also while a turn runs, the user may change how much it asks.
+    sessionApproval: state.choices.of(session.id).approval,
     signal: session.controller.signal,
+    grounds,
   });
 }
 
-function tellSpeculation(
-  { services, speculationOutcome }: ChatPreparation,
-  { speculationSurface, prompt }: ChatTurnRequest,
-): void {
-  if (!speculationSurface || services.settings().speculation !== true) return;
-  const outcome = speculationOutcome?.(speculationSurface, prompt);
+function tellSpeculation(services: TurnServices, { speculationSurface, prompt }: ChatTurnRequest): void {
+  const { suggestions, settings, log } = services;
+  if (!speculationSurface || settings().speculation !== true) return;
+  const recall = () => suggestions?.outcome(speculationSurface, prompt) ?? null;
+  const outcome = attempt(log, "suggestions not compared", recall, null);
   if (outcome) services.record("speculation_outcome", { surface: speculationSurface, ...outcome });
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -24,7 +24,7 @@ afterEach(async () => {
 
 function startChats(options: Partial<TestTurnOptions> = {}, more: Partial<ChatTurnOptions> = {}) {
   const turns = testTurns({ home, baseUrl: service.baseUrl, ...options });
-  const state = createChatState();
+  const state = createChatState(turns.services);
   const busy: TurnState[] = [];
   const runner = createChatTurnRunner({
     services: turns.services,
@@ -52,12 +52,13 @@ it("continues a stored chat after a restart", async () => {
   await first.runChatTurn({ prompt: `What is sold in ${home}/shop?`, forceNew: true });
   const id = first.state.current?.id ?? "";
 
+  writeFileSync(join(home, "shop/AGENTS.md"), "Count the loaves.");
   const later = startChats();
-  const rebuilt = rebuildConversation(later.events(id), "Be brief.");
+  const rebuilt = rebuildConversation(later.events(id), "");
   const context = later.services.baseContext();
   later.state.current = createChatSession({ id, context, messages: rebuilt?.messages ?? [] });
   await later.runChatTurn({ prompt: "And what else?" });
-  expect(saidTo(1)).toMatch(/Be brief.*What is sold.*Soup.*And what else/);
+  expect(saidTo(1)).toMatch(/You are Morvane Mivo.*Count the loaves.*What is sold.*Soup.*And what else/);
   expect(later.rows().map(({ type, text }) => [type, text])).toEqual(
     expect.arrayContaining([
       ["assistant_done", "Soup."],
@@ -151,10 +152,12 @@ it("answers also when memory, suggestions and the disk fail", async () => {
     throw new Error("disk full");
   };
   const memory = new Proxy({} as TurnMemory, { get: () => broken });
-  const { runChatTurn, services, rows, logged, state } = startChats(
-    { memory, instincts: broken, activityText: broken, routineSkill: broken },
-    { nextActions: broken, refreshSuggestions: broken },
-  );
+  const { runChatTurn, services, rows, logged, state } = startChats({
+    memory: { sessions: memory, instincts: broken, activityText: broken },
+    connectors: { prompts: broken, catalog: broken },
+    suggestions: { outcome: broken, nextActions: broken, refresh: broken },
+    routineSkill: broken,
+  });
   services.sessions.rememberProject = broken;
   service.answer(says("Hello."));
   await runChatTurn({ prompt: "Say hello.", forceNew: true });

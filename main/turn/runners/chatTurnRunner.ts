@@ -3,30 +3,26 @@ import type { BusyState, TurnState } from "../../../common/pages/pageRecords.ts"
 import { errorText } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { stoppedTurnLedger, stoppedTurnSummary } from "../../core/sessions/stoppedTurnLedger.ts";
-import { defaultSessionApproval } from "../approval/sessionApproval.ts";
 import { effortMetadata, runWithEffortEscalation } from "../loop/effortTurn.ts";
 import { attempt } from "../state/attempt.ts";
 import { describeTurnError } from "../state/turnErrorText.ts";
 import type { TurnRequest, TurnResult } from "../state/turnRequest.ts";
 import { createUsageMeter } from "../state/usageMeter.ts";
 import { runAppTurn } from "./appTurn.ts";
-import { type ChatSession, type ChatState, createChatSession } from "./chatSession.ts";
+import { type ChatSession, createChatSession } from "./chatSession.ts";
 import { type ChatPreparation, type ChatTurnRequest, prepareChatTurn } from "./chatTurnPreparation.ts";
 import type { TurnEpisode } from "./turnMemory.ts";
 import { createTurnObserver } from "./turnObserver.ts";
 import { rememberTurn } from "./turnRecord.ts";
 
 export interface ChatTurnOptions extends ChatPreparation {
-  state: ChatState;
   denySessionApprovals(sessionId: string): void;
   broadcastBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
   cancelTriggerDraft?(): void;
   /** Takes a trigger that fires while a turn runs. */
   runInBackground?(request: ChatTurnRequest): void;
-  /** What was chosen or tried out before belongs to the new session. */
+  /** What was tried out before belongs to the new session. */
   onNewSession?(session: ChatSession): void;
-  nextActions?(events: SessionEvent[]): unknown[];
-  refreshSuggestions?(): void;
 }
 
 /** A message is taken or refused, never dropped in silence. */
@@ -112,20 +108,12 @@ function startSession(
   const { capture, sessionContext, sessionMeta, modelOverride, cwdOverride } = request;
   const { autoApproveReads, allowlist } = services.settings();
   const context = capture?.context ?? sessionContext ?? services.baseContext();
-  const model = modelOverride || state.nextModel;
+  const { choices } = state;
+  const model = modelOverride || choices.of(null).model;
   const id = services.createSession({ capture, context, meta: sessionMeta, model, announce: true });
-  const session = createChatSession({
-    id,
-    context,
-    autoApproveReads,
-    allowlist: [...allowlist],
-    sessionApproval: state.draftApproval,
-    cwdOverride: cwdOverride || state.chosenFolder || null,
-    modelOverride: model,
-  });
-  state.nextModel = "";
-  state.chosenFolder = "";
-  state.draftApproval = defaultSessionApproval;
+  const session = createChatSession({ id, context, autoApproveReads, allowlist: [...allowlist] });
+  choices.adopt(id);
+  choices.set(id, { model, ...(cwdOverride && { folder: cwdOverride }) });
   onNewSession?.(session);
   return session;
 }
@@ -137,7 +125,7 @@ async function runSessionTurn(
   request: ChatTurnRequest,
 ): Promise<void> {
   const { services, state, broadcastBusy } = options;
-  const { log } = services;
+  const { log, suggestions } = services;
   const startedAt = Date.now();
   const append = (event: SessionEvent) =>
     attempt(log, "event not kept", () => services.appendEvent(session.id, event, session));
@@ -192,10 +180,10 @@ async function runSessionTurn(
     ...(effort && { effort }),
   });
   attempt(log, "no next actions", () => {
-    const suggestions = options.nextActions?.(services.sessions.read(session.id)) ?? [];
-    if (suggestions.length > 0) append({ type: "next_actions", suggestions });
+    const next = suggestions?.nextActions(services.sessions.read(session.id)) ?? [];
+    if (next.length > 0) append({ type: "next_actions", suggestions: next });
   });
-  attempt(log, "suggestions not refreshed", () => options.refreshSuggestions?.());
+  attempt(log, "suggestions not refreshed", () => suggestions?.refresh());
 }
 
 function runPrepared(

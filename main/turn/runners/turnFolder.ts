@@ -4,8 +4,12 @@ import { isAbsolute } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
-import { type WorkingFolder, workingFolderView } from "../../../common/sessions/workingFolder.ts";
-import { firstMentionedPath, resolveWorkingFolder } from "../../core/files/workingFolder.ts";
+import {
+  type WorkingFolder,
+  type WorkingFolderView,
+  workingFolderView,
+} from "../../../common/sessions/workingFolder.ts";
+import { firstMentionedPath, resolveDraftWorkingFolder } from "../../core/files/workingFolder.ts";
 import { attempt } from "../state/attempt.ts";
 import type { DestinationChoice, MemorySignature } from "./turnMemory.ts";
 import { remembered } from "./turnRecall.ts";
@@ -16,8 +20,8 @@ export interface FolderQuestion {
   signature: MemorySignature | null;
   prompt: string;
   /** Chosen by the user, already a path. */
-  chosen: string | null;
-  place: DestinationChoice | null;
+  chosen?: string | null;
+  place?: DestinationChoice | null;
   /** Where the conversation worked before. */
   earlier?: string | null;
 }
@@ -31,22 +35,22 @@ export function sessionFolder(
   return path && isFolder(path) ? path : null;
 }
 
+/** Where a prompt works, or would work while it is still being written. */
 export function turnFolder(
   services: TurnServices,
   { context, signature, prompt, chosen, place, earlier }: FolderQuestion,
 ): WorkingFolder {
   const { home } = services;
   const known = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
-  return resolveWorkingFolder(
-    {
-      chosen,
-      stated: firstMentionedPath(prompt, isFolder, home),
-      remembered: earlier ?? known ?? (place?.mode === "preselect" ? place.path : null),
-      windowTitle: context.windowTitle,
-      home,
-    },
-    isFolder,
-  );
+  return resolveDraftWorkingFolder({
+    draft: prompt,
+    chosen,
+    statedDirectory: (draft) => firstMentionedPath(draft, isFolder, home),
+    recallCwd: () => earlier ?? known ?? (place?.mode === "preselect" ? place.path : null),
+    windowTitle: context.windowTitle,
+    home,
+    exists: isFolder,
+  });
 }
 
 /** Shows where the session works, and stores it as the session's project. */
@@ -57,11 +61,18 @@ export function tellFolder(
   append: (event: SessionEvent) => void,
 ): void {
   const view = workingFolderView(folder, services.home);
-  const { path, label, usable } = view;
-  attempt(services.log, "project not stored", () =>
-    services.sessions.rememberProject(sessionId, usable ? { path, label } : {}),
-  );
+  rememberSessionProject(services, sessionId, view);
   append({ type: "working_directory", ...view });
+}
+
+/** The list of sessions is grouped by it. One that can't be stored is only missing there. */
+export function rememberSessionProject(
+  { sessions, log }: Pick<TurnServices, "sessions" | "log">,
+  sessionId: string,
+  folder: WorkingFolderView | null,
+): void {
+  const project = folder?.usable ? { path: folder.path, label: folder.label } : {};
+  attempt(log, "project not stored", () => sessions.rememberProject(sessionId, project));
 }
 
 /** False also for what may not be looked at. */

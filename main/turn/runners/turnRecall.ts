@@ -12,7 +12,8 @@ export function remembered<Value>(
   recall: (memory: TurnMemory) => Value,
   fallback: Value,
 ): Value {
-  return memory ? attempt(log, "memory failed", () => recall(memory), fallback) : fallback;
+  const sessions = memory?.sessions;
+  return sessions ? attempt(log, "memory failed", () => recall(sessions), fallback) : fallback;
 }
 
 export function askSignature(
@@ -55,7 +56,7 @@ export function usualTools(
   signature: MemorySignature | null,
   precedents: unknown[],
 ): Instincts | null {
-  const recall = () => services.instincts?.(signature, precedents) ?? null;
+  const recall = () => services.memory?.instincts?.(signature, precedents) ?? null;
   return attempt(services.log, "instincts failed", recall, null);
 }
 

@@ -1,6 +1,7 @@
 /**
  * What the runners of turns use of the rest of the program. The settings, the model client and the tools are replaced
- * while the program runs, so that all three are asked for each time. What a program doesn't have is left out.
+ * while the program runs, so that all three are asked for each time. What a program doesn't have is left out; every
+ * hook may fail, and turns go on without it.
  */
 
 import type { UnknownRecord } from "../../../common/records.ts";
@@ -56,12 +57,35 @@ export interface TurnServices {
   record(event: string, fields?: UnknownRecord): void;
   recordTurnException(error: unknown, place: string): void;
 
-  memory?: TurnMemory | null;
-  instincts?(signature: MemorySignature | null, precedents: unknown[]): Instincts | null;
-  /** What the user did lately that has to do with the prompt. */
-  activityText?(prompt: string): string;
+  memory?: MemoryHooks;
+  connectors?: ConnectorHooks;
+  suggestions?: SuggestionHooks;
+  /** The programs that were found on this machine. */
   installed?(): string[];
-  mcpPrompts?(): McpPromptTemplate[];
-  offerCatalog?(): readonly ConnectorCatalogEntry[];
   routineSkill?(tools: ReadonlySet<string>): UnknownRecord | null;
+}
+
+/** What is known from before. */
+export interface MemoryHooks {
+  /** Null when it can't be opened. */
+  sessions: TurnMemory | null;
+  instincts?(signature: MemorySignature | null, precedents: unknown[]): Instincts | null;
+  /** What the user did lately that has to do with the prompt; empty when nobody keeps that. */
+  activityText?(prompt: string): string;
+}
+
+export interface ConnectorHooks {
+  /** The prompt templates of those that are connected. */
+  prompts(): McpPromptTemplate[];
+  /** All that the user could connect. */
+  catalog(): readonly ConnectorCatalogEntry[];
+}
+
+/** What is proposed to the user before and after a turn. */
+export interface SuggestionHooks {
+  /** Whether what a place last showed was taken; for telemetry. */
+  outcome(surface: string, prompt: string): UnknownRecord | null;
+  /** What could come next after a session's last turn. */
+  nextActions(events: SessionEvent[]): unknown[];
+  refresh(): void;
 }

@@ -7,6 +7,7 @@ import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { LifecycleCheck } from "../../../common/settings/settings.ts";
 import type { EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
+import type { CallPlace } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments, ToolContext } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import type { ModelClient } from "../../core/model/modelClient.ts";
@@ -22,10 +23,7 @@ export interface DecideRequest {
   name: string;
   args: ToolArguments;
   command: string | null;
-  /** The call's own folder, else the turn's. */
-  cwd: string | null;
-  /** The turn's folder; empty for none. */
-  root: string;
+  place: CallPlace;
   summary: string;
   forceApproval?: boolean;
   /** How the tool was ranked in the list that the model chose from. */
@@ -43,12 +41,24 @@ export type TurnCapabilities = Pick<
   "spawn" | "capture" | "upload" | "probes" | "clipboard" | "skills" | "images"
 >;
 
+/** What a turn is held to. Turns that its tools ask for get the whole record, so that no rule is lost on the way. */
+export interface TurnRules {
+  decide: ApprovalDecider;
+  lifecycleChecks?: readonly LifecycleCheck[];
+  commandSandboxEnabled?: boolean;
+  commandSandboxExcludedCommands?: readonly string[];
+  capabilityContract?: EffectiveCapabilityContract;
+  capabilityJobId?: string;
+  /** Awaited before a tool changes a file, so that the file can be put back. */
+  beforeFileMutation?: (path: string) => Promise<void>;
+}
+
 export interface TurnRequest {
   client: Pick<ModelClient, "chat">;
   /** The conversation. Every turn changes and continues it. */
   messages: ChatMessage[];
   prompt: string;
-  decide: ApprovalDecider;
+  rules: TurnRules;
   context?: DesktopContext;
   screenshotDataUrl?: string;
   imageDataUrls?: readonly string[];
@@ -73,18 +83,12 @@ export interface TurnRequest {
   traceModel?: () => boolean;
   now?: () => number;
   usage?: UsageMeter;
-  capabilityContract?: EffectiveCapabilityContract;
-  capabilityJobId?: string;
   /** Further fields of the model requests. */
   inference?: UnknownRecord;
   maxRounds?: number;
   resourceBudget?: Partial<TurnBudget>;
   effortClass?: EffortClass;
   modelOverride?: string;
-  beforeFileMutation?: (path: string) => Promise<void>;
-  lifecycleChecks?: readonly LifecycleCheck[];
-  commandSandboxEnabled?: boolean;
-  commandSandboxExcludedCommands?: readonly string[];
   workspaceDir?: string;
   toolsEnabled?: boolean;
 }

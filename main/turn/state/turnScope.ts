@@ -1,7 +1,6 @@
 /** What all steps of one running turn share. */
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
-import type { LifecycleCheck } from "../../../common/settings/settings.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { AvailabilityEnv } from "../../../common/tools/toolAssessment.ts";
 import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
@@ -10,14 +9,14 @@ import type { RoundTiming } from "../../core/model/usage.ts";
 import type { ToolRank } from "../../tools/registry/toolRanking.ts";
 import type { EffortClass } from "./effortClasses.ts";
 import type { CallIssue } from "./toolCallParsing.ts";
-import type { ApprovalDecider } from "./turnRequest.ts";
+import type { TurnRules } from "./turnRequest.ts";
 import type { TurnStep } from "./turnSteps.ts";
 import type { UsageMeter } from "./usageMeter.ts";
 
 export interface TurnScope {
   readonly messages: ChatMessage[];
   readonly registry: ToolRegistry;
-  readonly decide: ApprovalDecider;
+  readonly rules: TurnRules;
   readonly emit: (event: SessionEvent) => void;
   readonly exec: ShellRunner;
   readonly signal?: AbortSignal;
@@ -29,7 +28,6 @@ export interface TurnScope {
   readonly availability: AvailabilityEnv;
   /** Every authorization of this turn begins with it. */
   readonly authorizationScope: string;
-  readonly lifecycleChecks: readonly LifecycleCheck[];
   readonly effortClass?: EffortClass;
 
   readonly issues: CallIssue[];
