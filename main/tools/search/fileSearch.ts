@@ -16,6 +16,7 @@ export interface FileSearchOptions extends Omit<PatternSearch, "mostLines" | "mo
 
 /** Names are matched faster than they are handed over. */
 const paces = { lines: { batchSize: 250, threads: mostThreads }, names: { batchSize: 2500, threads: 1 } };
+const firstBatchSize = 8;
 /** In more files, a pattern that takes too long isn't tried. */
 export const mostSlowFiles = 3;
 
@@ -49,11 +50,13 @@ export async function searchFiles(
   return found.flat();
 }
 
-async function* inBatches<T>(items: AsyncIterable<T> | Iterable<T>, size: number) {
+/** The first batches are small, so that few but long files also keep all threads busy. */
+async function* inBatches<T>(items: AsyncIterable<T> | Iterable<T>, mostFiles: number) {
   let files: T[] = [];
   let index = 0;
   for await (const item of items) {
-    if (files.push(item) < size) continue;
+    if (files.push(item) < Math.min(mostFiles, firstBatchSize * 2 ** Math.floor(index / mostThreads)))
+      continue;
     yield { index: index++, files };
     files = [];
   }

@@ -4,6 +4,7 @@ import { Script } from "node:vm";
 import { parentPort } from "node:worker_threads";
 import { isSensitivePath } from "../../safety/paths/sensitivePaths.ts";
 import { splitLines } from "../files/lineEndings.ts";
+import { boundToLines, requiredTexts } from "./linePattern.ts";
 
 export interface PatternSearch {
   /** Of the regular expression. */
@@ -42,6 +43,7 @@ export type SkipReason = "credential" | "large" | "binary" | "slow" | "unreadabl
 const mostFileBytes = 1024 * 1024;
 const longestLine = 500;
 const longestFileMs = 1000;
+const pieceBytes = 128 * 1024;
 /** With room to notice that there is more. */
 const buffer = Buffer.allocUnsafe(mostFileBytes + 1);
 
@@ -55,19 +57,27 @@ parentPort?.on("message", (request: SearchRequest) => parentPort?.postMessage(an
 
 function answer({ search, files }: SearchRequest): FileFinding[] {
   const findings: FileFinding[] = [];
-  const findIn = search.within === "names" ? nameFinder(search) : lineFinder(search);
+  const { open, findIn } = search.within === "names" ? nameFinder(search) : lineFinder(search);
   let next = 0;
   let linesLeft = search.mostLines;
+  /** The file at work with its content, which isn't read again after an interruption. */
+  let opened = { at: -1, content: null as Opened };
+  const openNext = () => {
+    if (opened.at !== next) opened = { at: next, content: open(files[next] ?? "") };
+    return opened.content;
+  };
   searchOn = () => {
     for (; next < files.length && linesLeft > 0; next++) {
-      const found = findIn(files[next] ?? "", linesLeft);
+      const content = openNext();
+      const found = content && ("skipped" in content ? content : findIn(content, linesLeft));
       if (!found) continue;
       findings.push({ at: next, ...found });
-      linesLeft -= found.lines?.length ?? 0;
+      linesLeft -= ("lines" in found && found.lines?.length) || 0;
     }
   };
   for (let slowFiles = 0; slowFiles < search.mostSlowFiles; ) {
     const first = next;
+    const wasOpen = opened.at === first;
     try {
       limited.runInThisContext({ timeout: longestFileMs });
       break;
@@ -75,8 +85,12 @@ function answer({ search, files }: SearchRequest): FileFinding[] {
       const isSlow = (error as NodeJS.ErrnoException).code === "ERR_SCRIPT_EXECUTION_TIMEOUT";
       // A pattern with many groups may run out of memory for its way back before it runs out of time.
       if (!isSlow && !(error instanceof RangeError)) throw error;
-      // A later file than the first hadn't all of the time, and is tried again.
-      if (next > first) continue;
+      // Only a file that was open before had all of the time for the pattern. Others are tried again, so that a slow
+      // disk isn't taken for a slow pattern.
+      if (next > first || !wasOpen) {
+        openNext();
+        continue;
+      }
       findings.push({ at: next++, skipped: "slow" });
       slowFiles++;
     }
@@ -84,30 +98,45 @@ function answer({ search, files }: SearchRequest): FileFinding[] {
   return findings;
 }
 
-type Finder = (file: string, mostLines: number) => Omit<FileFinding, "at"> | null;
+/** What there is to match, why there is nothing, or null where no match can be. */
+type Opened = { text: string | Buffer } | { skipped: SkipReason } | null;
+
+interface Finder {
+  open(file: string): Opened;
+  findIn(content: { text: string | Buffer }, mostLines: number): Omit<FileFinding, "at"> | null;
+}
 
 function nameFinder({ source, flags }: PatternSearch): Finder {
   const pattern = new RegExp(source, flags);
-  return (name) => (pattern.test(name) ? {} : null);
+  return {
+    open: (name) => ({ text: name }),
+    findIn: ({ text }) => (pattern.test(String(text)) ? {} : null),
+  };
 }
 
 function lineFinder({ source, flags, skipCredentials }: PatternSearch): Finder {
   const pattern = new RegExp(source, flags);
-  const plainText = flags ? null : plainTextOf(source);
-  return (path, mostLines) => {
-    if (skipCredentials && isSensitivePath(path)) return { skipped: "credential" };
-    let bytes: Buffer | null;
-    try {
-      bytes = readWhole(path);
-    } catch {
-      return { skipped: "unreadable" };
-    }
-    if (!bytes) return { skipped: "large" };
-    if (bytes.includes(0)) return { skipped: "binary" };
-    // Most files don't hold the text at all, and needn't be taken apart.
-    if (plainText && !bytes.includes(plainText)) return null;
-    const lines = matchingLines(bytes.toString(), pattern, mostLines);
-    return lines.length > 0 ? { lines } : null;
+  const bound = boundToLines(source);
+  const overLines = bound === null ? null : new RegExp(bound, `${flags}gm`);
+  const texts = flags ? [] : requiredTexts(source);
+  return {
+    open(path) {
+      if (skipCredentials && isSensitivePath(path)) return { skipped: "credential" };
+      let bytes: Buffer | null;
+      try {
+        bytes = readWhole(path);
+      } catch {
+        return { skipped: "unreadable" };
+      }
+      if (!bytes) return { skipped: "large" };
+      if (bytes.includes(0)) return { skipped: "binary" };
+      // Most files don't hold the text at all, and needn't be taken apart.
+      return texts.every((text) => bytes.includes(text)) ? { text: bytes } : null;
+    },
+    findIn({ text: bytes }, mostLines) {
+      const lines = matchingLines(bytes as Buffer, { pattern, overLines, texts }, mostLines);
+      return lines.length > 0 ? { lines } : null;
+    },
   };
 }
 
@@ -130,23 +159,111 @@ function readWhole(path: string): Buffer | null {
   }
 }
 
-function matchingLines(text: string, pattern: RegExp, most: number): MatchingLine[] {
+interface LinePattern {
+  pattern: RegExp;
+  /** Finds the same lines in a text of many; null where the pattern can't. */
+  overLines: RegExp | null;
+  /** What every match holds. */
+  texts: readonly string[];
+}
+
+function matchingLines(
+  bytes: Buffer,
+  { pattern, overLines, texts }: LinePattern,
+  most: number,
+): MatchingLine[] {
+  const found: MatchingLine[] = [];
+  let counted = { to: 0, lines: 0 };
+  for (const { start, end } of pieces(bytes)) {
+    if (found.length >= most) break;
+    const piece = bytes.subarray(start, end);
+    if (!texts.every((text) => piece.includes(text))) continue;
+    const text = piece.toString();
+    // These end a line for `^` and `$`, but not in a file.
+    const inPiece =
+      overLines && !(/[$^]/.test(pattern.source) && /[\u2028\u2029]/.test(text))
+        ? findOverLines(text, { pattern, overLines }, most - found.length)
+        : findLineByLine(text, pattern, most - found.length);
+    // Most pieces hold nothing, so that their lines needn't be counted before another one does.
+    if (inPiece.length === 0) continue;
+    counted = { to: start, lines: counted.lines + countLines(bytes.subarray(counted.to, start)) };
+    found.push(...inPiece.map(({ line, text }) => ({ line: counted.lines + line, text })));
+  }
+  return found;
+}
+
+function findLineByLine(text: string, pattern: RegExp, most: number): MatchingLine[] {
   const found: MatchingLine[] = [];
   const lines = splitLines(text);
   // After the end of the last line there is no other.
   if (lines.at(-1) === "") lines.pop();
   for (const [index, line] of lines.entries()) {
-    // A byte-order mark stands before the first line, but may be looked for.
-    if (!pattern.test(line) && !(line.startsWith("\ufeff") && pattern.test(line.slice(1)))) continue;
-    const shown = line.length > longestLine ? `${line.slice(0, longestLine)}…` : line;
-    found.push({ line: index + 1, text: shown });
+    if (matches(pattern, line)) found.push(shownLine(index + 1, line));
     if (found.length === most) break;
   }
   return found;
 }
 
-/** The text that a pattern without any wildcard stands for, as it would be in a file. */
-function plainTextOf(source: string): string | null {
-  const isPlain = /^(?:\\[!-/:-@[-`{-~]|[^\\^$.*+?()[\]{}|\ud800-\udfff\ufffd])+$/.test(source);
-  return isPlain ? source.replace(/\\(.)/g, "$1") : null;
+function findOverLines(
+  text: string,
+  { pattern, overLines }: { pattern: RegExp; overLines: RegExp },
+  most: number,
+): MatchingLine[] {
+  const found: MatchingLine[] = [];
+  let lineStart = 0;
+  let line = 1;
+  overLines.lastIndex = 0;
+  for (let match = overLines.exec(text); match && found.length < most; match = overLines.exec(text)) {
+    for (let at = lineEnd(text, lineStart); at < match.index; at = lineEnd(text, lineStart)) {
+      lineStart = afterEnding(text, at);
+      line++;
+    }
+    // After the end of the last line there is no other.
+    if (lineStart === text.length) break;
+    const end = lineEnd(text, match.index);
+    const content = text.slice(lineStart, end);
+    if (matches(pattern, content)) found.push(shownLine(line, content));
+    if (end === text.length) break;
+    overLines.lastIndex = afterEnding(text, end);
+  }
+  return found;
+}
+
+function matches(pattern: RegExp, line: string): boolean {
+  // A byte-order mark stands before the first line, but may be looked for.
+  return pattern.test(line) || (line.startsWith("\ufeff") && pattern.test(line.slice(1)));
+}
+
+function shownLine(line: number, text: string): MatchingLine {
+  return { line, text: text.length > longestLine ? `${text.slice(0, longestLine)}…` : text };
+}
+
+/** Where the line ends that a position lies in. */
+function lineEnd(text: string, from: number): number {
+  for (let at = from; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    if (code === 10 || code === 13) return at;
+  }
+  return text.length;
+}
+
+function afterEnding(text: string, at: number): number {
+  return at + (text[at] === "\r" && text[at + 1] === "\n" ? 2 : 1);
+}
+
+function countLines(bytes: Buffer): number {
+  if (bytes.includes(13)) return splitLines(bytes.toString("latin1")).length - 1;
+  let lines = 0;
+  for (let at = bytes.indexOf(10); at >= 0; at = bytes.indexOf(10, at + 1)) lines++;
+  return lines;
+}
+
+/** Whole lines together, as patterns are fastest in texts of this size. */
+function* pieces(bytes: Buffer): Generator<{ start: number; end: number }> {
+  for (let start = 0; start < bytes.length; ) {
+    const feed = bytes.length - start > pieceBytes ? bytes.indexOf(10, start + pieceBytes) : -1;
+    const end = feed < 0 ? bytes.length : feed + 1;
+    yield { start, end };
+    start = end;
+  }
 }
