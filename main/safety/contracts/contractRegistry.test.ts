@@ -37,7 +37,8 @@ function contracted(...tools: ToolDefinition[]) {
     onExercised: ({ operation }) => told.push(`did ${operation}`),
     onDenied: ({ operation }, _, code) => told.push(`${operation}: ${code}`),
   });
-  const run = async (name: string, args = {}) => registry.get(name)?.run(args, { defaultCwd: folder });
+  const run = async (name: string, args = {}, context = {}) =>
+    registry.get(name)?.run(args, { defaultCwd: folder, ...context });
   return { registry, run, told, id: effective.id };
 }
 
@@ -71,6 +72,19 @@ test.each([
   const { run, told } = contracted(tool("writes", { effects: ["filesystem"] }));
   await run("writes", args).catch((error) => expect(error.capabilityTraced).toBe(true));
   expect(told).toEqual([expected]);
+});
+
+test("a tool that works in its folder by default names that folder, and may read what its own job saved", async () => {
+  const parameters = { properties: { path: {} }, required: [] };
+  const use = (args: object, more: object = {}) =>
+    deriveCapabilityUse("reads", tool("reads", { parameters, ...more }), args as never, {
+      defaultCwd: "/work",
+    });
+  expect(use({}).destinations).toEqual(["/work"]);
+  expect(use({}, { parameters: { ...parameters, required: ["path"] } }).destinations).toEqual([]);
+  const { run, told } = contracted(tool("nested", { effect: "read" }));
+  await run("nested", { path: "/scratch/saved.txt" }, { workspaceDir: "/scratch" });
+  expect(told).toEqual(["did nested"]);
 });
 
 test("a path is checked as the tool would open it", () => {

@@ -1,5 +1,6 @@
 /** What a tool call uses of a contract, and a registry that only knows what the contract declares. */
 import path from "node:path";
+import { isRecord } from "../../../common/records.ts";
 import type { CapabilityUse, EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
 import {
   isDelegationTool,
@@ -13,7 +14,7 @@ import {
   type ToolRegistry,
 } from "../../../common/tools/toolRegistry.ts";
 import { normalizeRequires } from "../../../common/tools/toolRequirements.ts";
-import { fromHome, realPathOfNearest } from "../../core/files/paths.ts";
+import { fromHome, pathInsideRoot, realPathOfNearest } from "../../core/files/paths.ts";
 import { CapabilityContractError, checkCapabilityUse, revalidateContract } from "./capabilityContracts.ts";
 
 export interface ContractCallbacks {
@@ -79,9 +80,28 @@ function argumentDestinations(
   const text = (value: unknown) => (typeof value === "string" && value.trim() !== "" ? value : "");
   const cwd = text(args.cwd).trim();
   const base = cwd ? place(cwd, folder) : folder;
+  if (!text(args.path) && hasOptionalPath(tool)) args = { ...args, path: "." };
   const paths = Array.isArray(args.paths) ? args.paths : [];
   const named = [...pathArguments.slice(1).map((key) => args[key]), ...paths].map(text).filter(Boolean);
   return [...new Set([...(cwd ? [base] : []), ...named.map((value) => place(value, base))])].sort();
+}
+
+/** Such a tool works in its folder when no path is given. */
+function hasOptionalPath(tool: ToolDefinition | null | undefined): boolean {
+  const { properties, required } = tool?.parameters ?? {};
+  return (
+    isRecord(properties) && "path" in properties && !(Array.isArray(required) && required.includes("path"))
+  );
+}
+
+/** What a job has saved for itself to read, such as output that was too long, is no place of anybody else. */
+function withoutOwnFiles(use: CapabilityUse, tool: ToolDefinition, workspaceDir = ""): CapabilityUse {
+  if (tool.effect !== "read" || !workspaceDir) return use;
+  const destinations = use.destinations?.filter((entry) => {
+    const real = realPathOfNearest(entry);
+    return !real || !pathInsideRoot(realPathOfNearest(workspaceDir) ?? workspaceDir, real);
+  });
+  return { ...use, destinations };
 }
 
 /**
@@ -116,7 +136,7 @@ export function contractRegistry(
       run(args, context) {
         let use: CapabilityUse = { operation: name };
         try {
-          use = deriveCapabilityUse(name, tool, args, context);
+          use = withoutOwnFiles(deriveCapabilityUse(name, tool, args, context), tool, context.workspaceDir);
           use = checkCapabilityUse(effective, { ...use, baseDestination: context.defaultCwd });
         } catch (error) {
           const { code = "capability_denied", message } = error as CapabilityContractError;

@@ -48,6 +48,13 @@ describe("accepted edits", () => {
     expect(asked).toHaveLength(expected === "deny" ? 1 : 0);
   });
 
+  it("don't speak for the user where a check wants their word", async () => {
+    const { decider, asked } = turns();
+    const more = { sessionApproval: sessionApproval(), forceApproval: true };
+    await decider.interactiveDecide(call("write_file", { path: "new.txt", content: "" }, more));
+    expect(asked).toHaveLength(1);
+  });
+
   it("don't cover what replaces a file or moves elsewhere", async () => {
     writeFileSync(join(folder, "full.txt"), "text");
     const { decider, asked } = turns();
@@ -111,6 +118,17 @@ it("a refused call isn't asked about again in its session, also after a restart"
   expect(asked).toEqual([]);
   expect(await decider.interactiveDecide(touch("touch b"))).toBe("run");
   expect(JSON.stringify(first.services.sessions.metadata(sessionId))).not.toContain("abc123");
+});
+
+it("one refused edit doesn't stand for the next one of its file", async () => {
+  const { decider, asked, services } = turns({ answer: () => ({ verdict: "deny", source: "human" }) });
+  const sessionId = services.sessions.create();
+  const edit = (new_string: string) =>
+    decider.interactiveDecide(
+      call("edit_file", { path: "a", old_string: "x", new_string }, { sessionId, summary: "edit a" }),
+    );
+  for (const text of ["1", "2", "1"]) await edit(text);
+  expect(asked).toHaveLength(2);
 });
 
 it('"always" holds for the same command in the same folder, and never for a danger', async () => {

@@ -1,8 +1,11 @@
 /** Decides tool calls: by the policy, by what the user refused before, and else by asking. */
+import { createHash } from "node:crypto";
 import type { UnknownRecord } from "../../../common/records.ts";
+import { canonicalJson } from "../../../common/text/canonicalJson.ts";
 import { containsSecret } from "../../../common/text/redaction.ts";
 import { reportAspectId } from "../../../common/tools/reportAspects.ts";
 import type { Assessment } from "../../../common/tools/toolAssessment.ts";
+import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
 import type { ToolDescription, ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { alwaysAllowRules, isFolderRule, toolRuleKey } from "../../safety/commands/allowlistRules.ts";
 import { readConsent } from "../../safety/commands/commandClassification.ts";
@@ -167,8 +170,13 @@ function autoEvent(via: PolicyRule): string {
   return via === "blanket" ? "command_auto_approved" : "command_auto";
 }
 
-function deniedCall({ name, command, summary, place }: InteractiveCall) {
-  return { tool: name, command: command || summary, cwd: place.cwd };
+/** Without a command, the summary names too little: one refused edit must not stand for all edits of its file. */
+function deniedCall({ name, args, command, summary, place }: InteractiveCall) {
+  return { tool: name, command: command || `${summary} ${argumentsDigest(args)}`, cwd: place.cwd };
+}
+
+function argumentsDigest(args: ToolArguments): string {
+  return createHash("sha256").update(canonicalJson(args)).digest("hex").slice(0, 16);
 }
 
 /** What "always" would add to the user's rules. */

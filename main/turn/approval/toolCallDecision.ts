@@ -91,6 +91,8 @@ export function decideToolCall({
       ...grounds.consent,
     },
   });
+  // Somebody asked for the user's own word on this call, which accepted edits don't give.
+  const isDemanded = base.verdict === "ask" && base.via === "lifecycle-check";
   const session = applySessionApproval({
     state: sessionApproval,
     name,
@@ -99,7 +101,8 @@ export function decideToolCall({
     assessment,
     baseVerdict: base.verdict,
   });
-  return { ...base, ...session, assessment, toolMeta };
+  const applies = session && !(isDemanded && session.verdict === "run");
+  return { ...base, ...(applies && session), assessment, toolMeta };
 }
 
 /** For turns with nobody to ask. */

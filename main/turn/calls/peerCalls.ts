@@ -30,7 +30,8 @@ const mostDetailCharacters = 400;
 export interface PeerCallerOptions {
   /** The tool that calls. */
   caller: string;
-  callerTier: ToolTier;
+  /** The care that the calling call needs; only asked when it calls others. */
+  callerTier(): ToolTier;
   registry: ToolRegistry;
   availEnv?: AvailabilityEnv;
   decide: ApprovalDecider;
@@ -43,6 +44,9 @@ export interface PeerCallerOptions {
   allowlist?: string[];
   consent?: AssessmentContext["consent"];
   onEvent?: (event: SessionEvent) => void;
+  /** Told how long the user took to decide. */
+  onWaited?: (ms: number) => void;
+  now?: () => number;
   authorizationScope?: string;
 }
 
@@ -50,7 +54,7 @@ export type CallPeer = (name: string, args?: ToolArguments) => Promise<PeerAnswe
 
 export function createPeerCaller(options: PeerCallerOptions): CallPeer {
   const { caller, callerTier, registry, decide, runTool, baseCtx, depth, onEvent } = options;
-  const { availEnv, allowlist, consent, authorizationScope = "peer" } = options;
+  const { availEnv, allowlist, consent, authorizationScope = "peer", now = Date.now } = options;
   const peerDepth = depth + 1;
   const emit = (type: string, tool: string, fields: UnknownRecord) =>
     onEvent?.({ type, tool, via: caller, ...fields });
@@ -82,9 +86,10 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
     const shownSummary = redactSecrets(summary).clean;
     let answer: unknown;
     let tier: ToolTier;
+    let askedAt: number | null = null;
     try {
       const own = assessToolCall(registry, { name, args, place, allowlist, consent }).tier;
-      tier = maxTier(callerTier, own);
+      tier = maxTier(callerTier(), own);
       answer = await decide({
         name,
         args,
@@ -92,9 +97,12 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
         place,
         summary,
         forceApproval: tierRank(tier) > tierRank(own),
-        traceApprovalRequested: (extra = {}) =>
-          emit("approval_requested", name, { summary: shownSummary, ...extra }),
+        traceApprovalRequested(extra = {}) {
+          askedAt ??= now();
+          emit("approval_requested", name, { summary: shownSummary, ...extra });
+        },
       });
+      if (askedAt !== null) options.onWaited?.(Math.max(0, now() - askedAt));
     } catch (error) {
       const message = errorText(error);
       return unreached("failed", `approval could not be decided: ${message}`);
@@ -113,7 +121,13 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
       place,
       peerDepth,
       peerCaller: caller,
-      callPeer: createPeerCaller({ ...options, caller: name, callerTier: tier, place, depth: peerDepth }),
+      callPeer: createPeerCaller({
+        ...options,
+        caller: name,
+        callerTier: () => tier,
+        place,
+        depth: peerDepth,
+      }),
       authorization: {
         id: `${authorizationScope}:${caller}->${name}:${peerDepth}`,
         source: "peer",

@@ -44,7 +44,8 @@ export async function prepareCall(
   position: number,
 ): Promise<PreparedCall> {
   if (name === "update_plan") turn.usage.planCall();
-  const callId = `${wire.id}#${turn.messages.length + position}`;
+  const ownId = `${wire.id}#${turn.messages.length + position}`;
+  const callId = turn.outerCallId ? `${turn.outerCallId}/${ownId}` : ownId;
   const tool = turn.registry.get(name);
   if (!tool) return unknownTool(turn, name, callId, args);
   const call = turnCall(turn, tool, args, callId, wire.id);
@@ -151,7 +152,6 @@ export async function decideCall(
   const approvalMs = askedAt === null ? null : Math.max(0, now() - askedAt);
   if (approvalMs !== null) {
     usage.approvalWait(approvalMs);
-    turn.waitedMs += approvalMs;
   }
   const verdict = normaliseVerdict(answer);
   const source = verdict.source ?? (approvalMs === null ? "policy" : "human");

@@ -8,6 +8,7 @@ import {
   isDelegationTool,
   resultSucceeded,
   type ToolArguments,
+  type ToolContext,
   type ToolDefinition,
   type ToolResult,
 } from "../../../common/tools/toolDefinition.ts";
@@ -27,7 +28,7 @@ import type { TurnStep } from "../state/turnSteps.ts";
 import type { BatchStamp } from "./batchStamp.ts";
 import { createOutputStreamer, createStatusThrottle } from "./callProgress.ts";
 import { createPeerCaller } from "./peerCalls.ts";
-import { emitCapabilityTraces, runToolSafely } from "./toolRun.ts";
+import { emitCapabilityTraces, runToolSafely, runUntilStopped } from "./toolRun.ts";
 
 /** One call of the model, as all its steps know it. */
 export interface TurnCall {
@@ -97,14 +98,20 @@ export function callEvent(turn: TurnScope, { tool, name, callId, args, command, 
 export async function runCall(turn: TurnScope, call: TurnCall, source: string): Promise<FinishedRun> {
   const { registry, emit, now, usage, toolContext, rules, availability, authorizationScope } = turn;
   const { tool, name, args, callId, place } = call;
+  // Its own turns know by whom they were asked.
+  const callContext: ToolContext = {
+    ...toolContext,
+    runModelBacked: (request) => turn.runModelBacked(request, callId),
+  };
   const progress = { tool: name, callId, emit, now };
   const output = createOutputStreamer(progress);
   const status = createStatusThrottle(progress);
+  await rules.ready;
   const startedAt = now();
   let result: ToolResult;
   try {
-    result = await runToolSafely(tool, name, args, {
-      ...toolContext,
+    result = await runUntilStopped(tool, name, args, {
+      ...callContext,
       place,
       onToolOutput: output.onOutput,
       onToolStatus: status.onStatus,
@@ -112,15 +119,17 @@ export async function runCall(turn: TurnScope, call: TurnCall, source: string): 
       peerDepth: 0,
       callPeer: createPeerCaller({
         caller: name,
-        callerTier: callerTier(turn, call),
+        callerTier: () => callerTier(turn, call),
         registry,
         availEnv: availability,
         decide: rules.decide,
         runTool: runToolSafely,
-        baseCtx: toolContext,
+        baseCtx: callContext,
         place,
         depth: 0,
         onEvent: emit,
+        onWaited: usage.approvalWait,
+        now,
         authorizationScope,
       }),
     });

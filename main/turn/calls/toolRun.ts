@@ -47,6 +47,30 @@ export const runToolSafely: RunTool = async (tool, name, args, context) => {
   }
 };
 
+/** A stop lets a tool end by itself for so long. */
+const lastWordMs = 1000;
+
+/**
+ * Never throws. A tool that only reads is left behind when it hangs after the user's stop, as on a network disk that is
+ * gone: whatever it still does changes nothing.
+ */
+export const runUntilStopped: RunTool = async (tool, name, args, context) => {
+  const run = runToolSafely(tool, name, args, context);
+  const { signal } = context;
+  if (!signal || tool.effect !== "read") return run;
+  let timer: NodeJS.Timeout | undefined;
+  const given = new Promise<ToolResult>((resolve) => {
+    const leave = () => {
+      const result: ToolResult = { tool: name, exitCode: null, aborted: true, output: "(cancelled)" };
+      timer = setTimeout(() => resolve(result), lastWordMs);
+    };
+    if (signal.aborted) leave();
+    else signal.addEventListener("abort", leave, { once: true });
+    void run.then(() => signal.removeEventListener("abort", leave));
+  });
+  return Promise.race([run, given]).finally(() => clearTimeout(timer));
+};
+
 const textOrNothing = (value: unknown) => (typeof value === "string" && value ? value : undefined);
 
 export function emitCapabilityTraces(result: ToolResult, emit: (event: SessionEvent) => void): void {

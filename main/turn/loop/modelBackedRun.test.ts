@@ -27,6 +27,8 @@ it("answers with the tools of its pool alone, and the session shows no second on
   );
   const result = await turns.run({ tools: [judge, testTool("look"), testTool("other")] });
   expect(answer).toEqual({ text: '{"ok":true}', rounds: 1, stopped: false });
+  const [outer, within] = turns.events("tool_call").map(({ callId }) => String(callId));
+  expect(within).toMatch(new RegExp(`^${outer}/call_\\d+#\\d+$`));
   expect(turns.events("assistant_done").map(({ text }) => text)).toEqual(["Done."]);
   expect(result.usage).toMatchObject({ modelRounds: 4, toolRuns: 2 });
   const [, inner] = turns.service.chats();

@@ -15,12 +15,14 @@ export async function runModelBacked(
   {
     outer,
     turn,
+    callId,
     unnarrowed,
     runTurn,
   }: {
     /** The request of the turn whose tool asks. */
     outer: TurnRequest;
     turn: TurnScope;
+    callId: string;
     /** The tools without the contract around them. */
     unnarrowed: ToolRegistry;
     runTurn: TurnRunner;
@@ -56,6 +58,7 @@ export async function runModelBacked(
     traceModel: outer.traceModel,
     now: outer.now,
     usage: turn.usage,
+    outerCallId: callId,
     inference: {},
     resourceBudget: outer.resourceBudget,
     workspaceDir: outer.workspaceDir,

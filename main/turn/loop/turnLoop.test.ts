@@ -15,6 +15,21 @@ afterEach(() => turns.service.close());
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
+it.each([413, 422])("sends the text alone when the service refuses its pictures with %i", async (status) => {
+  const imageDataUrls = ["data:image/png;base64,AAAA"];
+  turns.service.answer({ status, text: "no" }, says("A cat?"));
+  const { text } = await turns.run({ prompt: "What is this?", imageDataUrls });
+  expect(text).toMatch(/^A cat\?\n\nMivo sent your message without its pictures/);
+  const [, sent] = turns.service.chats();
+  expect(JSON.stringify(sent?.messages)).toContain("What is this?");
+  expect(JSON.stringify(turns.messages)).not.toContain("AAAA");
+});
+
+it("gives up when the service refuses a message without pictures", async () => {
+  turns.service.answer({ status: 400, text: "no" });
+  await expect(turns.run({})).rejects.toThrow("morvane: 400 no");
+});
+
 it("runs harmless calls side by side and a writing one alone after them", async () => {
   let running = 0;
   let most = 0;

@@ -47,6 +47,7 @@ import { findStall } from "../state/turnSteps.ts";
 import { compactConversation, compactionPrompt, compactionSystemText, isAbortError } from "./compaction.ts";
 import { modelRetryEvent } from "./modelRetryEvent.ts";
 import { traceModelRequest } from "./modelTracing.ts";
+import { dropPictures, isPictureRefusal, refusedPicturesText } from "./refusedPictures.ts";
 import { setUpTurn, type TurnSetup } from "./turnSetup.ts";
 
 const defaultMaxRounds = 16;
@@ -65,6 +66,9 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
   const names = registry.names();
   const startedAt = now();
   const budget = turnBudget(request.resourceBudget);
+  const waitedBefore = turn.usage.waitedMs();
+  /** What the user took to decide doesn't count, also where a tool's own turn asked. */
+  const waitedMs = () => turn.usage.waitedMs() - waitedBefore;
   const notes = connectorNotes(request, setup);
   if (!(await startConversation(request, setup, notes.forModel, startedAt))) return stopReply(turn);
 
@@ -76,7 +80,7 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
   let committedTokens: number | null = null;
   let isNudged = false;
   const exhaustion = () =>
-    checkTurnBudget({ elapsedMs: now() - startedAt - turn.waitedMs, committedTokens, budget });
+    checkTurnBudget({ elapsedMs: now() - startedAt - waitedMs(), committedTokens, budget });
 
   for (let round = 0; round < maxRounds; round++) {
     if (signal?.aborted) return stopReply(turn);
@@ -85,8 +89,13 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
     checkModelUse();
 
     let reply: Reply;
+    const ask = () => askModel(request, turn, round, round === 0 ? mentions.forceTools : []);
     try {
-      reply = await askModel(request, turn, round, round === 0 ? mentions.forceTools : []);
+      reply = await ask().catch((error) => {
+        if (round > 0 || !hasImage || !isPictureRefusal(error) || !dropPictures(messages)) throw error;
+        notes.forUser = [refusedPicturesText, notes.forUser].filter(Boolean).join("\n\n");
+        return ask();
+      });
     } catch (error) {
       if (signal?.aborted || isAbortError(error)) return stopReply(turn);
       throw error;
@@ -310,7 +319,7 @@ function answer(
     ...(incomplete && { incomplete }),
     ...takeTiming(turn),
   });
-  return { text, rounds: round, usage: usage.snapshot() };
+  return { text, rounds: round, usage: usage.snapshot(), ...(incomplete && { incomplete: true }) };
 }
 
 function incompleteAnswer(

@@ -81,8 +81,6 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     home,
     exec,
     complete: complete ?? (async () => ""),
-    runModelBacked: (nested) =>
-      runModelBacked(nested, { outer: request, turn, unnarrowed, runTurn: runNested }),
     peersCovering: (kind) => registry.covering(kind),
     commandSandboxEnabled: rules.commandSandboxEnabled,
     commandSandboxExcludedCommands: [...(rules.commandSandboxExcludedCommands ?? [])],
@@ -107,9 +105,12 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     usage,
     cwd,
     toolContext,
+    runModelBacked: (nested, callId) =>
+      runModelBacked(nested, { outer: request, turn, callId, unnarrowed, runTurn: runNested }),
     availability: availabilityOf(platform, hasBin, toolContext),
     authorizationScope: jobId || `turn:${randomUUID()}`,
     effortClass: request.effortClass,
+    outerCallId: request.outerCallId,
     issues: [],
     steps: [],
     excluded: new Set(),
@@ -117,7 +118,6 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     ranks: new Map(),
     timing: null,
     carriedRounds: [],
-    waitedMs: 0,
   };
   return { turn, plan, given, checkModelUse, complete };
 }

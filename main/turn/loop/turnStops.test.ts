@@ -25,6 +25,18 @@ describe("a stop", () => {
     expect(turns.events("assistant_done")[0]).toMatchObject({ stopped: true });
   });
 
+  it("leaves a read behind that hangs", async () => {
+    const controller = new AbortController();
+    const hang = testTool("hang", {
+      run() {
+        controller.abort();
+        return new Promise(() => {});
+      },
+    });
+    turns.service.answer(callsTools(["hang", {}]));
+    expect(await turns.run({ tools: [hang], signal: controller.signal })).toMatchObject(stopped);
+  });
+
   it("ends it between calls, and the next request has an answer to each call", async () => {
     const controller = new AbortController();
     const act = testTool("act", {

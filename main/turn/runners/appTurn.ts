@@ -41,6 +41,8 @@ export async function runAppTurn(
           await snapshot?.beforeFileMutation(path).catch(() => {});
           await rules.beforeFileMutation?.(path).catch(() => {});
         },
+        // The files are looked at while the model already thinks.
+        ready: Promise.all([snapshot?.ready, rules.ready]),
       },
     });
   } finally {
@@ -53,9 +55,7 @@ async function beginSnapshot(
   sessionId: string,
 ): Promise<TurnSnapshot | null> {
   try {
-    const snapshot = (await snapshots?.beginTurn(sessionId, randomUUID())) ?? null;
-    await snapshot?.ready;
-    return snapshot;
+    return (await snapshots?.beginTurn(sessionId, randomUUID())) ?? null;
   } catch (error) {
     log(`morvane-mivo: no file snapshot for this turn: ${errorText(error)}`);
     return null;

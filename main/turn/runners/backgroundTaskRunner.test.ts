@@ -88,6 +88,13 @@ it.each([
   expect(running.size).toBe(0);
 });
 
+it("counts as failed when its last answer calls a tool that isn't there", async () => {
+  const { run, finished } = startTasks();
+  service.answer(declares(), callsTools(["write_file", { path: "a" }]));
+  await run({ prompt: `Make a file in ${folder}` });
+  expect(finished).toMatchObject([{ status: "failed", resultText: expect.stringContaining("write_file") }]);
+});
+
 it("ends quietly when it is stopped", async () => {
   const { run, running, finished, events, services } = startTasks();
   service.answer({ ...declares(), delayMs: 5000 });
@@ -97,5 +104,6 @@ it("ends quietly when it is stopped", async () => {
   await task;
   expect(finished).toMatchObject([{ status: "stopped", resultText: "stopped by user" }]);
   expect(events(id, "error")).toEqual([]);
+  expect(events(id, "assistant_done")).toMatchObject([{ stopped: true }]);
   expect(services.sessions.metadata(id).unread).not.toBe(true);
 });

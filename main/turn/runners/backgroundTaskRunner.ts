@@ -21,6 +21,7 @@ import { matchProvision, requirementFromContract } from "../../safety/contracts/
 import type { ApprovalDeciderService } from "../approval/approvalDecider.ts";
 import type { ApprovalGrounds } from "../approval/toolCallDecision.ts";
 import { attempt } from "../state/attempt.ts";
+import { stoppedText } from "../state/turnEnds.ts";
 import { describeTurnError } from "../state/turnErrorText.ts";
 import type { ApprovalDecider } from "../state/turnRequest.ts";
 import { createUsageMeter } from "../state/usageMeter.ts";
@@ -157,9 +158,13 @@ async function runTask(task: RunningTask): Promise<void> {
     });
     text = result.text;
     if (result.stopped || result.truncated || controller.signal.aborted) outcome = "stopped";
+    // Work that ended in the middle isn't done, whatever was said last.
+    else if (result.incomplete) outcome = "error";
   } catch (error) {
-    if (controller.signal.aborted) outcome = "stopped";
-    else {
+    if (controller.signal.aborted) {
+      outcome = "stopped";
+      append({ type: "assistant_done", text: stoppedText, stopped: true });
+    } else {
       outcome = "error";
       services.recordTurnException(error, "main:background");
       text = describeTurnError(error);

@@ -51,6 +51,8 @@ export interface TurnRules {
   capabilityJobId?: string;
   /** Awaited before a tool changes a file, so that the file can be put back. */
   beforeFileMutation?: (path: string) => Promise<void>;
+  /** Awaited before the first tool runs. */
+  ready?: Promise<unknown>;
 }
 
 export interface TurnRequest {
@@ -83,6 +85,8 @@ export interface TurnRequest {
   traceModel?: () => boolean;
   now?: () => number;
   usage?: UsageMeter;
+  /** Of the call whose tool asks for this turn; the ids of its own calls begin with it. */
+  outerCallId?: string;
   /** Further fields of the model requests. */
   inference?: UnknownRecord;
   maxRounds?: number;
@@ -99,6 +103,8 @@ export interface TurnResult {
   rounds?: number;
   /** It ran into a limit. */
   truncated?: true;
+  /** Its last reply was cut off, empty, or called what can't run. */
+  incomplete?: true;
   stopped?: true;
   /** One tool ran without asking the model. */
   immediate?: true;

@@ -1,9 +1,10 @@
 /** What all steps of one running turn share. */
+import type { UnknownRecord } from "../../../common/records.ts";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { AvailabilityEnv } from "../../../common/tools/toolAssessment.ts";
-import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
+import type { ModelBackedRun, ToolContext } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import type { RoundTiming } from "../../core/model/usage.ts";
 import type { ToolRank } from "../../tools/registry/toolRanking.ts";
@@ -25,18 +26,19 @@ export interface TurnScope {
   /** The working folder, or empty. */
   readonly cwd: string;
   readonly toolContext: ToolContext;
+  /** Runs a tool's own turn of the model for one of its calls. */
+  runModelBacked(request: UnknownRecord, callId: string): Promise<ModelBackedRun>;
   readonly availability: AvailabilityEnv;
   /** Every authorization of this turn begins with it. */
   readonly authorizationScope: string;
   readonly effortClass?: EffortClass;
+  readonly outerCallId?: string;
 
   readonly issues: CallIssue[];
   readonly steps: TurnStep[];
   /** Tools that can't run in this turn, whatever the model tries. */
   readonly excluded: Set<string>;
   ranTools: boolean;
-  /** What the user took to decide about calls. It doesn't count towards the turn's time. */
-  waitedMs: number;
   ranks: ReadonlyMap<string, ToolRank>;
   /** Of the current round. */
   timing: RoundTiming | null;

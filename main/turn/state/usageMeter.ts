@@ -39,6 +39,8 @@ export interface UsageMeter {
   planCall(): void;
   toolSchemas(tokens: number): void;
   approvalWait(ms: number): void;
+  /** What the user took to decide so far. */
+  waitedMs(): number;
   snapshot(): UsageSnapshot;
 }
 
@@ -90,6 +92,7 @@ export function createUsageMeter(): UsageMeter {
       counts.approvalWaits++;
       add("approvalMs", ms);
     },
+    waitedMs: () => times.approvalMs ?? 0,
     snapshot() {
       const redundancy = countRedundantToolRuns(runs);
       const tools = [...toolTimes].map(([tool, ms]): ToolUsage => {
