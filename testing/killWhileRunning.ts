@@ -2,6 +2,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
+import { onTestFinished } from "vitest";
 
 /**
  * The exports of the module are names of the code. The process is killed so many milliseconds after the code has called
@@ -18,6 +19,8 @@ export async function killWhileRunning(module: string, code: string, afterMs: nu
     cwd: join(import.meta.dirname, ".."),
     stdio: ["ignore", "pipe", "inherit"],
   });
+  // Also when the test runs out of time: the code would write without end.
+  onTestFinished(() => void child.kill("SIGKILL"));
   await once(child.stdout, "data");
   await new Promise((resolve) => setTimeout(resolve, afterMs));
   child.kill("SIGKILL");

@@ -1,4 +1,5 @@
 /** What runners of turns use of the program: sessions in a folder, a model service, and the decider of the desktop. */
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionEvent } from "../common/sessions/sessionEvent.ts";
 import type { StoredSettings } from "../common/settings/settings.ts";
@@ -83,6 +84,11 @@ export function testTurns({
     decider,
     asked,
     logged,
-    events: (id, type) => sessions.read(id).filter((event) => !type || event.type === type),
+    events: (id, type) =>
+      readFileSync(sessions.transcriptPath(id) ?? "", "utf8")
+        .split("\n")
+        .filter(Boolean)
+        .map((line): SessionEvent => JSON.parse(line))
+        .filter((event) => !type || event.type === type),
   };
 }

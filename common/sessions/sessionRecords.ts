@@ -2,6 +2,14 @@
 import type { ModelLevel } from "../settings/modelLevels.ts";
 import type { SessionEvent } from "./sessionEvent.ts";
 
+/** A trigger to be, made of how a session began. */
+export interface SessionTriggerDraft {
+  name: string;
+  prompt: string;
+  captures: string[];
+  icon: string;
+}
+
 export interface SessionListRow {
   id: string;
   /** Its log can't be read; `reason` says why. */

@@ -33,6 +33,12 @@ test.each([
     "token=[redacted:secret] x -----END PRIVATE KEY-----",
     "secret",
   ],
+  [
+    "a field of JSON that was cut off",
+    '{"token":"Bearer abc def\nx',
+    '{"token":[redacted:secret]\nx',
+    "secret",
+  ],
   ["a field of JSON", '{"password":"two words","n":1}', '{"password":[redacted:secret],"n":1}', "secret"],
   [
     "a field of JSON in a text",

@@ -103,6 +103,7 @@ const separator = /\s*[=:]\s*|\\?["']\s*[=:]\s*(?=\\?["'])/y;
 const longestFirstWord = "private".length;
 const keyBeginHere = new RegExp(keyBegin, "y");
 const bareValue = /\S+/y;
+const openedValue = /\\?["'][^\r\n]*/y;
 const bearerValue = /bearer\s+\S+/iy;
 
 /** The value behind a name such as `API_KEY=`. A whole quoted text, armoured key or bearer token is one value. */
@@ -121,6 +122,9 @@ function endOfValue(pass: Pass, start: number): number {
   const { text } = pass;
   const quotedEnd = endOfQuoted(text, start);
   if (quotedEnd > 0) return quotedEnd;
+  // A value whose quote never closes was cut off: it goes to the end of its line.
+  const cutEnd = endOf(openedValue, text, start);
+  if (cutEnd > 0) return cutEnd;
   const keyStart = endOf(keyBeginHere, text, start);
   const keyEnd = keyStart > 0 ? endOfArmour(pass, keyStart) : -1;
   if (keyEnd > 0) return keyEnd;

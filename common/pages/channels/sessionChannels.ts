@@ -7,6 +7,7 @@ import type {
   SessionLoadView,
   SessionSearchBatch,
   SessionSearchSummary,
+  SessionTriggerDraft,
   TurnDebugView,
 } from "../../sessions/sessionRecords.ts";
 import { event, eventToSender, request, shaped } from "./pageOperation.ts";
@@ -31,7 +32,10 @@ export const sessionRequests = {
   >(),
   cancelSessionSearch: request<[requestId?: unknown], { ok: true }>(),
   deleteSession: request<[id: string]>(),
-  triggerFromSession: request<[id: string]>(),
+  triggerFromSession: request<
+    [id: string],
+    { ok: true; draft: SessionTriggerDraft } | { ok: false; error: string }
+  >(),
 };
 
 export const sessionEvents = {

@@ -7,10 +7,10 @@ import type { FileRewindResult, HookProvenance } from "../../../common/sessions/
 import { brokenTurnAnswer } from "../../core/sessions/brokenTurn.ts";
 import { rewindNews } from "../../core/sessions/conversation.ts";
 import { assertSessionId, isSessionId } from "../../core/sessions/sessionId.ts";
+import { clipTitle } from "../../core/sessions/sessionList.ts";
 import { searchSessions } from "../../core/sessions/sessionSearch.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { FileSnapshotStore } from "../../core/sessions/snapshots/fileSnapshots.ts";
-import { buildTrajectory } from "../../core/sessions/trace/trajectory.ts";
 import type { DesktopShell } from "../../platform/desktopShell.ts";
 import type { DenialMemory } from "../../turn/approval/denialMemory.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
@@ -21,6 +21,8 @@ import type { Program } from "../process/programFrame.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
 import { chooseExportPath, writeTrajectoryExport } from "./trajectoryExport.ts";
 import { buildTurnDebug } from "./turnDebug.ts";
+
+const mostTriggerNameCharacters = 40;
 
 export interface SessionHandlersOptions extends Pick<Program, "shell" | "windows" | "tell"> {
   store: SessionStore;
@@ -69,8 +71,8 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
   });
 
   /** The rows of a session; a turn that the end of an earlier run broke off gets its last word now. */
-  function completedRows(id: string): SessionEvent[] {
-    const rows = store.read(id);
+  async function completedRows(id: string): Promise<SessionEvent[]> {
+    const rows = await store.read(id);
     if (!(Date.parse(rows.at(-1)?.ts ?? "") < startedAt)) return rows;
     const answer = brokenTurnAnswer(rows);
     if (!answer) return rows;
@@ -81,10 +83,10 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
     }
   }
 
-  pages.handle("loadSession", (_, id) => {
+  pages.handle("loadSession", async (_, id) => {
     const live = chat.current?.id === id && chat.current.busy;
     try {
-      const rows = completedRows(id);
+      const rows = await completedRows(id);
       try {
         store.markViewed(id);
       } catch {
@@ -117,10 +119,10 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
     return { ...result, sessionId: id, turnId };
   });
 
-  pages.handle("turnDebug", (_, { id, kind, key }) => {
+  pages.handle("turnDebug", async (_, { id, kind, key }) => {
     let rows: SessionEvent[] = [];
     try {
-      rows = store.read(id);
+      rows = await store.read(id);
     } catch {
       // Nothing is found in a session that can't be read.
     }
@@ -135,15 +137,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
     }
   });
 
-  pages.handle("inspectSession", (_, id) => {
-    try {
-      assertSessionId(id);
-      const { trusted, integrity } = store.readTrace(id);
-      return buildTrajectory(trusted, { integrity });
-    } catch {
-      return buildTrajectory([]);
-    }
-  });
+  pages.handle("inspectSession", (_, id) => store.trajectory(id));
 
   pages.handle("exportSessionTrajectory", async (_, request) => {
     const { id, includeArtifacts } = isRecord(request) ? request : { id: request, includeArtifacts: false };
@@ -156,6 +150,26 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
   pages.handle("renameSession", (_, { id, title }) => {
     store.rename(id, title);
     return events.listRows();
+  });
+
+  /** Nothing is saved: the page opens the draft for the user to go over. */
+  pages.handle("triggerFromSession", (_, id) => {
+    const refuse = (error: string) => ({ ok: false, error }) as const;
+    try {
+      assertSessionId(id);
+      const { first, prompt } = store.firstRows(id);
+      if (!first) return refuse("unknown-session");
+      const text = textOf(prompt?.text);
+      if (!text.trim()) return refuse("no-prompt");
+      const title = events.listRows().find((row) => row.id === id)?.title ?? "";
+      const name = clipTitle((title || text).trim(), mostTriggerNameCharacters);
+      return {
+        ok: true as const,
+        draft: { name, prompt: text, captures: first.screenshot ? ["screenshot"] : [], icon: "" },
+      };
+    } catch {
+      return refuse("unknown-session");
+    }
   });
 
   pages.handle("archiveSession", (_, id) => {
@@ -234,7 +248,7 @@ export async function exportTrajectory(
   const filePath =
     request.filePath ??
     (await chooseExportPath(documents, sessionId, { bundle: includeArtifacts, uuid: randomUUID }));
-  const { trusted, integrity } = store.readTrace(sessionId);
+  const { trusted, integrity } = await store.readTrace(sessionId);
   const result = await writeTrajectoryExport({
     events: trusted,
     integrity,

@@ -21,7 +21,9 @@ export function startSessions({ env, userDataDir }: Program, settings: SettingsS
   const store = new SessionStore(folder, {
     modelTraceEnabled: traceModel,
     retentionPolicy: retention,
-    cleanupOnStart: settings.hasStored("sessionRetentionDays"),
+    // Also when the machine's policy or a project says so, and not the user.
+    cleanupOnStart:
+      settings.hasStored("sessionRetentionDays") || "sessionRetentionDays" in settings.load().settingsSources,
   });
   const snapshots = new FileSnapshotStore(folder);
   void snapshots.cleanup().catch(() => {});

@@ -18,12 +18,12 @@ import { chooseExportPath, type TrajectoryExport, writeTrajectoryExport } from "
 let folder: string;
 let request: TrajectoryExport;
 
-beforeEach(() => {
+beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "mivo-export-"));
   const store = new SessionStore(join(folder, "sessions"));
   const sessionId = store.create();
   store.append(sessionId, { type: "user_prompt", text: "Hello" });
-  const { trusted, integrity } = store.readTrace(sessionId);
+  const { trusted, integrity } = await store.readTrace(sessionId);
   request = {
     events: trusted,
     integrity,

@@ -61,7 +61,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     ).ok;
   });
 
-  pages.handle("followUpSession", (_, request) => {
+  pages.handle("followUpSession", async (_, request) => {
     const { id, prompt: given, attachments } = isRecord(request) ? request : { id: "", prompt: "" };
     const images = validateImageAttachments(attachments);
     const prompt = textOf(given).trim();
@@ -75,20 +75,21 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
       return false;
     }
     if (id !== chat.current?.id) {
-      const session = resumedSession(id);
-      if (!session) return false;
+      const session = await resumedSession(id);
+      // Reading takes a moment, in which another chat may have begun to work.
+      if (!session || chat.current?.busy || events.workingIds().has(id)) return false;
       chat.current = session;
     }
     return started(runner.startChatTurn({ prompt, imageDataUrls: images.dataUrls })).ok;
   });
 
   /** A stored session as the current chat, with what was said in it. */
-  function resumedSession(id: string): ChatSession | null {
+  async function resumedSession(id: string): Promise<ChatSession | null> {
     const context = services.baseContext();
     const settings = services.settings();
     try {
       // Its next turn tells the model what it would tell it in a new chat.
-      const rebuilt = rebuildConversation(store.read(id), "");
+      const rebuilt = rebuildConversation(await store.read(id), "");
       if (!rebuilt) return null;
       return createChatSession({
         id,

@@ -1,13 +1,15 @@
 /** Reads and extends the log file of one session. */
 import fs from "node:fs";
-import { StringDecoder } from "node:string_decoder";
+import { setImmediate } from "node:timers/promises";
 import { isRecord, parseJson } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { LineSplitter } from "../files/lineSplitter.ts";
 import { type ChainHead, readSeal } from "./trace/sealChain.ts";
 
 const blockBytes = 65_536;
 const tailBytes = 262_144;
 const mostHeadLines = 8;
+const parsedAtOnce = 1_000_000;
 
 export interface LogHead {
   first: SessionEvent | null;
@@ -20,16 +22,13 @@ export function readLogHead(path: string): LogHead {
   const file = fs.openSync(path, "r");
   try {
     const head: LogHead = { first: null, prompt: null };
-    const decoder = new StringDecoder("utf8");
     const block = Buffer.allocUnsafe(blockBytes);
     let seen = 0;
-    let rest = "";
+    const splitter = new LineSplitter();
     for (;;) {
       const size = fs.readSync(file, block, 0, blockBytes, null);
       if (size === 0) return head;
-      const lines = (rest + decoder.write(block.subarray(0, size))).split("\n");
-      rest = lines.pop() ?? "";
-      for (const line of lines.filter(Boolean)) {
+      for (const line of splitter.push(block.subarray(0, size)).filter(Boolean)) {
         const row = parseRow(line);
         head.first ??= row;
         if (row?.type === "user_prompt") head.prompt = row;
@@ -74,11 +73,19 @@ export function readLogTail(path: string): LogTail {
 }
 
 /** Every row of a log, without the lines that don't parse. */
-export function readLogRows(path: string): SessionEvent[] {
-  return fs
-    .readFileSync(path, "utf8")
-    .split("\n")
-    .flatMap((line) => parseRow(line) ?? []);
+export async function readLogRows(path: string): Promise<SessionEvent[]> {
+  const rows: SessionEvent[] = [];
+  let parsed = 0;
+  for (const line of (await fs.promises.readFile(path, "utf8")).split("\n")) {
+    const row = parseRow(line);
+    if (row) rows.push(row);
+    parsed += line.length;
+    // A long log is parsed in steps, so that windows and timers aren't held up.
+    if (parsed < parsedAtOnce) continue;
+    parsed = 0;
+    await setImmediate();
+  }
+  return rows;
 }
 
 function lastSeal(lines: readonly string[]): ChainHead | null {

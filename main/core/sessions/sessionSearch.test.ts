@@ -8,6 +8,7 @@ import { searchSessions } from "./sessionSearch.ts";
 const folder = fs.mkdtempSync(join(tmpdir(), "search-"));
 afterAll(() => fs.rmSync(folder, { recursive: true }));
 const rows: Record<string, object[]> = {
+  turkish: [{ type: "user_prompt", text: `${"İ".repeat(70)} dolmuş` }],
   a: [{ type: "user_prompt", text: `0123456789 E\u0301COLE  ${"x".repeat(500)}` }],
   b: [
     { type: "tool_result", command: "ls", output: "the école" },
@@ -31,7 +32,7 @@ async function search(
   const result = await searchSessions(
     { requestId: "r", query, limit },
     {
-      sessions: () => ["a", "b", "c", "long"].map((id) => ({ id, title: `Session ${id}` })),
+      sessions: () => ["a", "b", "c", "long", "turkish"].map((id) => ({ id, title: `Session ${id}` })),
       transcriptPath: (id) => join(folder, id),
       signal,
       onBatch(batch) {
@@ -54,7 +55,7 @@ test("titles come first, then each transcript as it is found, in any form of the
     ["transcript", "", true],
   ]);
   expect(result.matches[0]?.snippet).toBe(`0123456789 ÉCOLE ${"x".repeat(59)}…`);
-  expect(result).toMatchObject({ scanned: 4, truncated: true, aborted: false, limited: false });
+  expect(result).toMatchObject({ scanned: 5, truncated: true, aborted: false, limited: false });
 });
 
 test.each([
@@ -65,6 +66,11 @@ test.each([
   const { batches, result } = await search(query, options);
   expect([result.matches.length, result.scanned, batches.at(-1)?.done]).toEqual([found, scanned, done]);
   expect(batches).toHaveLength(1);
+});
+
+test("a hit behind letters that grow in lower case is shown with its words", async () => {
+  const { result } = await search("dolmuş");
+  expect(result.matches[0]?.snippet).toBe(`…${"İ".repeat(59)} dolmuş`);
 });
 
 test("an aborted search sends nothing more and answers with what it has", async () => {

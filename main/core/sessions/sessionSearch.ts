@@ -1,6 +1,5 @@
 /** Searches past sessions by title, then by what was said and done in them, and tells what it finds at once. */
 import { open } from "node:fs/promises";
-import { StringDecoder } from "node:string_decoder";
 import { setImmediate } from "node:timers/promises";
 import { isRecord, parseJson, textOf } from "../../../common/records.ts";
 import type {
@@ -9,6 +8,7 @@ import type {
   SessionSearchSummary,
 } from "../../../common/sessions/sessionRecords.ts";
 import { foldLower, foldText } from "../../../common/text/text.ts";
+import { LineSplitter } from "../files/lineSplitter.ts";
 
 export interface SearchOptions {
   /** In the order to search. */
@@ -94,18 +94,16 @@ export async function searchTranscriptFile(
   const file = await open(path).catch(() => null);
   if (!file) return { snippet: "", truncated: false };
   try {
-    const decoder = new StringDecoder("utf8");
+    const splitter = new LineSplitter();
     const block = Buffer.allocUnsafe(blockBytes);
-    let rest = "";
     for (let read = 0; ; ) {
       if (aborted()) return { snippet: "", truncated: false };
       if (read >= mostBytes) return { snippet: "", truncated: true };
       const { bytesRead } = await file.read(block, 0, Math.min(blockBytes, mostBytes - read));
-      if (bytesRead === 0) return { snippet: matchTranscriptLine(rest, foldedQuery), truncated: false };
+      if (bytesRead === 0)
+        return { snippet: matchTranscriptLine(splitter.rest(), foldedQuery), truncated: false };
       read += bytesRead;
-      const lines = (rest + decoder.write(block.subarray(0, bytesRead))).split("\n");
-      rest = lines.pop() ?? "";
-      for (const line of lines) {
+      for (const line of splitter.push(block.subarray(0, bytesRead))) {
         const snippet = matchTranscriptLine(line, foldedQuery);
         if (snippet) return { snippet, truncated: false };
       }
@@ -122,10 +120,26 @@ function matchTranscriptLine(line: string, foldedQuery: string): string {
   const row = line.trim() === "" ? null : parseJson(line);
   for (const text of isRecord(row) ? searchableTexts(row) : []) {
     const folded = foldText(text);
-    const at = folded.toLowerCase().indexOf(foldedQuery);
-    if (at >= 0) return searchSnippet(folded, at, foldedQuery.length);
+    const lower = folded.toLowerCase();
+    const at = lower.indexOf(foldedQuery);
+    if (at < 0) continue;
+    // Some letters are longer in lower case, so that places differ behind them.
+    const place = lower.length === folded.length ? at : lengthBefore(folded, at);
+    return searchSnippet(folded, place, foldedQuery.length);
   }
   return "";
+}
+
+/** How much of a text its first so many characters in lower case come from. */
+function lengthBefore(text: string, lowerCharacters: number): number {
+  let length = 0;
+  let lower = 0;
+  for (const character of text) {
+    if (lower >= lowerCharacters) break;
+    lower += character.toLowerCase().length;
+    length += character.length;
+  }
+  return length;
 }
 
 const searchedFields: Record<string, readonly string[]> = {

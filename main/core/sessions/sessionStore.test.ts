@@ -17,7 +17,7 @@ afterEach(() => fs.rmSync(root, { recursive: true, force: true }));
 
 const logOf = (id: string) => join(root, id, "events.jsonl");
 
-test("a session keeps its rows sealed and answers them unsealed", () => {
+test("a session keeps its rows sealed and answers them unsealed", async () => {
   const store = new SessionStore(root, {
     now: () => Date.parse("2026-01-02T03:04:05.678Z"),
     rng: () => 0.123456,
@@ -30,17 +30,21 @@ test("a session keeps its rows sealed and answers them unsealed", () => {
     text: "é",
   });
   expect(store.startedEvent(id)).toMatchObject({ type: "session_started", frontApp: "Mail", traceSeq: 0 });
-  expect(store.readTrace(id).integrity).toMatchObject({ status: "verified", totalRows: 2, trustedRows: 2 });
+  expect((await store.readTrace(id)).integrity).toMatchObject({
+    status: "verified",
+    totalRows: 2,
+    trustedRows: 2,
+  });
   expect(store.metadata(id).trigger).toEqual({ id: "t", icon: "" });
   expect(() => store.append("../x", { type: "x" })).toThrow('invalid session id: "../x"');
 });
 
-test("a log goes on after a crash or a full disk, with the torn line on its own", () => {
+test("a log goes on after a crash or a full disk, with the torn line on its own", async () => {
   const id = new SessionStore(root).create();
   fs.appendFileSync(logOf(id), '{"type":"half');
   const store = new SessionStore(root);
   store.append(id, { type: "user_prompt", text: "next" });
-  const { integrity, rows } = store.readTrace(id);
+  const { integrity, rows } = await store.readTrace(id);
   expect(rows.map(({ type }) => type)).toEqual(["session_started", "user_prompt"]);
   expect(integrity).toMatchObject({
     status: "degraded",
@@ -55,7 +59,7 @@ test("a log goes on after a crash or a full disk, with the torn line on its own"
   fs.rmdirSync(logOf(id));
   fs.writeFileSync(logOf(id), `${fs.readFileSync(full, "utf8")}{"type":"los`);
   store.append(id, { type: "after" });
-  expect(store.readTrace(id).integrity).toMatchObject({ verifiedRows: 3, withheldRows: 0 });
+  expect((await store.readTrace(id)).integrity).toMatchObject({ verifiedRows: 3, withheldRows: 0 });
 });
 
 test("killed while it writes, a log loses at most its last row and still verifies", async () => {
@@ -64,7 +68,7 @@ test("killed while it writes, a log loses at most its last row and still verifie
       join(import.meta.dirname, "sessionStore.ts"),
       `const store = new SessionStore(${JSON.stringify(root)});
        const id = store.create();
-       for (let n = 0; ; n++) {
+       for (let n = 0; n < 100_000; n++) {
          store.append(id, { type: "row", n, text: "x".repeat(n % 5000) });
          if (n === 1) underWay();
        }`,
@@ -74,7 +78,7 @@ test("killed while it writes, a log loses at most its last row and still verifie
   const store = new SessionStore(root);
   for (const { id } of store.list()) {
     store.append(id, { type: "row" });
-    const { integrity, rows } = store.readTrace(id);
+    const { integrity, rows } = await store.readTrace(id);
     expect(rows.length).toBeGreaterThan(2);
     expect(integrity.withheldRows).toBe(0);
     expect(integrity.findings.length).toBeLessThanOrEqual(1);
@@ -133,14 +137,15 @@ test("what tools wrote in a private session goes at the next start, and not befo
   const [kept, passing] = [store.create(), store.create({}, { ephemeral: true })];
   for (const id of [kept, passing]) spill(store, id);
   fs.mkdirSync(join(root, "other", "file-snapshots"), { recursive: true });
+  fs.mkdirSync(join(root, "project", "workspace"), { recursive: true });
   store.cleanup();
   expect(fs.existsSync(store.workspaceDir(passing))).toBe(true);
   new SessionStore(root, { cleanupOnStart: false });
-  expect(fs.readdirSync(root).sort()).toEqual([kept, "other"]);
+  expect(fs.readdirSync(root).sort()).toEqual([kept, "other", "project"]);
   expect(fs.existsSync(store.workspaceDir(kept))).toBe(true);
 });
 
-test("rows are stored and sealed as JSON keeps them, for the user alone", () => {
+test("rows are stored and sealed as JSON keeps them, for the user alone", async () => {
   const store = new SessionStore(root);
   const id = store.create();
   const odd = {
@@ -151,7 +156,7 @@ test("rows are stored and sealed as JSON keeps them, for the user alone", () => 
     hole: Array(1).concat(1),
   };
   expect(store.append(id, { type: "odd", ts: undefined, ...odd }).ts).toBeTruthy();
-  const { integrity, rows } = store.readTrace(id);
+  const { integrity, rows } = await store.readTrace(id);
   expect(integrity).toMatchObject({ status: "verified", verifiedRows: 2 });
   expect(rows[1]).toMatchObject({ at: "1970-01-01T00:00:00.000Z", hole: [null, 1] });
   store.saveScreenshot(id, new Uint8Array(1));
@@ -171,17 +176,19 @@ test("with nothing to be kept, nothing is written", () => {
   const passing = store.create({}, { ephemeral: true });
   store.markUnread(passing);
   expect(fs.readdirSync(root)).toEqual([kept]);
+  fs.mkdirSync(join(root, "of-others"));
   retentionPolicy.setRetentionDays(0);
   expect(store.cleanup()).toBe(1);
+  expect(fs.readdirSync(root)).toEqual(["of-others"]);
 });
 
-test("envelopes of the model end at their budget, once told, and other rows go on", () => {
+test("envelopes of the model end at their budget, once told, and other rows go on", async () => {
   const store = new SessionStore(root, { modelTraceBudgetBytes: 2000 });
   const id = store.create();
   const request = traceModelRequestRow({ round: 1, messages: [{ role: "user", content: "x".repeat(1500) }] });
   for (let i = 0; i < 4; i++) store.append(id, request);
   store.append(id, { type: "user_prompt" });
-  expect(store.read(id).map(({ type }) => type)).toEqual([
+  expect((await store.read(id)).map(({ type }) => type)).toEqual([
     "session_started",
     "trace_model_request",
     "trace_model_limit",

@@ -12,7 +12,9 @@ import { assertSessionId, isSessionId } from "./sessionId.ts";
 import { clipTitle, type SessionMeta } from "./sessionList.ts";
 import { SessionListing } from "./sessionListing.ts";
 import { type LogHead, readLogHead, readLogRows } from "./sessionLog.ts";
-import { emptyIntegrity, type VerifiedTrace, verifyTrace } from "./trace/traceVerification.ts";
+import { askTraceThread } from "./trace/traceThread.ts";
+import { emptyIntegrity, type VerifiedTrace } from "./trace/traceVerification.ts";
+import { buildTrajectory, type Trajectory } from "./trace/trajectory.ts";
 
 export interface SessionStoreOptions {
   now?: () => number;
@@ -115,18 +117,20 @@ export class SessionStore {
     return stamped;
   }
 
-  readTrace(id: string): VerifiedTrace {
-    const nothing = { rows: [], trusted: [], integrity: emptyIntegrity() };
-    if (this.isEphemeral(id)) return nothing;
-    try {
-      return verifyTrace(fs.readFileSync(this.#logPath(id), "utf8"));
-    } catch {
-      return nothing;
-    }
+  async readTrace(id: string): Promise<VerifiedTrace> {
+    const path = this.transcriptPath(id);
+    const trace = path && (await askTraceThread(path, "trace"));
+    return trace || { rows: [], trusted: [], integrity: emptyIntegrity() };
+  }
+
+  /** How the runs of a session went, as far as its log can be trusted. */
+  async trajectory(id: string): Promise<Trajectory> {
+    const path = this.transcriptPath(id);
+    return (path && (await askTraceThread(path, "trajectory"))) || buildTrajectory([]);
   }
 
   /** Fails when the log can't be read. */
-  read(id: string): SessionEvent[] {
+  async read(id: string): Promise<SessionEvent[]> {
     assertSessionId(id);
     return this.isEphemeral(id) ? [] : readLogRows(this.#logPath(id));
   }
@@ -200,9 +204,11 @@ export class SessionStore {
   }
 
   /** Whether somebody was there to ask. True when the log can't tell. */
-  hasAttendedTurn(id: string): boolean {
+  async hasAttendedTurn(id: string): Promise<boolean> {
     try {
-      return this.read(id).some(({ type, unattended }) => type === "user_prompt" && unattended !== true);
+      return (await this.read(id)).some(
+        ({ type, unattended }) => type === "user_prompt" && unattended !== true,
+      );
     } catch {
       return true;
     }
@@ -289,8 +295,8 @@ export class SessionStore {
   /** Removes what is past its time, or everything when nothing may be kept; how many sessions went. */
   cleanup(): number {
     const cutoff = this.#retention.cutoff(this.#now());
-    return this.#sweep(
-      (folder) => !this.#retention.canPersist() || (hasLog(folder) && lastChange(folder) < cutoff),
+    return this.#sweep((folder) =>
+      this.#retention.canPersist() ? hasLog(folder) && lastChange(folder) < cutoff : true,
     );
   }
 
@@ -299,13 +305,15 @@ export class SessionStore {
     for (const id of this.#folders()) {
       const folder = join(this.#root, id);
       try {
+        // The user may have named a folder in which other programs keep something, too.
+        if (!isMadeId(id) && !hasLog(folder)) continue;
         if (isPast(folder)) {
           this.#forget(id);
           fs.rmSync(folder, { recursive: true, force: true });
           // The tools of a private session may go on writing to its scratch folder.
           if (!this.#ephemeral.has(id)) this.#removed.add(id);
           removed++;
-        } else if (isSessionId(id) && !this.#ephemeral.has(id) && !hasLog(folder)) {
+        } else if (!this.#ephemeral.has(id) && !hasLog(folder)) {
           // What tools wrote in a private session of an earlier run, or in a deleted one.
           removeWorkspace(folder);
         }
@@ -390,6 +398,11 @@ export class SessionStore {
     atomicWriteFileSync(this.#metaPath(id), `${JSON.stringify(meta)}\n`);
     this.#listing.forget(id);
   }
+}
+
+/** Whether a name is one that `create` gives. */
+function isMadeId(name: string): boolean {
+  return /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z-[0-9a-z]{0,4}$/.test(name);
 }
 
 export function clipModelName(model: unknown): string {

@@ -219,7 +219,7 @@ test("a program killed while saving leaves a whole file", async () => {
     await killWhileRunning(
       join(import.meta.dirname, "settingsFile.ts"),
       `const file = new SettingsFile(${JSON.stringify(folder)});
-       for (let n = 0; ; n++) {
+       for (let n = 0; n < 10_000; n++) {
          file.write({ n, text: "x".repeat(100_000) });
          if (n === 1) underWay();
        }`,

@@ -179,11 +179,17 @@ async function runSessionTurn(
     ...(origin !== null && { origin }),
     ...(effort && { effort }),
   });
-  attempt(log, "no next actions", () => {
-    const next = suggestions?.nextActions(services.sessions.read(session.id)) ?? [];
-    if (next.length > 0) append({ type: "next_actions", suggestions: next });
-  });
+  if (suggestions) void proposeNext(session.id);
   attempt(log, "suggestions not refreshed", () => suggestions?.refresh());
+
+  async function proposeNext(id: string): Promise<void> {
+    try {
+      const next = suggestions?.nextActions(await services.sessions.read(id)) ?? [];
+      if (next.length > 0) append({ type: "next_actions", suggestions: next });
+    } catch (error) {
+      log(`morvane-mivo: no next actions: ${errorText(error)}`);
+    }
+  }
 }
 
 function runPrepared(
