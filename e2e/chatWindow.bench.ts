@@ -22,8 +22,17 @@ const program = await startedProgram({
     for (let n = 0; n < 500; n++) {
       const callId = `call${n}`;
       store.append(id, { type: "user_prompt", text: n === 0 ? longChat : `Then ${n}` });
-      store.append(id, { type: "tool_call", callId, tool: "run_command", summary: `ls ${n}`, args: {} });
-      store.append(id, { type: "tool_result", callId, tool: "run_command", exitCode: 0, output: "a\nb\n" });
+      const call = { callId, tool: "run_command", command: `ls ${n}` };
+      store.append(id, {
+        type: "tool_call",
+        ...call,
+        summary: `ls ${n}`,
+        args: {},
+        shell: true,
+        cwd: null,
+        cwdLabel: "",
+      });
+      store.append(id, { type: "tool_result", ...call, exitCode: 0, output: "a\nb\n" });
       store.append(id, {
         type: "assistant_done",
         text: `Answer **${n}** with \`code\` and a list:\n\n- one\n- two`,

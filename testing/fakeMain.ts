@@ -1,6 +1,7 @@
 /** Stands in for the main process where a page's parts are tested without one. */
 import type { PageApi } from "../common/pages/channels/pageChannels.ts";
 import type { ApprovalRequest, BusyState, SessionEventMessage } from "../common/pages/pageRecords.ts";
+import type { StoredEvent } from "../common/sessions/sessionEvent.ts";
 
 /** What it answers, by the name of the operation. */
 export type Answers = { -readonly [Name in keyof PageApi]?: (...args: never[]) => unknown };
@@ -28,7 +29,7 @@ export function fakeMain(answers: Answers) {
   return {
     api,
     called: (name: string) => calls.filter(([known]) => known === name).map(([, ...args]) => args),
-    event: (message: SessionEventMessage) => send("onEvent", message),
+    event: (message: Omit<SessionEventMessage, "event"> & { event: StoredEvent }) => send("onEvent", message),
     busy: (sessionId: string, state: BusyState["state"]) =>
       send("onBusy", { sessionId, busy: state !== "idle", state, voice: false }),
     approval: (request: Partial<ApprovalRequest>) => send("onApproval", request),

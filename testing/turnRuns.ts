@@ -1,6 +1,6 @@
 /** Scripted conversations: turns through the real model client against the stand-in of its service. */
 import type { ChatMessage } from "../common/sessions/chatMessage.ts";
-import type { SessionEvent } from "../common/sessions/sessionEvent.ts";
+import type { SessionEvent, SessionRow, SessionRowType } from "../common/sessions/sessionEvent.ts";
 import type { ToolDefinition } from "../common/tools/toolDefinition.ts";
 import { ModelClient } from "../main/core/model/modelClient.ts";
 import { createToolRegistry } from "../main/tools/registry/toolRegistry.ts";
@@ -16,7 +16,7 @@ export interface TurnRuns {
     request: Partial<Omit<TurnRequest, "rules">> & { rules?: Partial<TurnRules>; tools?: ToolDefinition[] },
   ): Promise<TurnResult>;
   /** The events of all turns so far. */
-  events(type: string): SessionEvent[];
+  events<Type extends SessionRowType>(type: Type): SessionRow<Type>[];
   /** What the model read of its calls. */
   results(): ChatMessage["content"][];
 }
@@ -42,7 +42,8 @@ export async function startTurnRuns(): Promise<TurnRuns> {
         traceModel: () => false,
         ...request,
       }),
-    events: (type) => events.filter((event) => event.type === type),
+    events: <Type extends SessionRowType>(type: Type) =>
+      events.filter((event): event is SessionRow<Type> & SessionEvent => event.type === type),
     results: () => messages.filter(({ role }) => role === "tool").map(({ content }) => content),
   };
 }

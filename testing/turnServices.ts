@@ -1,7 +1,7 @@
 /** What runners of turns use of the program: sessions in a folder, a model service, and the decider of the desktop. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { SessionEvent } from "../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../common/sessions/sessionEvent.ts";
 import type { StoredSettings } from "../common/settings/settings.ts";
 import type { ToolRegistry } from "../common/tools/toolRegistry.ts";
 import { ModelClient } from "../main/core/model/modelClient.ts";
@@ -29,7 +29,7 @@ export interface TestTurns {
   /** What the user was asked, oldest first. */
   asked: ApprovalFields[];
   logged: string[];
-  events(sessionId: string, type?: string): SessionEvent[];
+  events(sessionId: string, type?: string): StoredEvent[];
 }
 
 export function testTurns({
@@ -88,7 +88,7 @@ export function testTurns({
       readFileSync(sessions.transcriptPath(id) ?? "", "utf8")
         .split("\n")
         .filter(Boolean)
-        .map((line): SessionEvent => JSON.parse(line))
+        .map((line): StoredEvent => JSON.parse(line))
         .filter((event) => !type || event.type === type),
   };
 }

@@ -14,10 +14,10 @@ export interface PlanStep {
   status: PlanStatus;
 }
 
-export interface PlanSnapshot {
+export type PlanSnapshot = {
   revision: number;
   steps: PlanStep[];
-}
+};
 
 /** The plan of one turn. */
 export interface PlanBoard {

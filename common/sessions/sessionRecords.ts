@@ -1,6 +1,6 @@
 /** Past and present chats as the pages list, open and search them. */
 import type { ModelLevel } from "../settings/modelLevels.ts";
-import type { SessionEvent } from "./sessionEvent.ts";
+import type { StoredEvent } from "./sessionEvent.ts";
 
 /** A trigger to be, made of how a session began. */
 export interface SessionTriggerDraft {
@@ -48,7 +48,7 @@ export interface SessionLoadView {
   id: string;
   /** It is the current chat and works. */
   live: boolean;
-  events: SessionEvent[];
+  events: StoredEvent[];
   hookProvenance: HookProvenance | null;
 }
 

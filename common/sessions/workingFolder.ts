@@ -12,7 +12,7 @@ export interface WorkingFolder {
   usable: boolean;
 }
 
-export interface WorkingFolderView {
+export type WorkingFolderView = {
   path: string | null;
   source: WorkingFolderSource;
   usable: boolean;
@@ -20,7 +20,7 @@ export interface WorkingFolderView {
   reason: string;
   tone: "invite" | "warn" | "neutral";
   text: string;
-}
+};
 
 export const homeNotProjectText = "Mivo will not treat your home folder as a project";
 

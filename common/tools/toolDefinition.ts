@@ -186,8 +186,9 @@ export type PeerAnswer =
   | { reached: true; tool: string; result: ToolResult; output: string }
   | { reached: false; tool: string; reason: string; detail: string };
 
+/** A text in `error` is a failure as well. */
 export function resultSucceeded({ exitCode, error, aborted }: ToolResult): boolean {
-  return exitCode === 0 && error !== true && aborted !== true;
+  return exitCode === 0 && !error && aborted !== true;
 }
 
 /** Whether a tool hands work to another agent. */

@@ -127,7 +127,9 @@ test("the model hears that the user took its changes back", async () => {
   await page.approve((await asked).id);
   const { sessionId, event } = await changed;
   await written;
-  expect(await page.rewindFileChanges(sessionId, String(event.turnId))).toMatchObject({ ok: true });
+  expect(
+    await page.rewindFileChanges(sessionId, event.type === "file_changes" ? event.turnId : ""),
+  ).toMatchObject({ ok: true });
   const done = next(page.onBusy, ({ busy }) => !busy);
   await page.followUp("And now?", sessionId);
   await done;

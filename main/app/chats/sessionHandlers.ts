@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { isRecord, textOf } from "../../../common/records.ts";
-import { type SessionEvent, withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
+import { type StoredEvent, withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
 import type { FileRewindResult, HookProvenance } from "../../../common/sessions/sessionRecords.ts";
 import { brokenTurnAnswer } from "../../core/sessions/brokenTurn.ts";
 import { rewindNews } from "../../core/sessions/conversation.ts";
@@ -71,7 +71,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
   });
 
   /** The rows of a session; a turn that the end of an earlier run broke off gets its last word now. */
-  async function completedRows(id: string): Promise<SessionEvent[]> {
+  async function completedRows(id: string): Promise<StoredEvent[]> {
     const rows = await store.read(id);
     if (!(Date.parse(rows.at(-1)?.ts ?? "") < startedAt)) return rows;
     const answer = brokenTurnAnswer(rows);
@@ -120,7 +120,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
   });
 
   pages.handle("turnDebug", async (_, { id, kind, key }) => {
-    let rows: SessionEvent[] = [];
+    let rows: StoredEvent[] = [];
     try {
       rows = await store.read(id);
     } catch {
@@ -201,7 +201,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
 }
 
 /** The hook that began a session. Its present state is unknown until there are hooks. */
-function hookProvenance(rows: readonly SessionEvent[]): HookProvenance | null {
+function hookProvenance(rows: readonly StoredEvent[]): HookProvenance | null {
   const row = rows.find(({ type, hookId }) => type === "session_started" && hookId);
   if (!row) return null;
   return {

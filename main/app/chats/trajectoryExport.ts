@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { chmod, lstat, mkdir, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { atomicWriteFile } from "../../core/files/atomicWrite.ts";
 import { buildIncidentReport } from "../../core/sessions/trace/incidentReport.ts";
 import type { TraceIntegrity } from "../../core/sessions/trace/traceVerification.ts";
@@ -11,7 +11,7 @@ import { omittedScreenshot, readScreenshotArtifact, type ScreenshotArtifact } fr
 const mostNames = 100;
 
 export interface TrajectoryExport {
-  events: readonly SessionEvent[];
+  events: readonly StoredEvent[];
   integrity: TraceIntegrity;
   sessionId: string;
   filePath: string;

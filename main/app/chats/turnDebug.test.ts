@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { buildTurnDebug } from "./turnDebug.ts";
 
 const call = { id: "c1", type: "function", function: { name: "grep", arguments: "{}" } };
-const rows: SessionEvent[] = [
+const rows: StoredEvent[] = [
   { type: "assistant_done", ts: "early", text: "Before anything was recorded" },
   {
     type: "trace_model_request",

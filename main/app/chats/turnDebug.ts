@@ -2,7 +2,7 @@
 
 import { isCount, isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { contentPartType, imagePartReference } from "../../../common/sessions/chatMessage.ts";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { TurnDebugView } from "../../../common/sessions/sessionRecords.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import { traceDigest } from "../../core/sessions/trace/traceDigest.ts";
@@ -28,7 +28,7 @@ const nothing: TurnDebugView = {
 };
 
 export function buildTurnDebug(
-  rows: readonly SessionEvent[],
+  rows: readonly StoredEvent[],
   { kind, key, isTraced }: { kind: unknown; key: unknown; isTraced: boolean },
 ): TurnDebugView {
   const isTool = kind === "tool";
@@ -42,7 +42,7 @@ export function buildTurnDebug(
   if (!isTraced) return { ...found, unavailable: "off" };
 
   const digest = traceDigest(rows.slice(0, at + 1));
-  const isLoop = ({ stream }: SessionEvent) => !stream || stream === "loop";
+  const isLoop = ({ stream }: StoredEvent) => !stream || stream === "loop";
   const request = digest.modelRequests.findLast(isLoop);
   const response = digest.modelResponses.findLast(isLoop);
   if (!request) return { ...found, unavailable: digest.modelLimit ? "limit" : "missing" };
@@ -68,7 +68,7 @@ export function buildTurnDebug(
   }) as TurnDebugView;
 }
 
-function latencyOf(anchor: SessionEvent, rows: readonly SessionEvent[]): Record<string, number> {
+function latencyOf(anchor: StoredEvent, rows: readonly StoredEvent[]): Record<string, number> {
   const result = rows.find(({ type, callId }) => type === "tool_result" && callId === anchor.callId);
   const measured: UnknownRecord = {
     ...Object.fromEntries(latencyFields.map((field) => [field, anchor[field]])),

@@ -1,12 +1,12 @@
 /** The last word of a turn that ended with the program: nobody could write it then. */
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionRow, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { elideShort } from "../../../common/text/text.ts";
 import { type LedgerEntry, stoppedTurnLedger } from "./stoppedTurnLedger.ts";
 
 const mostCallsNamed = 20;
 
 /** The answer that the last turn of a log lacks; null when it has one, or another end. */
-export function brokenTurnAnswer(rows: readonly SessionEvent[]): SessionEvent | null {
+export function brokenTurnAnswer(rows: readonly StoredEvent[]): SessionRow<"assistant_done"> | null {
   const turn = rows.slice(rows.findLastIndex(({ type }) => type === "user_prompt"));
   if (turn[0]?.type !== "user_prompt") return null;
   if (turn.some(({ type }) => type === "assistant_done" || type === "error")) return null;

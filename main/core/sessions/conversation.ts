@@ -2,7 +2,7 @@
 
 import { textOf } from "../../../common/records.ts";
 import { type ChatMessage, isTextPart, textPart } from "../../../common/sessions/chatMessage.ts";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { hookEventFence } from "../../../common/text/fences.ts";
 
 export interface HookOriginRecord {
@@ -13,7 +13,7 @@ export interface HookOriginRecord {
 
 /** Null when nobody has asked anything in the session. */
 export function rebuildConversation(
-  rows: readonly SessionEvent[],
+  rows: readonly StoredEvent[],
   systemPrompt: string,
 ): { messages: ChatMessage[]; hook: HookOriginRecord | null } | null {
   if (!rows.some(({ type }) => type === "user_prompt")) return null;
@@ -27,7 +27,7 @@ export function rebuildConversation(
 }
 
 /** Prompts, answers and what the user took back; what tools did is left out. */
-export function conversationFromLog(rows: readonly SessionEvent[], systemPrompt: string): ChatMessage[] {
+export function conversationFromLog(rows: readonly StoredEvent[], systemPrompt: string): ChatMessage[] {
   const messages: ChatMessage[] = systemPrompt ? [{ role: "system", content: systemPrompt }] : [];
   for (const row of rows) {
     if (row.type === "user_prompt" && typeof row.text === "string") {
@@ -41,7 +41,7 @@ export function conversationFromLog(rows: readonly SessionEvent[], systemPrompt:
 }
 
 /** What the model hears when the user put files back: it still takes its changes for made. */
-export function rewindNews({ restored }: SessionEvent): ChatMessage[] {
+export function rewindNews({ restored }: StoredEvent): ChatMessage[] {
   const paths = Array.isArray(restored) ? restored.filter((path) => typeof path === "string") : [];
   if (paths.length === 0) return [];
   const text = `The user undid the changes that you made to these files; they are as they were before that turn:\n${paths.join("\n")}`;
@@ -49,7 +49,7 @@ export function rewindNews({ restored }: SessionEvent): ChatMessage[] {
 }
 
 /** A hook's event belongs to the prompt before it. */
-function addHookEvent(message: ChatMessage | undefined, row: SessionEvent): void {
+function addHookEvent(message: ChatMessage | undefined, row: StoredEvent): void {
   if (message?.role !== "user" || !Array.isArray(message.content)) return;
   const prompt = message.content.find(isTextPart);
   if (!prompt) return;

@@ -1,5 +1,5 @@
 import fs from "node:fs";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { readLogTail } from "./sessionLog.ts";
 import { type ChainHead, sealRow } from "./trace/sealChain.ts";
 
@@ -9,7 +9,7 @@ export class LogWriter {
   /** Logs that end in the middle of a line. */
   readonly #unterminated = new Set<string>();
 
-  append(path: string, row: SessionEvent): void {
+  append(path: string, row: StoredEvent): void {
     const sealed = sealRow(row, this.#head(path));
     const line = `${this.#unterminated.has(path) ? "\n" : ""}${JSON.stringify(sealed.row)}\n`;
     try {

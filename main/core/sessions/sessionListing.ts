@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import { join } from "node:path";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import { folderTime, logName, metaName, screenshotName } from "./sessionFolder.ts";
 import { assertSessionId } from "./sessionId.ts";
@@ -58,6 +58,6 @@ export class SessionListing {
 }
 
 /** The first row of every session is kept; its picture would fill the memory. */
-function withoutPicture({ screenshot: _, ...row }: SessionEvent): SessionEvent {
-  return row as SessionEvent;
+function withoutPicture({ screenshot: _, ...row }: StoredEvent): StoredEvent {
+  return row as StoredEvent;
 }

@@ -1,8 +1,8 @@
 /** Reads and extends the log file of one session. */
 import fs from "node:fs";
 import { setImmediate } from "node:timers/promises";
-import { isRecord, parseJson } from "../../../common/records.ts";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { parseJson } from "../../../common/records.ts";
+import { readStoredEvent, type StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { LineSplitter } from "../files/lineSplitter.ts";
 import { type ChainHead, readSeal } from "./trace/sealChain.ts";
 
@@ -12,9 +12,9 @@ const mostHeadLines = 8;
 const parsedAtOnce = 1_000_000;
 
 export interface LogHead {
-  first: SessionEvent | null;
+  first: StoredEvent | null;
   /** The first prompt, when it stands near the beginning. */
-  prompt: SessionEvent | null;
+  prompt: StoredEvent | null;
 }
 
 /** Only whole lines count: the last one may be in the middle of being written. */
@@ -73,8 +73,8 @@ export function readLogTail(path: string): LogTail {
 }
 
 /** Every row of a log, without the lines that don't parse. */
-export async function readLogRows(path: string): Promise<SessionEvent[]> {
-  const rows: SessionEvent[] = [];
+export async function readLogRows(path: string): Promise<StoredEvent[]> {
+  const rows: StoredEvent[] = [];
   let parsed = 0;
   for (const line of (await fs.promises.readFile(path, "utf8")).split("\n")) {
     const row = parseRow(line);
@@ -97,7 +97,6 @@ function lastSeal(lines: readonly string[]): ChainHead | null {
   return null;
 }
 
-function parseRow(line: string): SessionEvent | null {
-  const row = line === "" ? null : parseJson(line);
-  return isRecord(row) ? (row as SessionEvent) : null;
+function parseRow(line: string): StoredEvent | null {
+  return line === "" ? null : readStoredEvent(parseJson(line));
 }

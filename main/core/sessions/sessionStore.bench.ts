@@ -11,7 +11,12 @@ const id = store.create();
 const rows = 5000;
 const start = performance.now();
 for (let n = 0; n < rows; n++)
-  store.append(id, { type: "tool_output", callId: "call", chunk: "a line of output\n".repeat(10) });
+  store.append(id, {
+    type: "tool_output",
+    tool: "run_command",
+    callId: "call",
+    output: "a line of output\n".repeat(10),
+  });
 report("rows appended", rows / ((performance.now() - start) / 1000), "rows/s");
 
 for (let n = 1; n < 1000; n++) {

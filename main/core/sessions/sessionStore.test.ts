@@ -36,7 +36,7 @@ test("a session keeps its rows sealed and answers them unsealed", async () => {
     trustedRows: 2,
   });
   expect(store.metadata(id).trigger).toEqual({ id: "t", icon: "" });
-  expect(() => store.append("../x", { type: "x" })).toThrow('invalid session id: "../x"');
+  expect(() => store.append("../x", { type: "error", text: "x" })).toThrow('invalid session id: "../x"');
 });
 
 test("a log goes on after a crash or a full disk, with the torn line on its own", async () => {
@@ -55,10 +55,10 @@ test("a log goes on after a crash or a full disk, with the torn line on its own"
   const full = `${logOf(id)}.full`;
   fs.renameSync(logOf(id), full);
   fs.mkdirSync(logOf(id));
-  expect(() => store.append(id, { type: "lost" })).toThrow();
+  expect(() => store.append(id, { type: "error", text: "lost" })).toThrow();
   fs.rmdirSync(logOf(id));
   fs.writeFileSync(logOf(id), `${fs.readFileSync(full, "utf8")}{"type":"los`);
-  store.append(id, { type: "after" });
+  store.append(id, { type: "error", text: "after" });
   expect((await store.readTrace(id)).integrity).toMatchObject({ verifiedRows: 3, withheldRows: 0 });
 });
 
@@ -77,7 +77,7 @@ test("killed while it writes, a log loses at most its last row and still verifie
   }
   const store = new SessionStore(root);
   for (const { id } of store.list()) {
-    store.append(id, { type: "row" });
+    store.append(id, { type: "error", text: "row" });
     const { integrity, rows } = await store.readTrace(id);
     expect(rows.length).toBeGreaterThan(2);
     expect(integrity.withheldRows).toBe(0);
@@ -125,7 +125,7 @@ test.each<[string, (store: SessionStore, retention: RetentionPolicy) => string]>
   const id = end(store, retentionPolicy);
   expect(fs.readdirSync(root)).toEqual([]);
   spill(store, id);
-  expect(store.append(id, { type: "late" })).toMatchObject({ type: "late" });
+  expect(store.append(id, { type: "error", text: "late" })).toMatchObject({ type: "error", text: "late" });
   expect(fs.readdirSync(root)).toEqual([]);
   spill(store, id);
   expect(() => store.markUnread(id)).toThrow("ENOENT");
@@ -155,7 +155,7 @@ test("rows are stored and sealed as JSON keeps them, for the user alone", async 
     run() {},
     hole: Array(1).concat(1),
   };
-  expect(store.append(id, { type: "odd", ts: undefined, ...odd }).ts).toBeTruthy();
+  expect(store.append(id, { type: "session_started", ts: undefined, ...odd }).ts).toBeTruthy();
   const { integrity, rows } = await store.readTrace(id);
   expect(integrity).toMatchObject({ status: "verified", verifiedRows: 2 });
   expect(rows[1]).toMatchObject({ at: "1970-01-01T00:00:00.000Z", hole: [null, 1] });
@@ -169,7 +169,7 @@ test("with nothing to be kept, nothing is written", () => {
   const retentionPolicy = new RetentionPolicy(0);
   const store = new SessionStore(root, { retentionPolicy });
   const id = store.create();
-  expect(store.append(id, { type: "user_prompt" }).ts).toBeTruthy();
+  expect(store.append(id, { type: "user_prompt", text: "" }).ts).toBeTruthy();
   expect([store.list(), store.transcriptPath(id), fs.readdirSync(root)]).toEqual([[], null, []]);
   retentionPolicy.setRetentionDays(30);
   const kept = store.create();
@@ -187,7 +187,7 @@ test("envelopes of the model end at their budget, once told, and other rows go o
   const id = store.create();
   const request = traceModelRequestRow({ round: 1, messages: [{ role: "user", content: "x".repeat(1500) }] });
   for (let i = 0; i < 4; i++) store.append(id, request);
-  store.append(id, { type: "user_prompt" });
+  store.append(id, { type: "user_prompt", text: "" });
   expect((await store.read(id)).map(({ type }) => type)).toEqual([
     "session_started",
     "trace_model_request",
@@ -274,7 +274,7 @@ test("a conversation is rebuilt from prompts, answers, hook events and what was 
 const sealedLog = (count: number) => {
   const store = new SessionStore(root);
   const id = store.create();
-  for (let n = 1; n < count; n++) store.append(id, { type: "row", n });
+  for (let n = 1; n < count; n++) store.append(id, { type: "session_started", n });
   return fs.readFileSync(logOf(id), "utf8").trimEnd().split("\n");
 };
 

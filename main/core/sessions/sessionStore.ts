@@ -2,7 +2,7 @@
 import fs from "node:fs";
 import { join } from "node:path";
 import { isRecord, textOf, trimmed } from "../../../common/records.ts";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionEvent, SessionRow, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { LogWriter } from "./logWriter.ts";
@@ -111,7 +111,7 @@ export class SessionStore {
     const stamped: SessionEvent = { ts, ...fields };
     assertSessionId(id);
     if (this.#staysRemoved(id) || this.isEphemeral(id)) return stamped;
-    if (row.type !== "trace_model_request" && row.type !== "trace_model_response")
+    if (stamped.type !== "trace_model_request" && stamped.type !== "trace_model_response")
       this.#logs.append(this.#logPath(id), stamped);
     else if (this.#tracesModel()) this.#writeModelTrace(id, stamped);
     return stamped;
@@ -130,7 +130,7 @@ export class SessionStore {
   }
 
   /** Fails when the log can't be read. */
-  async read(id: string): Promise<SessionEvent[]> {
+  async read(id: string): Promise<StoredEvent[]> {
     assertSessionId(id);
     return this.isEphemeral(id) ? [] : readLogRows(this.#logPath(id));
   }
@@ -159,9 +159,9 @@ export class SessionStore {
     }
   }
 
-  startedEvent(id: string): SessionEvent | null {
+  startedEvent(id: string): SessionRow<"session_started"> | null {
     const { first } = this.firstRows(id);
-    return first?.type === "session_started" ? first : null;
+    return first?.type === "session_started" ? { ...first, type: first.type } : null;
   }
 
   metadata(id: string): SessionMeta {
@@ -367,7 +367,7 @@ export class SessionStore {
   }
 
   /** Past the budget, one row tells once that the envelopes end here. */
-  #writeModelTrace(id: string, row: SessionEvent): void {
+  #writeModelTrace(id: string, row: SessionRow<"trace_model_request" | "trace_model_response">): void {
     const size = fs.statSync(this.#logPath(id), { throwIfNoEntry: false })?.size ?? 0;
     if (size + Buffer.byteLength(JSON.stringify(row)) + 1 <= this.#traceBudget) {
       this.#logs.append(this.#logPath(id), row);

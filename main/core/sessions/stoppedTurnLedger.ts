@@ -1,6 +1,6 @@
 /** Tells after a stop which of the agent's actions were done, cut off or never begun. */
 import { isRecord, textOf } from "../../../common/records.ts";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 
 export interface LedgerEntry {
   tool: string;
@@ -17,7 +17,7 @@ export type StoppedTurnLedger = Record<Bucket, LedgerEntry[]> & { counts: Record
 
 /** From the rows of the stopped turn alone. */
 export function stoppedTurnLedger(rows: unknown): StoppedTurnLedger {
-  const events = (Array.isArray(rows) ? rows : []).filter(isRecord) as SessionEvent[];
+  const events = (Array.isArray(rows) ? rows : []).filter(isRecord) as StoredEvent[];
   const ledger: Record<Bucket, LedgerEntry[]> = { completed: [], cancelled: [], skipped: [], unknown: [] };
   for (const [call, result] of pairCalls(events)) {
     const bucket = bucketOf(result);
@@ -40,13 +40,13 @@ export function stoppedTurnSummary({ counts }: Partial<StoppedTurnLedger>): stri
     .join(", ");
 }
 
-type Pair = [call: SessionEvent | undefined, result: SessionEvent | undefined];
+type Pair = [call: StoredEvent | undefined, result: StoredEvent | undefined];
 
 /**
  * By call id: calls that run together end in any order, and a denied one has a result without a call. Rows of older
  * logs have no ids and are paired by their order.
  */
-function pairCalls(events: readonly SessionEvent[]): Pair[] {
+function pairCalls(events: readonly StoredEvent[]): Pair[] {
   const calls = events.filter(({ type }) => type === "tool_call");
   const results = events.filter(({ type }) => type === "tool_result");
   const byId = new Map(results.filter(({ callId }) => callId).map((result) => [result.callId, result]));
@@ -58,13 +58,13 @@ function pairCalls(events: readonly SessionEvent[]): Pair[] {
   return [...pairs, ...denied.map((result): Pair => [undefined, result])];
 }
 
-function bucketOf(result: SessionEvent | undefined): Bucket {
+function bucketOf(result: StoredEvent | undefined): Bucket {
   if (!result) return "unknown";
   if (result.denied === true) return "skipped";
   if (result.aborted === true) return "cancelled";
   return typeof result.exitCode === "number" ? "completed" : "unknown";
 }
 
-function ledgerLabel(call: SessionEvent | undefined, result: SessionEvent | undefined): string {
+function ledgerLabel(call: StoredEvent | undefined, result: StoredEvent | undefined): string {
   return textOf(call?.command || call?.summary || call?.tool || result?.command || result?.tool);
 }

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionEvent, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { createOutputStreamer, createStatusThrottle } from "./callProgress.ts";
 
 let time: number;
 let timers: { at: number; action: () => void }[];
-let events: SessionEvent[];
+let events: StoredEvent[];
 beforeEach(() => {
   time = 0;
   timers = [];

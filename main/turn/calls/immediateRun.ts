@@ -30,7 +30,7 @@ export async function runImmediate(turn: TurnScope, name: string | null): Promis
   const call = turnCall(turn, tool, {}, `call_direct_${messages.length}`);
   const { callId } = call;
   const summary = redactSecrets(call.summary).clean;
-  const result = { type: "tool_result", tool: name, callId, command: summary };
+  const result = { type: "tool_result", tool: name, callId, command: summary } as const;
 
   const reply = (text: string, fields: { stopped?: true } = {}): TurnResult => {
     messages.push({ role: "assistant", content: text });

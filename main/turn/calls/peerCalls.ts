@@ -2,7 +2,7 @@
  * Lets a tool call another tool of the turn. Each such call is decided like one of the model's, and never with less care
  * than the calling tool itself needs.
  */
-import { errorText, isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { errorText, isRecord, textOf } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import type {
@@ -56,12 +56,12 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
   const { caller, callerTier, registry, decide, runTool, baseCtx, depth, onEvent } = options;
   const { availEnv, allowlist, consent, authorizationScope = "peer", now = Date.now } = options;
   const peerDepth = depth + 1;
-  const emit = (type: string, tool: string, fields: UnknownRecord) =>
-    onEvent?.({ type, tool, via: caller, ...fields });
+  const emit = (event: SessionEvent) => onEvent?.(event);
+  const via = caller;
 
   return async function callPeer(name, args = {}) {
     const unreached = (reason: string, detail: string): PeerAnswer => {
-      emit("peer_call_unreached", name, { peerDepth, reason, detail });
+      emit({ type: "peer_call_unreached", tool: name, via, peerDepth, reason, detail });
       return { reached: false, tool: name, reason, detail };
     };
     if (depth >= peerDepthLimit) return unreached("depth", `peer calls stop at depth ${peerDepthLimit}`);
@@ -99,7 +99,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
         forceApproval: tierRank(tier) > tierRank(own),
         traceApprovalRequested(extra = {}) {
           askedAt ??= now();
-          emit("approval_requested", name, { summary: shownSummary, ...extra });
+          emit({ type: "approval_requested", tool: name, via, summary: shownSummary, ...extra });
         },
       });
       if (askedAt !== null) options.onWaited?.(Math.max(0, now() - askedAt));
@@ -114,7 +114,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
       return unreached("denied", reason ? `denied: ${reason}` : "denied by the approval gate");
     }
 
-    emit("peer_call", name, { peerDepth, summary: shownSummary, cwd: place.cwd || null });
+    emit({ type: "peer_call", tool: name, via, peerDepth, summary: shownSummary, cwd: place.cwd || null });
     const result = await runTool(tool, name, args, {
       ...baseCtx,
       defaultCwd: from.cwd,
@@ -140,7 +140,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
         textOf(result.output).slice(0, mostDetailCharacters) || "the tool reported an error",
       );
     }
-    emit("peer_call_result", name, { peerDepth, exitCode: result.exitCode ?? null });
+    emit({ type: "peer_call_result", tool: name, via, peerDepth, exitCode: result.exitCode ?? null });
     return { reached: true, tool: name, result, output: registry.render(name, result) };
   };
 }

@@ -81,7 +81,7 @@ export function callEvent(turn: TurnScope, { tool, name, callId, args, command, 
   const { home = "" } = turn.toolContext;
   const leaves = effectOf(tool) === "read" && firstOutsidePath(args, { ...place, home }) !== null;
   return {
-    type: "tool_call",
+    type: "tool_call" as const,
     tool: name,
     callId,
     args: redactValue(args),
@@ -90,7 +90,7 @@ export function callEvent(turn: TurnScope, { tool, name, callId, args, command, 
     cwd: place.cwd || null,
     cwdLabel: tildePath(place.cwd, home),
     summary: redactSecrets(summary).clean,
-    ...(leaves && { outsideRoot: true }),
+    ...(leaves && { outsideRoot: true as const }),
   };
 }
 

@@ -3,11 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { type CompactionOptions, compactConversation } from "./compaction.ts";
 
 const window = 10_000;
-let events: SessionEvent[];
+let events: StoredEvent[];
 let workspaceDir: string;
 
 beforeEach(() => {

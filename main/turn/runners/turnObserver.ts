@@ -1,5 +1,5 @@
 /** Keeps what a finished turn is remembered by: its tools, and the folder in which commands worked. */
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 
 const mostCalls = 40;
 
@@ -12,7 +12,7 @@ export interface ToolCallObservation {
 }
 
 export interface TurnObserver {
-  onEvent(event: SessionEvent): void;
+  onEvent(event: StoredEvent): void;
   tools(): Set<string>;
   observations(): ToolCallObservation[];
   /** Where the last command that succeeded ran. */

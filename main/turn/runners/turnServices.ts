@@ -6,7 +6,7 @@
 
 import type { UnknownRecord } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionEvent, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import type { ModelClient } from "../../core/model/modelClient.ts";
@@ -86,6 +86,6 @@ export interface SuggestionHooks {
   /** Whether what a place last showed was taken; for telemetry. */
   outcome(surface: string, prompt: string): UnknownRecord | null;
   /** What could come next after a session's last turn. */
-  nextActions(events: SessionEvent[]): unknown[];
+  nextActions(events: StoredEvent[]): unknown[];
   refresh(): void;
 }

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import fs from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { SessionRow } from "../../../../common/sessions/sessionEvent.ts";
 import type { FileRewindResult } from "../../../../common/sessions/sessionRecords.ts";
 import { writeInPlace } from "../../files/writeInPlace.ts";
 import { isSessionId } from "../sessionId.ts";
@@ -35,7 +35,7 @@ export interface TurnSnapshot {
   /** Awaited before a tool changes a file. */
   beforeFileMutation(path: string): Promise<void>;
   /** The `file_changes` row of the turn, or null when nothing changed. */
-  finish(): Promise<SessionEvent | null>;
+  finish(): Promise<SessionRow<"file_changes"> | null>;
 }
 
 export interface FileSnapshotOptions {

@@ -1,6 +1,6 @@
 /** Seals each row of a session's log together with the one before it, so that a changed log can be told. */
 import { createHash } from "node:crypto";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { canonicalJson } from "../../../../common/text/canonicalJson.ts";
 
 export const sealVersion = 1;
@@ -18,13 +18,13 @@ export function sealHash(previousSeal: string, seq: number, body: object): strin
     .digest("hex");
 }
 
-export function sealRow(row: SessionEvent, head: ChainHead | null): { row: SessionEvent; head: ChainHead } {
+export function sealRow(row: StoredEvent, head: ChainHead | null): { row: StoredEvent; head: ChainHead } {
   const seq = head ? head.seq + 1 : 0;
   // The seal covers what the log will hold: a date is a text there, and a function is nothing.
-  const { traceSeal: _, ...rest } = JSON.parse(JSON.stringify(row)) as SessionEvent;
+  const { traceSeal: _, ...rest } = JSON.parse(JSON.stringify(row)) as StoredEvent;
   const body = { ...rest, traceSeq: seq };
   const hash = sealHash(head?.hash ?? "", seq, body);
-  return { row: { ...body, traceSeal: hash } as SessionEvent, head: { seq, hash } };
+  return { row: { ...body, traceSeal: hash } as StoredEvent, head: { seq, hash } };
 }
 
 /** The seal that a stored row carries, or null. */

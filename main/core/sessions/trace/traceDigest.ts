@@ -1,9 +1,9 @@
 /** A session's rows grouped by what they record, with the full prompt of every model request put together again. */
 import { isRecord } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { isDelegationTool } from "../../../../common/tools/toolDefinition.ts";
 
-export interface RebuiltRequest extends SessionEvent {
+export interface RebuiltRequest extends StoredEvent {
   stream: string;
   /** Whether the messages before the row's own are all known. */
   complete: boolean;
@@ -15,25 +15,25 @@ export interface RebuiltRequest extends SessionEvent {
 export interface TraceDigest {
   version: 0 | 1;
   modelRequests: RebuiltRequest[];
-  modelResponses: SessionEvent[];
-  modelLimit: SessionEvent | null;
-  retries: SessionEvent[];
-  approvals: { requested: SessionEvent[]; decisions: SessionEvent[] };
-  tools: { calls: SessionEvent[]; results: SessionEvent[] };
-  delegations: SessionEvent[];
+  modelResponses: StoredEvent[];
+  modelLimit: StoredEvent | null;
+  retries: StoredEvent[];
+  approvals: { requested: StoredEvent[]; decisions: StoredEvent[] };
+  tools: { calls: StoredEvent[]; results: StoredEvent[] };
+  delegations: StoredEvent[];
   capabilities: {
-    contracts: SessionEvent[];
-    exercised: SessionEvent[];
-    denied: SessionEvent[];
-    routes: SessionEvent[];
+    contracts: StoredEvent[];
+    exercised: StoredEvent[];
+    denied: StoredEvent[];
+    routes: StoredEvent[];
   };
-  interruptions: SessionEvent[];
-  claims: SessionEvent[];
-  final: SessionEvent | null;
+  interruptions: StoredEvent[];
+  claims: StoredEvent[];
+  final: StoredEvent | null;
 }
 
 export function traceDigest(rows: readonly unknown[]): TraceDigest {
-  const events = rows.filter(isRecord) as SessionEvent[];
+  const events = rows.filter(isRecord) as StoredEvent[];
   const byType = groupByType(events);
   const of = (type: string) => byType.get(type) ?? [];
   return {
@@ -60,8 +60,8 @@ export function traceDigest(rows: readonly unknown[]): TraceDigest {
   };
 }
 
-function groupByType(events: readonly SessionEvent[]): Map<string, SessionEvent[]> {
-  const groups = new Map<string, SessionEvent[]>();
+function groupByType(events: readonly StoredEvent[]): Map<string, StoredEvent[]> {
+  const groups = new Map<string, StoredEvent[]>();
   for (const event of events) {
     const group = groups.get(event.type);
     if (group) group.push(event);
@@ -79,7 +79,7 @@ interface StreamState {
 }
 
 /** A request's row holds only the messages after those that it shares with the one before it. */
-function rebuildRequests(rows: readonly SessionEvent[]): RebuiltRequest[] {
+function rebuildRequests(rows: readonly StoredEvent[]): RebuiltRequest[] {
   const streams = new Map<string, StreamState>();
   return rows.map((row) => {
     const stream = typeof row.stream === "string" ? row.stream : "loop";

@@ -1,10 +1,16 @@
 /** The rows that a session keeps for tracing, each made in one place so that all have their fields and defaults. */
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { SessionRow, SessionRowType } from "../../../../common/sessions/sessionEvent.ts";
+import type { SessionRows } from "../../../../common/sessions/sessionRows.ts";
 import { sanitizeTraceValue } from "./traceSanitizer.ts";
 
-export function traceRow(type: string, fields: Record<string, unknown>): SessionEvent {
+type TraceRowType = Extract<SessionRowType, `trace_${string}`>;
+
+export function traceRow<Type extends TraceRowType>(
+  type: Type,
+  fields: Omit<SessionRows[Type], "traceVersion">,
+): SessionRow<Type> {
   const given = Object.entries(fields).filter(([, value]) => value !== undefined);
-  return { type, traceVersion: 1, ...Object.fromEntries(given) };
+  return { type, traceVersion: 1, ...Object.fromEntries(given) } as unknown as SessionRow<Type>;
 }
 
 export interface ModelRequestTrace {
@@ -24,7 +30,7 @@ export function traceModelRequestRow({
   messages,
   tools,
   toolChoice,
-}: ModelRequestTrace): SessionEvent {
+}: ModelRequestTrace) {
   return traceRow("trace_model_request", {
     stream,
     round,
@@ -43,7 +49,7 @@ export function traceModelResponseRow({
   stream?: string;
   round?: number;
   message?: unknown;
-}): SessionEvent {
+}) {
   return traceRow("trace_model_response", { stream, round, message: sanitizeTraceValue(message ?? {}) });
 }
 
@@ -59,7 +65,7 @@ export function traceApprovalRequestedRow({
   modality?: string;
   summary?: string;
   assessment?: unknown;
-}): SessionEvent {
+}) {
   return traceRow("trace_approval_requested", {
     callId,
     tool,
@@ -83,7 +89,7 @@ export function traceToolDecisionRow({
   source?: string;
   aspect?: string | null;
   reason?: string | null;
-}): SessionEvent {
+}) {
   return traceRow("trace_tool_decision", {
     callId,
     tool,
@@ -104,7 +110,7 @@ export function traceCapabilityContractRow({
   mode?: string;
   requested?: unknown;
   effective?: { id?: string } | null;
-}): SessionEvent {
+}) {
   return traceRow("trace_capability_contract", {
     jobId,
     mode,
@@ -120,11 +126,7 @@ export interface CapabilityUseTrace {
   use?: unknown;
 }
 
-export function traceCapabilityExercisedRow({
-  jobId,
-  contractId = null,
-  use,
-}: CapabilityUseTrace): SessionEvent {
+export function traceCapabilityExercisedRow({ jobId, contractId = null, use }: CapabilityUseTrace) {
   return traceRow("trace_capability_exercised", { jobId, contractId, use: sanitizeTraceValue(use ?? {}) });
 }
 
@@ -134,7 +136,7 @@ export function traceCapabilityDeniedRow({
   use,
   code = "capability_denied",
   reason = "capability denied",
-}: CapabilityUseTrace & { code?: string; reason?: string }): SessionEvent {
+}: CapabilityUseTrace & { code?: string; reason?: string }) {
   return traceRow("trace_capability_denied", {
     jobId,
     contractId,
@@ -160,7 +162,7 @@ export function traceCapabilityRouteRow({
   decision?: unknown;
   selected?: unknown;
   fallback?: unknown;
-}): SessionEvent {
+}) {
   return traceRow("trace_capability_route", {
     jobId,
     mode,
@@ -178,7 +180,7 @@ export function traceInterruptionRow({
 }: {
   reason?: string;
   scope?: string;
-} = {}): SessionEvent {
+} = {}) {
   return traceRow("trace_interruption", { reason, scope });
 }
 
@@ -192,7 +194,7 @@ export function traceClaimRow({
   basis: unknown;
   text?: string;
   spokenText?: string;
-}): SessionEvent {
+}) {
   return traceRow("trace_claim", { channel, basis, text, spokenText });
 }
 

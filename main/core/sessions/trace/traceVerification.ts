@@ -1,6 +1,6 @@
 /** Tells how much of a session's log is as it was written. */
 import { isRecord, parseJson } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { type ChainHead, readSeal, sealHash, sealVersion } from "./sealChain.ts";
 
 export type TraceFindingKind =
@@ -26,9 +26,9 @@ export interface TraceIntegrity {
 }
 
 export interface VerifiedTrace {
-  rows: SessionEvent[];
+  rows: StoredEvent[];
   /** The rows before the chain first broke. */
-  trusted: SessionEvent[];
+  trusted: StoredEvent[];
   integrity: TraceIntegrity;
 }
 
@@ -50,7 +50,7 @@ export function verifyTrace(text: unknown): VerifiedTrace {
   const lines = typeof text === "string" ? text.split("\n") : [];
   const isWhole = lines.length === 0 || lines.at(-1) === "";
   const lastLine = lines.findLastIndex((line) => line !== "");
-  const rows: SessionEvent[] = [];
+  const rows: StoredEvent[] = [];
   const findings: TraceFinding[] = [];
   let previous: ChainHead | null = null;
   let broken = false;
@@ -71,7 +71,7 @@ export function verifyTrace(text: unknown): VerifiedTrace {
       found("unparsable_row", "not an object");
       continue;
     }
-    rows.push(row as SessionEvent);
+    rows.push(row as StoredEvent);
     const seal = readSeal(row);
     if (!seal) {
       found("unsealed_row");

@@ -1,6 +1,6 @@
 /** A session as a list of who did what, with whose permission, grouped by what the user asked for. */
 import { isRecord, textOf, trimmed, type UnknownRecord } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { redactValue } from "../../../../common/text/redactValue.ts";
 import { type TraceDigest, traceDigest } from "./traceDigest.ts";
 import { emptyIntegrity, type TraceIntegrity } from "./traceVerification.ts";
@@ -65,7 +65,7 @@ type Run = Omit<TrajectoryRun, "visibleEntries" | "omittedEntries">;
 
 /** An entry before its details are made, which only those of the window need. */
 interface Draft {
-  row: SessionEvent;
+  row: StoredEvent;
   run: Run;
   described: EntryDescription;
 }
@@ -74,7 +74,7 @@ export function buildTrajectory(
   rows: readonly unknown[],
   { maxEntries, detailMaxLen, integrity = emptyIntegrity() }: TrajectoryOptions = {},
 ): Trajectory {
-  const events = rows.filter(isRecord) as SessionEvent[];
+  const events = rows.filter(isRecord) as StoredEvent[];
   const digest = traceDigest(events);
   const origin = sessionOrigin(events);
   const { runs, drafts } = draftEntries(events, digest, origin);
@@ -114,7 +114,7 @@ export function clampDetailLength(value: unknown): number {
 }
 
 /** Where the session was started: here, from another device, or in a spoken conversation. */
-export function sessionOrigin(rows: readonly SessionEvent[]): unknown {
+export function sessionOrigin(rows: readonly StoredEvent[]): unknown {
   const started = rows.filter(({ type }) => type === "session_started");
   const remote = started.findLast((row) => isRecord(row.remote));
   if (remote) return redactValue({ surface: "remote", ...(remote.remote as UnknownRecord) }, 1000);
@@ -125,9 +125,9 @@ export function sessionOrigin(rows: readonly SessionEvent[]): unknown {
 
 /** Whether a call needed the user's word, and who decided. */
 export function approvalAuthorization(
-  row: SessionEvent,
-  requests: ReadonlyMap<string, SessionEvent>,
-  decisions: ReadonlyMap<string, SessionEvent>,
+  row: StoredEvent,
+  requests: ReadonlyMap<string, StoredEvent>,
+  decisions: ReadonlyMap<string, StoredEvent>,
 ): { required: boolean | null; verdict: unknown; source: unknown; modality: unknown } {
   const id = callIdOf(row) ?? "";
   const request = requests.get(id);
@@ -143,7 +143,7 @@ export function approvalAuthorization(
 }
 
 function draftEntries(
-  events: readonly SessionEvent[],
+  events: readonly StoredEvent[],
   digest: TraceDigest,
   origin: unknown,
 ): { runs: Run[]; drafts: Draft[] } {
@@ -153,7 +153,7 @@ function draftEntries(
   let unnamedRuns = 0;
   let requests = 0;
 
-  const open = (id: string, row: SessionEvent, prompt: string): Run => {
+  const open = (id: string, row: StoredEvent, prompt: string): Run => {
     const known = runs.get(id);
     if (known) return known;
     const run: Run = {
@@ -195,12 +195,12 @@ function entryFinisher(
   origin: unknown,
   detailLength: number,
 ): (draft: Draft, id: number) => TrajectoryEntry {
-  const byCall = (rows: readonly SessionEvent[]) =>
+  const byCall = (rows: readonly StoredEvent[]) =>
     new Map(rows.flatMap((row) => (callIdOf(row) ? [[callIdOf(row) as string, row] as const] : [])));
   const requests = byCall(digest.approvals.requested);
   const decisions = byCall(digest.approvals.decisions);
 
-  const authorizationOf = (row: SessionEvent): unknown => {
+  const authorizationOf = (row: StoredEvent): unknown => {
     if (row.type === "trace_approval_requested") {
       return { required: true, verdict: "pending", source: "human", modality: row.modality ?? "unknown" };
     }
@@ -230,12 +230,12 @@ function entryFinisher(
   };
 }
 
-function rowOrigin(row: SessionEvent, origin: unknown): unknown {
+function rowOrigin(row: StoredEvent, origin: unknown): unknown {
   if (isRecord(row.remote)) return { surface: "remote", ...row.remote };
   return isRecord(row.origin) ? row.origin : origin;
 }
 
-function callIdOf({ callId }: SessionEvent): string | null {
+function callIdOf({ callId }: StoredEvent): string | null {
   const id = trimmed(callId);
   return id && id.length <= mostIdCharacters ? id : null;
 }

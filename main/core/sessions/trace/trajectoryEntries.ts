@@ -1,6 +1,6 @@
 /** What each kind of row says in a trajectory. */
 import { isRecord, textOf, type UnknownRecord } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { Redacted, redactValue } from "../../../../common/text/redactValue.ts";
 import { isDelegationTool } from "../../../../common/tools/toolDefinition.ts";
 import type { RebuiltRequest } from "./traceDigest.ts";
@@ -19,7 +19,7 @@ export interface EntryDescription {
 }
 
 /** Null for rows that make no entry. A model request comes with its full messages. */
-export function describeRow(row: SessionEvent): EntryDescription | null {
+export function describeRow(row: StoredEvent): EntryDescription | null {
   return Object.hasOwn(describers, row.type) ? (describers[row.type]?.(row) ?? null) : null;
 }
 
@@ -29,7 +29,7 @@ export function clipSummary(text: unknown, limit = 240): string {
   return typeof clipped === "string" ? clipped : "[truncated]";
 }
 
-const describers: Record<string, (row: SessionEvent) => EntryDescription> = {
+const describers: Record<string, (row: StoredEvent) => EntryDescription> = {
   user_prompt: (row) => ({
     kind: "prompt",
     title: "User request",
@@ -135,7 +135,7 @@ const describers: Record<string, (row: SessionEvent) => EntryDescription> = {
   }),
 };
 
-function describeModelRequest(row: SessionEvent): EntryDescription {
+function describeModelRequest(row: StoredEvent): EntryDescription {
   const { complete, messageCount, tools } = row as RebuiltRequest;
   const incomplete = complete ? "" : " · incomplete prefix";
   return {
@@ -169,7 +169,7 @@ function redactedOnce(message: unknown): unknown {
 }
 
 /** `step` is what lies between the stored number and that of the coming attempt. */
-function describeRetry(row: SessionEvent, step: number): EntryDescription {
+function describeRetry(row: StoredEvent, step: number): EntryDescription {
   const next = row.nextAttempt ?? (Number.isInteger(row.attempt) ? (row.attempt as number) + step : "?");
   const most = row.maxAttempts ?? row.attempts ?? "?";
   const delay = Number.isFinite(row.delayMs) ? Math.max(0, row.delayMs as number) : 0;
@@ -188,7 +188,7 @@ function describeRetry(row: SessionEvent, step: number): EntryDescription {
   };
 }
 
-function describeToolResult(row: SessionEvent): EntryDescription {
+function describeToolResult(row: StoredEvent): EntryDescription {
   const isDelegation = Boolean(row.delegation) || isDelegationTool(row.tool);
   return {
     kind: isDelegation ? "delegation" : "effect",
@@ -206,7 +206,7 @@ function describeToolResult(row: SessionEvent): EntryDescription {
   };
 }
 
-function toolResultOutcome(row: SessionEvent): string {
+function toolResultOutcome(row: StoredEvent): string {
   if (row.denied) return "denied";
   if (row.reported) return "reported";
   if (row.unavailable) return "unavailable";
@@ -214,7 +214,7 @@ function toolResultOutcome(row: SessionEvent): string {
   return row.error || (Number.isFinite(row.exitCode) && row.exitCode !== 0) ? "failed" : "completed";
 }
 
-function toolResultTitle(row: SessionEvent): string {
+function toolResultTitle(row: StoredEvent): string {
   const exit = Number.isFinite(row.exitCode) ? ` (exit ${row.exitCode})` : "";
   const cut = row.outputTruncated ? " · output truncated" : "";
   return `${row.tool || "tool"} ${toolResultOutcome(row)}${exit}${cut}`;
@@ -225,15 +225,15 @@ function toolName(tool: unknown): string {
   return textOf((isRecord(tool.function) && tool.function.name) || tool.name) || "unknown";
 }
 
-function streamOf(row: SessionEvent): string {
+function streamOf(row: StoredEvent): string {
   return textOf(row.stream) || "loop";
 }
 
-function roundOf({ round }: SessionEvent): number | string {
+function roundOf({ round }: StoredEvent): number | string {
   return Number.isInteger(round) ? (round as number) + 1 : "?";
 }
 
-function pick(row: SessionEvent, ...fields: string[]): UnknownRecord {
+function pick(row: StoredEvent, ...fields: string[]): UnknownRecord {
   return Object.fromEntries(
     fields.filter((field) => row[field] !== undefined).map((field) => [field, row[field]]),
   );

@@ -1,17 +1,17 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "./chatRoot.ts";
 import { pickedFolder } from "./chatState.ts";
 
 const settled = () => new Promise((done) => setTimeout(done, 0));
-const prompt = (text: string): SessionEvent => ({ type: "user_prompt", text });
-const sealed = (row: SessionEvent): SessionEvent => ({ ...row, traceSeq: 1, traceSeal: "5ea1" });
+const prompt = (text: string): StoredEvent => ({ type: "user_prompt", text });
+const sealed = (row: StoredEvent): StoredEvent => ({ ...row, traceSeq: 1, traceSeal: "5ea1" });
 const image = { id: "i", name: "cat.png", dataUrl: "data:image/png;base64,AAAA" };
 
-let stored: Record<string, SessionEvent[]>;
+let stored: Record<string, StoredEvent[]>;
 let answers: Answers;
 let main: ReturnType<typeof fakeMain>;
 let root: ChatRoot;

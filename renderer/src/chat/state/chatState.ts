@@ -5,7 +5,7 @@ import type {
   ImageAttachment,
   SessionApprovalView,
 } from "../../../../common/pages/pageRecords.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type {
   GitContext,
   HookProvenance,
@@ -41,7 +41,7 @@ export interface ChatWindowState {
   /** The next message starts a new chat. */
   composeNew: boolean;
   /** Of the shown session. */
-  events: readonly SessionEvent[];
+  events: readonly StoredEvent[];
   approvals: readonly ApprovalRequest[];
   hookProvenance: HookProvenance | null;
   view: "home" | "session";

@@ -1,6 +1,6 @@
 /** Which chat the window shows. */
 import { errorText } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { RootContext } from "./rootContext.ts";
@@ -99,13 +99,13 @@ export function createNavigation(
 }
 
 /** Rows that came while the list was on its way are in it or not: none is lost, none shown twice. */
-function withLateRows(told: readonly SessionEvent[], late: readonly SessionEvent[]): SessionEvent[] {
+function withLateRows(told: readonly StoredEvent[], late: readonly StoredEvent[]): StoredEvent[] {
   if (late.length === 0) return [...told];
   const known = new Set(told.map(contentOf));
   return [...told, ...late.filter((row) => !known.has(contentOf(row)))];
 }
 
 /** A stored row has a seal, the same one as it was told has none yet. */
-function contentOf({ traceSeq: _, traceSeal: __, ...row }: SessionEvent): string {
+function contentOf({ traceSeq: _, traceSeal: __, ...row }: StoredEvent): string {
   return JSON.stringify(row);
 }

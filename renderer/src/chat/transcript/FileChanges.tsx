@@ -1,7 +1,7 @@
 /** The files that a turn changed, and the way back. */
 import { useState } from "react";
 import { isRecord } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { FileRewindResult } from "../../../../common/sessions/sessionRecords.ts";
 import { countOf } from "../../../../common/text/text.ts";
 import { Button } from "../../../shared/controls.tsx";
@@ -17,7 +17,7 @@ export interface FileChangeEntry {
   approximate?: boolean;
 }
 
-export function fileChangeEntries({ files }: SessionEvent): FileChangeEntry[] {
+export function fileChangeEntries({ files }: StoredEvent): FileChangeEntry[] {
   return (Array.isArray(files) ? files : []).filter(
     (entry): entry is FileChangeEntry =>
       isRecord(entry) &&
@@ -44,7 +44,7 @@ export function FileChangesRow({
   sessionId,
   rewound,
 }: {
-  event: SessionEvent;
+  event: StoredEvent;
   sessionId: string | null;
   /** The turn's changes were taken back already. */
   rewound: boolean;
@@ -100,7 +100,7 @@ export function FileChangesRow({
   );
 }
 
-export function FileRewindRow({ event }: { event: SessionEvent }) {
+export function FileRewindRow({ event }: { event: StoredEvent }) {
   const entries = Array.isArray(event.files) ? event.files.length : 0;
   const restored = Array.isArray(event.restored) ? event.restored.length : 0;
   let text = "Nothing was reverted.";

@@ -1,5 +1,5 @@
 import { textOf } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { Wrench } from "../../../shared/icons.ts";
 import { toolTitle } from "../../../shared/toolTitle.ts";
 import { CallBlock } from "./CallBlock.tsx";
@@ -12,9 +12,9 @@ import styles from "./Transcript.module.css";
 import { callLatency } from "./turnLatency.ts";
 
 export interface ToolCallRowProps {
-  event: SessionEvent;
-  result?: SessionEvent;
-  status?: SessionEvent;
+  event: StoredEvent;
+  result?: StoredEvent;
+  status?: StoredEvent;
   output?: string;
   /** Without a result the call was cut off. */
   isOver?: boolean;

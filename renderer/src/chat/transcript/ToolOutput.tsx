@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { CopyButton } from "../../../shared/controls.tsx";
 import { LoaderCircle, TriangleAlert } from "../../../shared/icons.ts";
 import { Disclosure } from "./Disclosure.tsx";
@@ -8,7 +8,7 @@ import styles from "./Transcript.module.css";
 import { prettyJson, toolOutcome, toolResultView } from "./toolResults.ts";
 
 /** What a finished call printed. */
-export function ToolResultBody({ result }: { result: SessionEvent }) {
+export function ToolResultBody({ result }: { result: StoredEvent }) {
   const keepGroupOpen = useKeepGroupOpen();
   const { body, failed } = toolResultView(result);
   const { exitCode } = result;
@@ -45,7 +45,7 @@ function OutputBox({ body }: { body: string }) {
   );
 }
 
-export function OutcomeBadge({ result }: { result: SessionEvent }) {
+export function OutcomeBadge({ result }: { result: StoredEvent }) {
   const { text, tone } = toolOutcome(result);
   if (!text) return null;
   return (
@@ -57,8 +57,8 @@ export function OutcomeBadge({ result }: { result: SessionEvent }) {
 }
 
 /** A call that still runs. */
-export function LiveToolOutput({ status, output = "" }: { status?: SessionEvent; output?: string }) {
-  const { text, progress, total }: Partial<SessionEvent> = status ?? {};
+export function LiveToolOutput({ status, output = "" }: { status?: StoredEvent; output?: string }) {
+  const { text, progress, total }: Partial<StoredEvent> = status ?? {};
   const isMeasured = typeof progress === "number" && typeof total === "number" && total > 0;
   const percent = isMeasured ? Math.min(100, Math.max(0, Math.round((progress / total) * 100))) : null;
   return (

@@ -2,7 +2,7 @@
 import { memo, type RefObject, useMemo } from "react";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { textOf } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { LinkButton } from "../../../shared/controls.tsx";
 import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "./ApprovalCard.tsx";
 import { ToolGroup } from "./ToolGroup.tsx";
@@ -14,7 +14,7 @@ import { answerLatency, type TurnLatency } from "./turnLatency.ts";
 import type { TurnStatus } from "./turnStatus.ts";
 
 export interface TranscriptListProps {
-  events: readonly SessionEvent[];
+  events: readonly StoredEvent[];
   sessionId: string | null;
   /** A turn of this session runs. */
   liveTurn: boolean;
@@ -55,7 +55,7 @@ export function TranscriptList(props: TranscriptListProps) {
 type RowsProps = Pick<TranscriptListProps, "events" | "sessionId" | "liveTurn" | "onPick">;
 
 /** The times of finished answers never change, so that each is worked out once. */
-const latencies = new WeakMap<SessionEvent, TurnLatency>();
+const latencies = new WeakMap<StoredEvent, TurnLatency>();
 
 const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTurn, onPick }: RowsProps) {
   const rowProps = useMemo(() => {
@@ -67,7 +67,7 @@ const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTur
       events.filter(({ type, ok }) => type === "file_rewind" && ok === true).map(({ turnId }) => turnId),
     );
     return (index: number): TranscriptRowProps => {
-      const event = events[index] as SessionEvent;
+      const event = events[index] as StoredEvent;
       const { type } = event;
       const isCall = type === "tool_call";
       const callId = isCall ? textOf(event.callId) : "";
@@ -106,8 +106,8 @@ const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTur
   });
 });
 
-function latencyOf(events: readonly SessionEvent[], index: number): TurnLatency {
-  const answer = events[index] as SessionEvent;
+function latencyOf(events: readonly StoredEvent[], index: number): TurnLatency {
+  const answer = events[index] as StoredEvent;
   const latency = latencies.get(answer) ?? answerLatency(events, index);
   latencies.set(answer, latency);
   return latency;

@@ -1,7 +1,7 @@
 /** One event of the conversation, drawn by its kind. Kinds that nobody needs to see draw nothing. */
 import { memo, type ReactNode, useState } from "react";
 import { isRecord, textOf } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { joinLabel } from "../../../../common/text/labels.ts";
 import { Markdown } from "../../../markdown/Markdown.tsx";
 import { Button, IconButton } from "../../../shared/controls.tsx";
@@ -22,14 +22,14 @@ import styles from "./Transcript.module.css";
 import type { TurnLatency } from "./turnLatency.ts";
 
 export interface TranscriptRowProps {
-  event: SessionEvent;
+  event: StoredEvent;
   sessionId: string | null;
   /** A later prompt has made suggestions pointless. */
   isPast: boolean;
   onPick: (text: string) => void;
-  result?: SessionEvent;
+  result?: StoredEvent;
   output?: string;
-  status?: SessionEvent;
+  status?: StoredEvent;
   /** The run that the call belongs to has ended. */
   isOver?: boolean;
   /** The result is drawn with its call. */
@@ -119,7 +119,7 @@ function Notice({ icon, text, isWarning = false }: { icon?: ReactNode; text: unk
   );
 }
 
-function SessionStartRow({ event, sessionId }: { event: SessionEvent; sessionId: string | null }) {
+function SessionStartRow({ event, sessionId }: { event: StoredEvent; sessionId: string | null }) {
   const label = sessionStartLabel(event);
   const screenshot = textOf(event.screenshot);
   if (!label && !screenshot && !isRecord(event.remote)) return null;
@@ -134,7 +134,7 @@ function SessionStartRow({ event, sessionId }: { event: SessionEvent; sessionId:
   );
 }
 
-function PromptRow({ event }: { event: SessionEvent }) {
+function PromptRow({ event }: { event: StoredEvent }) {
   const text = textOf(event.text);
   return (
     <article aria-label="You" className={`${styles.row} ${styles.message} ${styles.promptRow}`}>
@@ -151,7 +151,7 @@ function AnswerRow({
   sessionId,
   latency,
 }: {
-  event: SessionEvent;
+  event: StoredEvent;
   sessionId: string | null;
   latency?: TurnLatency;
 }) {

@@ -1,14 +1,14 @@
 /** Where a session began and where it works, in a few words. */
 
 import { isRecord, textOf } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { WorkingFolderSource, WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
 import { joinLabel } from "../../../../common/text/labels.ts";
 
 const sources: readonly WorkingFolderSource[] = ["chosen", "stated", "remembered", "window", "home", "unset"];
 const tones = ["neutral", "invite", "warn"] as const;
 
-export function sessionStartLabel(event: SessionEvent): string {
+export function sessionStartLabel(event: StoredEvent): string {
   const { remote, screenshot } = event;
   let provenance = "";
   if (isRecord(remote)) provenance = remote.peer ? "" : "remote";
@@ -22,7 +22,7 @@ export function frontAppLabel({ frontApp, windowTitle }: Record<string, unknown>
   return joinLabel([unnamed ? { mivo: "an unnamed app" } : { theirs: app }, { theirs: title }], " — ");
 }
 
-export function latestWorkingFolder(events: readonly SessionEvent[]): WorkingFolderView | null {
+export function latestWorkingFolder(events: readonly StoredEvent[]): WorkingFolderView | null {
   const event = events.findLast(({ type }) => type === "working_directory");
   if (!event) return null;
   const source = sources.find((known) => known === event.source) ?? "unset";

@@ -1,17 +1,17 @@
 /** What a tool call came to, in words and colours. */
 
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { reportAspect } from "../../../../common/tools/reportAspects.ts";
 
 export type OutcomeTone = "ok" | "warn" | "note" | "bad";
 
 const failedFlags = ["denied", "reported", "aborted", "unavailable", "error"];
 
-export function toolResultSucceeded(result: SessionEvent): boolean {
+export function toolResultSucceeded(result: StoredEvent): boolean {
   return !failedFlags.some((flag) => result[flag] === true) && result.exitCode === 0;
 }
 
-export function toolOutcome(result: SessionEvent): { text: string; tone: OutcomeTone } {
+export function toolOutcome(result: StoredEvent): { text: string; tone: OutcomeTone } {
   if (result.denied === true) return { text: "denied — nothing was run", tone: "bad" };
   if (result.reported === true) {
     const aspect = reportAspect(result.reportAspect);
@@ -31,7 +31,7 @@ export function toolOutcome(result: SessionEvent): { text: string; tone: Outcome
 }
 
 /** The output worth showing, and whether it tells of a failure. */
-export function toolResultView(result: SessionEvent): { body: string; failed: boolean } {
+export function toolResultView(result: StoredEvent): { body: string; failed: boolean } {
   const output = typeof result.output === "string" ? result.output : "";
   if (result.denied === true) {
     return { body: /^denied by user\.?$/i.test(output.trim()) ? "" : output, failed: false };
@@ -54,14 +54,14 @@ export function prettyJson(text: string): string {
 
 export interface PairedResults {
   /** By the call's place in the list. */
-  resultForCall: Map<number, SessionEvent>;
+  resultForCall: Map<number, StoredEvent>;
   /** Results that are drawn with their call. */
   hoistedResults: Set<number>;
 }
 
-export function pairToolResults(events: readonly SessionEvent[]): PairedResults {
+export function pairToolResults(events: readonly StoredEvent[]): PairedResults {
   const pending = new Map<string, number>();
-  const resultForCall = new Map<number, SessionEvent>();
+  const resultForCall = new Map<number, StoredEvent>();
   const hoistedResults = new Set<number>();
   events.forEach((event, index) => {
     if (!event.callId || !event.tool) return;
@@ -79,7 +79,7 @@ export function pairToolResults(events: readonly SessionEvent[]): PairedResults 
 }
 
 /** What running calls have printed so far. The pieces are joined once, however many there are. */
-export function toolOutputByCall(events: readonly SessionEvent[]): Map<string, string> {
+export function toolOutputByCall(events: readonly StoredEvent[]): Map<string, string> {
   const pieces = new Map<string, string[]>();
   for (const { type, callId, output } of events) {
     if (type !== "tool_output" || typeof callId !== "string" || typeof output !== "string") continue;
@@ -91,8 +91,8 @@ export function toolOutputByCall(events: readonly SessionEvent[]): Map<string, s
 }
 
 /** The latest word of each call that has not returned. */
-export function toolStatusByCall(events: readonly SessionEvent[]): Map<string, SessionEvent> {
-  const statuses = new Map<string, SessionEvent>();
+export function toolStatusByCall(events: readonly StoredEvent[]): Map<string, StoredEvent> {
+  const statuses = new Map<string, StoredEvent>();
   for (const event of events) {
     if (typeof event.callId !== "string") continue;
     if (event.type === "tool_status" && typeof event.text === "string") statuses.set(event.callId, event);

@@ -1,5 +1,5 @@
 import { describe, expect, it, test } from "vitest";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { callDisplay } from "./callDisplay.ts";
 import { updateFollowScroll } from "./followScroll.ts";
 import { pairToolResults, prettyJson, toolOutcome, toolOutputByCall, toolResultView } from "./toolResults.ts";
@@ -7,7 +7,7 @@ import { groupTranscript, responsesByAnswer, toolRunSummaryText } from "./transc
 import { answerLatency, formatMs, sliceWidths } from "./turnLatency.ts";
 import { waitingText } from "./turnStatus.ts";
 
-const row = (type: string, fields: object = {}): SessionEvent => ({ type, ...fields });
+const row = (type: string, fields: object = {}): StoredEvent => ({ type, ...fields });
 const call = (callId: string, fields = {}) => row("tool_call", { callId, tool: "grep", ...fields });
 const result = (callId: string, fields = {}) =>
   row("tool_result", { callId, tool: "grep", exitCode: 0, ...fields });
@@ -57,7 +57,7 @@ describe("groupTranscript", () => {
   });
 
   it("leaves a run open while its turn lives and nothing ends it", () => {
-    const ended = (events: SessionEvent[], live: boolean) =>
+    const ended = (events: StoredEvent[], live: boolean) =>
       groupTranscript(events, live).map((item) => item.kind === "tools" && item.run.ended);
     expect(ended([call("a"), result("a")], true)).toEqual([false]);
     expect(ended([call("a"), result("a")], false)).toEqual([true]);

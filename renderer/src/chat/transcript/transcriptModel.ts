@@ -1,5 +1,5 @@
 /** Folds a session's events into the rows of the conversation. An event's place in the list is its row's identity. */
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { countOf } from "../../../../common/text/text.ts";
 import { milliseconds, toolResultSucceeded } from "./toolResults.ts";
 
@@ -36,15 +36,15 @@ const knownKinds = new Set([
 ]);
 const toolKinds = new Set(["tool_call", "tool_result", "tool_output", "tool_status"]);
 
-export function isToolEvent({ type }: SessionEvent): boolean {
+export function isToolEvent({ type }: StoredEvent): boolean {
   return toolKinds.has(type);
 }
 
-export function groupTranscript(events: readonly SessionEvent[], liveTurn = false): TranscriptItem[] {
+export function groupTranscript(events: readonly StoredEvent[], liveTurn = false): TranscriptItem[] {
   const items: TranscriptItem[] = [];
   const lastEnd = events.findLastIndex(endsRun);
   for (let start = 0; start < events.length; ) {
-    if (!isToolEvent(events[start] as SessionEvent)) {
+    if (!isToolEvent(events[start] as StoredEvent)) {
       items.push({ kind: "event", indexes: [start++] });
       continue;
     }
@@ -52,7 +52,7 @@ export function groupTranscript(events: readonly SessionEvent[], liveTurn = fals
     const running = new Set<unknown>();
     const plans: number[] = [];
     for (let at = start; at < events.length; at++) {
-      const event = events[at] as SessionEvent;
+      const event = events[at] as StoredEvent;
       if (event.type === "tool_call") running.add(event.callId);
       if (event.type === "tool_result") running.delete(event.callId);
       if (isToolEvent(event)) {
@@ -75,12 +75,12 @@ export function groupTranscript(events: readonly SessionEvent[], liveTurn = fals
   return items;
 }
 
-function endsRun({ type }: SessionEvent): boolean {
+function endsRun({ type }: StoredEvent): boolean {
   return type === "assistant_done" || type === "error" || type === "user_prompt";
 }
 
 export function summarizeToolRun(
-  events: readonly SessionEvent[],
+  events: readonly StoredEvent[],
   indexes: readonly number[],
   ended: boolean,
 ): ToolRunSummary {
@@ -89,7 +89,7 @@ export function summarizeToolRun(
   const called = new Set<unknown>();
   let results = 0;
   for (const index of indexes) {
-    const event = events[index] as SessionEvent;
+    const event = events[index] as StoredEvent;
     if (event.type === "tool_call") {
       run.calls++;
       called.add(event.callId);
@@ -134,7 +134,7 @@ export interface AnswerCredit {
   tools: string[];
 }
 
-export function responsesByAnswer(events: readonly SessionEvent[]): Map<number, AnswerCredit> {
+export function responsesByAnswer(events: readonly StoredEvent[]): Map<number, AnswerCredit> {
   const answers = new Map<number, AnswerCredit>();
   let tools: string[] = [];
   events.forEach((event, index) => {

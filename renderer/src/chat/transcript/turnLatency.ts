@@ -1,6 +1,6 @@
 /** Where the time of a turn went. */
 import { isCount, isRecord, type UnknownRecord } from "../../../../common/records.ts";
-import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 
 export type LatencyKind =
   "network" | "model" | "server" | "tool" | "retry" | "round" | "approval" | "download";
@@ -84,7 +84,7 @@ export function roundSlices(record: UnknownRecord): LatencySlice[] {
   return slices.length === 0 && whole !== null ? [{ kind: "round", ms: whole }] : slices;
 }
 
-export function callLatency(call: SessionEvent, result: SessionEvent | undefined): TurnLatency {
+export function callLatency(call: StoredEvent, result: StoredEvent | undefined): TurnLatency {
   const ran = measured(result?.durationMs);
   return {
     slices: [...roundSlices(call), ...(ran === null ? [] : [{ kind: "tool" as const, ms: ran }])],
@@ -93,14 +93,14 @@ export function callLatency(call: SessionEvent, result: SessionEvent | undefined
 }
 
 /** All that was measured between the last prompt and this answer. */
-export function answerLatency(events: readonly SessionEvent[], answer: number): TurnLatency {
+export function answerLatency(events: readonly StoredEvent[], answer: number): TurnLatency {
   let start = answer - 1;
   while (start >= 0 && !["user_prompt", "assistant_done"].includes(events[start]?.type ?? "")) start--;
   const slices: LatencySlice[] = [];
   const rounds = new Set<unknown>();
   const batches = new Set<string>();
   let approvalMs: number | null = null;
-  const addRounds = (event: SessionEvent) => {
+  const addRounds = (event: StoredEvent) => {
     const carried = Array.isArray(event.carriedRounds) ? event.carriedRounds.filter(isRecord) : [];
     for (const record of [...carried, event]) {
       if (typeof record.round === "number") {

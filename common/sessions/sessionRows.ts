@@ -1,0 +1,163 @@
+/**
+ * The rows that the program writes into the log of a session, by their kind: a new kind is one entry here. Every field
+ * that a reader may look for stands with its kind, so that none can be misspelt.
+ */
+import type { UnknownRecord } from "../records.ts";
+import type { PlanSnapshot } from "./planBoard.ts";
+import type { WorkingFolderView } from "./workingFolder.ts";
+
+/** What one answer of the model took, in whole milliseconds where known. */
+export type RowTiming = {
+  round?: number;
+  modelMs?: number;
+  networkMs?: number;
+  modelProcessingMs?: number;
+  serverMs?: number;
+  downloadMs?: number;
+  retryMs?: number;
+  /** Of earlier answers that no row of their own tells of. */
+  carriedRounds?: RowTiming[];
+};
+
+type ToolRow = { tool: string; callId: string };
+type CapabilityRow = { traceVersion: 1; jobId?: string };
+
+export type SessionRows = {
+  /** What else it holds depends on what began the session. */
+  session_started: UnknownRecord;
+  user_prompt: { text: string; unattended?: boolean; remote?: boolean };
+  assistant_done: RowTiming & {
+    text: string;
+    reasoning?: string;
+    stopped?: true;
+    truncated?: true;
+    /** Which limit ended the turn. */
+    exhaustion?: string;
+    /** Why the answer isn't whole. */
+    incomplete?: { reason: string; tool: string | null };
+    immediate?: true;
+  };
+  error: { text: string };
+
+  tool_call: ToolRow &
+    RowTiming & {
+      args: unknown;
+      command: string | null;
+      shell: boolean;
+      cwd: string | null;
+      cwdLabel: string;
+      summary: string;
+      outsideRoot?: true;
+      providerCallId?: string;
+      approvalMs?: number;
+    };
+  tool_result: ToolRow &
+    RowTiming & {
+      command: string;
+      /** Null when the call never ran. */
+      exitCode: number | null;
+      output: string;
+      /** What there is to say of the run besides its output. */
+      notice?: string;
+      aborted?: boolean;
+      error?: boolean;
+      denied?: boolean;
+      reported?: true;
+      unavailable?: true;
+      reason?: string;
+      reportAspect?: string;
+      durationMs?: number;
+      approvalMs?: number;
+      lifecycleChecks?: unknown[];
+      /** Ran beside others; the last of them says how long all took. */
+      batch?: string;
+      batchMs?: number;
+      delegation?: { mode: string; agent: string | null; jobId: string | null; label: string | null };
+    };
+  tool_output: ToolRow & { output: string };
+  tool_status: ToolRow & { text: string; progress?: number; total?: number };
+  round_results_bounded: { round: number; results: number; bounded: unknown[] };
+  peer_call: { tool: string; via: string; peerDepth: number; summary: string; cwd: string | null };
+  peer_call_result: { tool: string; via: string; peerDepth: number; exitCode: number | null };
+  peer_call_unreached: { tool: string; via: string; peerDepth: number; reason: string; detail: string };
+  approval_requested: { tool: string; via: string; summary: string } & UnknownRecord;
+
+  plan: PlanSnapshot;
+  working_directory: WorkingFolderView;
+  model_retry: {
+    text: string;
+    attempt: number;
+    attempts: number;
+    delayMs: number;
+    status: number;
+    source: string;
+  };
+  context_status: {
+    action: "threshold" | "compacting" | "compacted" | "failed";
+    text: string;
+    state: string;
+    consecutiveFailures?: number;
+    compactedTurns?: number;
+    error?: string;
+  } & UnknownRecord;
+  file_changes: { turnId: string; files: unknown[] };
+  file_rewind: {
+    turnId: string;
+    ok: boolean;
+    files: unknown[];
+    error?: string;
+    conflicts?: string[];
+    restored?: string[];
+  };
+  did_you_mean: { original: string; candidates: readonly unknown[] };
+  next_actions: { suggestions: unknown[] };
+  ledger: { ledger: unknown; summary: string };
+
+  trace_model_request: {
+    traceVersion: 1;
+    stream: string;
+    round?: number;
+    fromIndex: number;
+    messages: unknown[];
+    tools?: unknown;
+    toolChoice?: unknown;
+  };
+  trace_model_response: { traceVersion: 1; stream: string; round?: number; message: unknown };
+  trace_model_limit: { traceVersion: number; maxBytes: number };
+  trace_approval_requested: ToolRow & {
+    traceVersion: 1;
+    modality: string;
+    summary: string;
+    assessment?: unknown;
+  };
+  trace_tool_decision: ToolRow & {
+    traceVersion: 1;
+    verdict: string;
+    source: string;
+    aspect?: string;
+    reason?: string;
+  };
+  trace_capability_contract: CapabilityRow & {
+    mode: string;
+    contractId: string | null;
+    requested: unknown;
+    granted: unknown;
+  };
+  trace_capability_exercised: CapabilityRow & { contractId: string | null; use: unknown };
+  trace_capability_denied: CapabilityRow & {
+    contractId: string | null;
+    use: unknown;
+    code: string;
+    reason: string;
+  };
+  trace_capability_route: CapabilityRow & {
+    mode: string;
+    requirement: unknown;
+    provision: unknown;
+    decision: unknown;
+    selected: unknown;
+    fallback?: unknown;
+  };
+  trace_interruption: { traceVersion: 1; reason: string; scope: string };
+  trace_claim: { traceVersion: 1; channel: string; basis: unknown; text: string; spokenText?: string };
+};
