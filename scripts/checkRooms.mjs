@@ -51,6 +51,8 @@ const layers = {
 };
 
 const isBelow = (path, folder) => path === folder || path.startsWith(`${folder}/`);
+/** A file that stands in the layer itself is a room of its own. */
+const roomOf = (file) => (Object.hasOwn(layers, dirname(file)) ? file : dirname(file));
 const layerOf = (file) => Object.keys(layers).find((layer) => isBelow(file, layer));
 
 const files = Object.keys(layers)
@@ -79,7 +81,7 @@ for (const file of files) {
         `${file} imports ${target}: ${layer} may import only ${layers[layer].join(", ") || "itself"}.`,
       );
     }
-    const [from, to] = [dirname(file), dirname(target)];
+    const [from, to] = [roomOf(file), roomOf(target)];
     if (!rooms.has(from)) rooms.set(from, new Map());
     if (from !== to) rooms.get(from).set(to, `${file} imports ${target}`);
   }

@@ -1,5 +1,6 @@
 /** Settings, the account, updates and feeds. */
 
+import type { NotificationFeed } from "../../notifications.ts";
 import type { UnknownRecord } from "../../records.ts";
 import type { SettingsSnapshot } from "../../settings/settingsSnapshot.ts";
 import { event, eventOnceLoaded, request } from "./pageOperation.ts";
@@ -30,14 +31,14 @@ export const settingsRequests = {
   logout: request<[], SettingsSnapshot>(),
 
   // Notifications
-  notificationsFeed: request<[]>(),
-  markNotificationsSeen: request<[through: unknown]>("mivo:notifications-seen"),
+  notificationsFeed: request<[], NotificationFeed>(),
+  markNotificationsSeen: request<[through: unknown], NotificationFeed>("mivo:notifications-seen"),
 };
 
 export const settingsEvents = {
   settingsChanged: event<SettingsSnapshot>("chat"),
   showSettings: eventOnceLoaded("chat"),
-  notifications: event<unknown>(),
+  notifications: event<NotificationFeed>(),
   updateAvailable: event<unknown>("chat"),
   feedsChanged: event<unknown>(),
   loginPending: event<{

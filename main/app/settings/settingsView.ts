@@ -1,5 +1,6 @@
 /** The settings as pages see them: resolved, with what else they need to show, and without any secret. */
 import { hostname } from "node:os";
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import type { UnknownRecord } from "../../../common/records.ts";
 import { hostedModels, mergeModelLists } from "../../../common/settings/modelLevels.ts";
 import type { Settings, StoredSettings } from "../../../common/settings/settings.ts";
@@ -11,13 +12,12 @@ import {
 import type { ModelClient } from "../../core/model/modelClient.ts";
 import { frontierEfforts, frontierModelCatalog } from "../../core/settings/harnesses.ts";
 import { resolveConnection } from "../../core/settings/serviceConnection.ts";
-import { defaultBaseUrl, defaultRelayUrl } from "../../core/settings/serviceDefaults.ts";
 import { settingsStoreDefaults } from "../../core/settings/settingsDefaults.ts";
 import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
 
 /** Shown in place of a value that is empty. */
 const fallbacks: UnknownRecord = {
-  baseUrl: defaultBaseUrl,
+  baseUrl: makerEndpoints.modelService,
   hotkey: "Alt+Shift+D",
   hotkeyText: "Alt+Shift+T",
   hotkeyContext: "Alt+Shift+C",
@@ -61,7 +61,7 @@ export function buildSettingsView({
     ...(shown as ShownSettings),
     settingsRecovery: settings.settingsRecovery ?? null,
     settingsSources: settings.settingsSources ?? {},
-    defaultBaseUrl,
+    defaultBaseUrl: makerEndpoints.modelService,
     baseUrlSource: connection.baseUrlSource,
     apiKeySet: apiKey !== "",
     apiKeySource: connection.apiKeySource,
@@ -79,7 +79,7 @@ export function buildSettingsView({
     telemetryPrompted: settings.telemetryPrompted,
     remoteEnabled: settings.remoteEnabled,
     remoteRelayUrl: settings.remoteRelayUrl,
-    defaultRelayUrl,
+    defaultRelayUrl: makerEndpoints.relay,
     deviceName: settings.deviceName || hostname(),
     version,
     defaults: resolvedValues(settingsStoreDefaults),

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import {
   findCredentialsFile,
   isRelayUrlAllowed,
@@ -6,7 +7,6 @@ import {
   resolveConnection,
   resolveRelayUrl,
 } from "./serviceConnection.ts";
-import { defaultBaseUrl, defaultRelayUrl } from "./serviceDefaults.ts";
 
 const files = (texts: Record<string, string>) => (path: string) => texts[path] ?? null;
 
@@ -30,7 +30,7 @@ test("settings go before the environment, and that before a credentials file", (
     credentialsPath: "/h/.morvane.env",
   });
   expect(resolveConnection({ env: {}, readFile: () => null })).toMatchObject({
-    baseUrl: defaultBaseUrl,
+    baseUrl: makerEndpoints.modelService,
     baseUrlSource: "default",
     apiKeySource: "none",
     model: "morvane-1",
@@ -63,5 +63,7 @@ test.each([
   ["ws://localhost", false],
 ])("relay %s", (url, allowed) => {
   expect(isRelayUrlAllowed(url)).toBe(allowed);
-  expect(resolveRelayUrl({ saved: { remoteRelayUrl: url }, env: {} })).toBe(allowed ? url : defaultRelayUrl);
+  expect(resolveRelayUrl({ saved: { remoteRelayUrl: url }, env: {} })).toBe(
+    allowed ? url : makerEndpoints.relay,
+  );
 });

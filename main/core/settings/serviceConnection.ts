@@ -1,10 +1,10 @@
 /** Decides with which address, key and model the program talks to the model service, and says where each is from. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { isRecord, parseJson, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { defaultModel } from "../../../common/settings/modelLevels.ts";
 import type { Settings } from "../../../common/settings/settings.ts";
-import { defaultBaseUrl, defaultRelayUrl } from "./serviceDefaults.ts";
 import type { SettingsPatch } from "./settingsStore.ts";
 
 export interface ConnectionInfo {
@@ -63,7 +63,7 @@ export function resolveConnection(options: ConnectionOptions = {}): ConnectionIn
       trimmed(saved.managementToken) ||
       trimmed(env.MORVANE_MANAGEMENT_TOKEN) ||
       (file?.managementToken ?? ""),
-    baseUrl: baseUrl?.value ?? defaultBaseUrl,
+    baseUrl: baseUrl?.value ?? makerEndpoints.modelService,
     baseUrlSource: baseUrl?.source ?? "default",
     model: trimmed(saved.model) || trimmed(env.MORVANE_MODEL) || defaultModel,
     credentialsPath: file?.path ?? "",
@@ -113,7 +113,7 @@ export function resolveRelayUrl({ saved = {}, env = process.env }: ConnectionOpt
     trimmed(saved.remoteRelayUrl) ||
     trimmed(env.MORVANE_REMOTE_RELAY_URL) ||
     trimmed(env.MORVANE_MIVO_RELAY_URL);
-  return isRelayUrlAllowed(chosen) ? chosen : defaultRelayUrl;
+  return isRelayUrlAllowed(chosen) ? chosen : makerEndpoints.relay;
 }
 
 /** Unencrypted only to this machine. */

@@ -2,8 +2,8 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { killWhileRunning } from "../../../testing/killWhileRunning.ts";
-import { defaultBaseUrl } from "./serviceDefaults.ts";
 import { settingsStoreDefaults } from "./settingsDefaults.ts";
 import { type SecretBox, SettingsStore, type SettingsStoreOptions } from "./settingsStore.ts";
 
@@ -134,7 +134,7 @@ test("a patch merges into records, replaces lists, and older keys give way", () 
   const after = settings.save({
     feedUpdates: { "news/item-1": "auto", "*": null } as never,
     allowlist: ["b", " b ", ""],
-    baseUrl: ` ${defaultBaseUrl}`,
+    baseUrl: ` ${makerEndpoints.modelService}`,
     customInstructions: "é".repeat(5000),
   });
   expect(after).toMatchObject({

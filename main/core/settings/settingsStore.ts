@@ -1,11 +1,12 @@
 /** The user's settings: complete records to read, and patches to save, with secrets sealed where that can be had. */
+
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { boolFromText, boolSetting } from "../../../common/settings/settingReaders.ts";
 import type { Settings, SettingsRecovery } from "../../../common/settings/settings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import type { ConfigurableConnector } from "./connectorConfig.ts";
 import { normalizeDelegationModels } from "./harnesses.ts";
-import { defaultBaseUrl } from "./serviceDefaults.ts";
 import { SettingsFile } from "./settingsFile.ts";
 import { normalizeSettings } from "./settingsRecord.ts";
 import {
@@ -182,7 +183,7 @@ const storedForms: Record<string, (value: unknown) => unknown> = {
   allowlist: uniqueTexts,
   commandSandboxExcludedCommands: uniqueTexts,
   // The built-in address is never pinned, so that it can change with the program.
-  baseUrl: (value) => (trimmed(value) === defaultBaseUrl ? "" : trimmed(value)),
+  baseUrl: (value) => (trimmed(value) === makerEndpoints.modelService ? "" : trimmed(value)),
 };
 
 function normalizeForStorage(values: UnknownRecord, patch: UnknownRecord): UnknownRecord {

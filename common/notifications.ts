@@ -1,0 +1,39 @@
+/** What the bell of the chat window lists. */
+
+export const notificationKinds = [
+  "FEATURE_ANNOUNCEMENT",
+  "UPDATE_AVAILABLE",
+  "TRIGGER_BACKGROUND",
+  "CAPTURE_FAILED",
+  "FEED_ITEM_APPLIED",
+  "FEED_ITEM_AVAILABLE",
+  "TOOL_REPUTATION_CHANGED",
+  "AGENT_DONE",
+  "AGENT_FAILED",
+  "AGENT_WAITING",
+  "BACKGROUND_JOB_DONE",
+  "BACKGROUND_JOB_FAILED",
+  "WATCH_MET",
+  "WATCH_FAILED",
+  "WATCH_EXPIRED",
+  "PERSONAL_INTERRUPT",
+  "PERSONAL_BRIEF",
+] as const;
+export type NotificationKind = (typeof notificationKinds)[number];
+
+export interface NotificationItem {
+  id: string;
+  /** ISO-8601 time. */
+  ts: string;
+  kind: NotificationKind;
+  title: string;
+  detail: string;
+  /** "session:<id>", "job:<id>", "home", "settings", or empty. */
+  link: string;
+}
+
+export interface NotificationFeed {
+  /** Newest first. */
+  notifications: NotificationItem[];
+  unreadCount: number;
+}

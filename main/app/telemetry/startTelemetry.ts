@@ -1,0 +1,89 @@
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
+import { telemetryConsent } from "../../core/settings/sharing.ts";
+import { audienceOf } from "../account/audience.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import { classifyAnalyticsEnvironment } from "./analyticsEnvironment.ts";
+import {
+  crashFingerprint,
+  type ExceptionRecord,
+  type FoldHome,
+  homeFolder,
+  toCrashRecord,
+} from "./crashRecord.ts";
+import { createTelemetryClient, type TelemetryClient } from "./telemetryClient.ts";
+import { pairToolInvocations } from "./toolInvocations.ts";
+
+const flushIntervalMs = 60_000;
+
+export interface TelemetryArea {
+  /** Counts one event, if the user agreed to that. Never fails. */
+  record(name: string, props?: object): void;
+  recordException(record: Partial<ExceptionRecord>): void;
+  /** A turn that failed; `place` names whose turn it was, such as "main:chat". */
+  recordTurnException(error: unknown, place: string): void;
+  associateInternalUser(isInternal: boolean): void;
+  /** Watches the events of one turn for the tools that it runs. */
+  observeTools(): (event: StoredEvent) => void;
+  /** Begins anew after the user's consent or account changed; what wasn't sent yet is dropped. */
+  rebuild(): void;
+  /** Where usage is sent to; empty when it is switched off. */
+  usageUrl: string;
+  foldHome: FoldHome;
+}
+
+/** What the program counts of its use, and sends with the user's consent. */
+export function startTelemetry(
+  { shell, env, home, log, atQuit }: Program,
+  { store }: SettingsArea,
+): TelemetryArea {
+  const usageUrl = env.MORVANE_MIVO_TELEMETRY_URL ?? makerEndpoints.usage;
+  const postHog = {
+    host: env.MORVANE_MIVO_POSTHOG_HOST || makerEndpoints.analyticsHost,
+    apiKey: env.MORVANE_MIVO_POSTHOG_KEY || makerEndpoints.analyticsKey,
+  };
+  const foldHome = homeFolder(home);
+  let client: TelemetryClient = createTelemetryClient();
+
+  function rebuild(): void {
+    const settings = store.load();
+    const consent = telemetryConsent(settings);
+    client.stop();
+    client = createTelemetryClient({
+      enabledPostHog: consent.productAnalytics,
+      enabledAws: consent.toolSafety,
+      endpoint: usageUrl,
+      postHog,
+      appVersion: shell.app.version,
+      installId: settings.installId,
+      analytics: classifyAnalyticsEnvironment(env, shell.app.isPackaged),
+      flushIntervalMs,
+      log,
+    });
+    client.associateApiKey(settings.apiKey);
+    if (settings.account?.email) {
+      client.associateInternalUser(audienceOf(settings.account) === "internal");
+    }
+  }
+
+  rebuild();
+  atQuit("telemetry", () => {
+    log(`morvane-mivo: usage telemetry at quit — ${JSON.stringify(client.status())}`);
+    void client.flush();
+    client.stop();
+  });
+  return {
+    record: (name, props) => client.record(name, props),
+    recordException: (record) => client.recordException(record),
+    recordTurnException(error, place) {
+      const record = toCrashRecord(error, place, foldHome);
+      client.recordException({ ...record, fingerprint: crashFingerprint(record) });
+    },
+    associateInternalUser: (isInternal) => client.associateInternalUser(isInternal),
+    observeTools: () => pairToolInvocations((name, props) => client.record(name, props)),
+    rebuild,
+    usageUrl,
+    foldHome,
+  };
+}
