@@ -6,11 +6,13 @@ import { scheduleConfinementProbe } from "../safety/confinement/confinementProbe
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
 import { startJobs } from "./jobs/startJobs.ts";
+import { startNotifications } from "./notifications/startNotifications.ts";
 import { handleInstallerEvent } from "./process/installerEvents.ts";
 import { createProgram, type Program, traceOf } from "./process/programFrame.ts";
 import { createWriteLog, logFilePath } from "./process/programLog.ts";
 import { registerSettingsHandlers } from "./settings/settingsHandlers.ts";
 import { connectModel, startSettings } from "./settings/startSettings.ts";
+import { startTelemetry } from "./telemetry/startTelemetry.ts";
 import { startTools } from "./tools/startTools.ts";
 import { type ChatWindow, createChatWindow } from "./windows/chatWindow.ts";
 import { registerWindowHandlers } from "./windows/windowHandlers.ts";
@@ -50,6 +52,8 @@ function startProgram(program: Program): void {
   void ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
   registerWindowHandlers(pages, shell);
   const settings = startSettings(program);
+  const telemetry = startTelemetry(program, settings);
+  const notifications = startNotifications(program);
   const jobs = startJobs(program);
   const chatWindow = createChatWindow(program, {
     savedBounds: () => settings.store.load().chatBounds,
@@ -70,6 +74,7 @@ function startProgram(program: Program): void {
     });
     startChats(program, {
       settings,
+      telemetry,
       sessions,
       tools,
       chatWindow,
@@ -78,7 +83,14 @@ function startProgram(program: Program): void {
     });
   });
   program.attempt("model service", () => connectModel(settings));
+  notifications.announceFeatures(settings.store.load().onboarded);
   openFirstWindow(program, chatWindow);
+  const { onboarded } = settings.store.load();
+  telemetry.record("app_open", {
+    configured: settings.model.client().configured,
+    onboarded,
+    platform: shell.app.platform,
+  });
 }
 
 function openFirstWindow({ shell }: Program, chatWindow: ChatWindow): void {

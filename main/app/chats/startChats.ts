@@ -10,6 +10,7 @@ import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { JobsArea } from "../jobs/startJobs.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
+import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 import type { ChatWindow } from "../windows/chatWindow.ts";
 import { desktopCapabilities } from "../windows/desktopCapabilities.ts";
@@ -21,6 +22,7 @@ import { registerTurnHandlers } from "./turnHandlers.ts";
 
 export interface ChatsOptions {
   settings: SettingsArea;
+  telemetry: TelemetryArea;
   sessions: SessionsArea;
   tools: ToolRegistryService;
   chatWindow: ChatWindow;
@@ -31,7 +33,7 @@ export interface ChatsOptions {
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
 export function startChats(program: Program, options: ChatsOptions) {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
-  const { settings, sessions, tools, chatWindow, jobs, saveSettings } = options;
+  const { settings, telemetry, sessions, tools, chatWindow, jobs, saveSettings } = options;
   const { store, snapshots, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
@@ -54,8 +56,12 @@ export function startChats(program: Program, options: ChatsOptions) {
     appendEvent: events.appendEvent,
     traceModel,
     log,
-    record: () => {},
-    recordTurnException: (error, place) => log(`morvane-mivo: ${place}: ${traceOf(error)}`),
+    record: telemetry.record,
+    recordTurnException(error, place) {
+      log(`morvane-mivo: ${place}: ${traceOf(error)}`);
+      telemetry.recordTurnException(error, place);
+    },
+    observeTools: telemetry.observeTools,
   };
 
   const waitNotifier = createApprovalWaitNotifier({

@@ -79,7 +79,15 @@ export async function runImmediate(turn: TurnScope, name: string | null): Promis
     { role: "tool", tool_call_id: id, content: wrapUntrusted(content) },
   );
   const output = withLifecycleReports(run.checks.reports, run.result.output);
-  emit({ ...result, exitCode, output, aborted: aborted === true, durationMs: run.durationMs });
+  const { notice } = run.result;
+  emit({
+    ...result,
+    exitCode,
+    output,
+    ...(notice && { notice }),
+    aborted: aborted === true,
+    durationMs: run.durationMs,
+  });
 
   if (aborted) return reply(stoppedText, { stopped: true });
   if (run.checks.denied) return reply(`Lifecycle check failed after running: ${summary}`);

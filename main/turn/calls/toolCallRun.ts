@@ -175,6 +175,7 @@ export async function executeCall(
     command: shownCommand(call),
     exitCode: result.exitCode,
     output: withLifecycleReports(checks.reports, result.output),
+    ...(result.notice && { notice: result.notice }),
     aborted: aborted === true,
     error: error === true || typeof error === "string",
     durationMs,

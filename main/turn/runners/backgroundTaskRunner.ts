@@ -140,6 +140,7 @@ async function runTask(task: RunningTask): Promise<void> {
   const { services, id, controller, append, label, context, jobs, running, request } = task;
   const { log } = services;
   const observer = createTurnObserver();
+  const observeTools = services.observeTools?.();
   const usage = createUsageMeter();
   const startedAt = Date.now();
   const signature = askSignature(services, context, request.prompt);
@@ -152,6 +153,7 @@ async function runTask(task: RunningTask): Promise<void> {
       usage,
       onEvent(event) {
         observer.onEvent(event);
+        observeTools?.(event);
         attempt(log, "job's tail not kept", () => jobs.appendTail?.(id, event));
         append(event);
       },

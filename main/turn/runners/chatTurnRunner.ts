@@ -131,6 +131,7 @@ async function runSessionTurn(
     attempt(log, "event not kept", () => services.appendEvent(session.id, event, session));
   const toolRows: SessionEvent[] = [];
   const observer = createTurnObserver();
+  const observeTools = services.observeTools?.();
   const usage = createUsageMeter();
   let outcome: TurnEpisode["outcome"] = "completed";
   let result: TurnResult | null = null;
@@ -143,6 +144,7 @@ async function runSessionTurn(
       usage,
       onEvent(event) {
         observer.onEvent(event);
+        observeTools?.(event);
         if (event.type === "tool_call" || event.type === "tool_result") toolRows.push(event);
         append(event);
       },

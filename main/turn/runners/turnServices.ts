@@ -56,6 +56,8 @@ export interface TurnServices {
   /** Telemetry; never fails. */
   record(event: string, fields?: UnknownRecord): void;
   recordTurnException(error: unknown, place: string): void;
+  /** Watches the events of one turn for the tools that it runs; telemetry as well. */
+  observeTools?(): (event: SessionEvent) => void;
 
   memory?: MemoryHooks;
   connectors?: ConnectorHooks;

@@ -1,0 +1,73 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { parseJson } from "../../../common/records.ts";
+import { atomicWriteFileSync } from "../../core/files/atomicWrite.ts";
+import type { Program } from "../process/programFrame.ts";
+import {
+  createNotificationCenter,
+  type NewNotification,
+  type NotificationCenter,
+} from "./notificationCenter.ts";
+import { toolReputationNotices } from "./toolReputation.ts";
+
+const featureAnnouncements: readonly (Omit<NewNotification, "kind"> & { key: string })[] = [
+  {
+    key: "home-dashboard",
+    title: "New: the Home dashboard",
+    detail:
+      "Your recommendations, tools, and what's trending now live on Home — reach it any time from the sidebar.",
+    link: "home",
+  },
+  {
+    key: "background-jobs-stop",
+    title: "New: stop background tasks",
+    detail: "A task running in the background shows a Stop control — in its session and in the sidebar.",
+  },
+  {
+    key: "notification-center",
+    title: "New: notifications",
+    detail: "This bell now surfaces finished background jobs, updates, and tool news so nothing slips by.",
+  },
+];
+
+export interface NotificationsArea extends NotificationCenter {
+  /** Tells of new features, but for those that were there when the user began. */
+  announceFeatures(isOnboarded: boolean): void;
+  /** Told the tools that other users favour, each time that they are asked for. */
+  noteTrendingChanges(trending: unknown): void;
+}
+
+/** The notices behind the bell. */
+export function startNotifications({ env, userDataDir, pages, tell }: Program): NotificationsArea {
+  const file = env.MORVANE_MIVO_NOTIFICATIONS_FILE || join(userDataDir, "notifications.json");
+  const center = createNotificationCenter({
+    store: {
+      read() {
+        try {
+          return parseJson(readFileSync(file, "utf8"));
+        } catch {
+          return null;
+        }
+      },
+      write: (state) => atomicWriteFileSync(file, `${JSON.stringify(state, null, 2)}\n`),
+    },
+    onChange: (feed) => tell("notifications", feed),
+  });
+  let trendingSnapshot: unknown[] | null = null;
+  pages.handle("notificationsFeed", center.feed);
+  pages.handle("markNotificationsSeen", (_, through) => center.markSeen(through));
+  return {
+    ...center,
+    announceFeatures(isOnboarded) {
+      if (!isOnboarded) return center.skipAnnouncements(featureAnnouncements.map(({ key }) => key));
+      for (const { key, ...notice } of featureAnnouncements) {
+        center.announceOnce(key, { kind: "FEATURE_ANNOUNCEMENT", ...notice });
+      }
+    },
+    noteTrendingChanges(trending) {
+      if (!Array.isArray(trending) || trending.length === 0) return;
+      for (const notice of toolReputationNotices(trendingSnapshot ?? [], trending)) center.add(notice);
+      trendingSnapshot = trending;
+    },
+  };
+}
