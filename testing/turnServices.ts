@@ -6,7 +6,7 @@ import type { StoredSettings } from "../common/settings/settings.ts";
 import type { ToolRegistry } from "../common/tools/toolRegistry.ts";
 import { ModelClient } from "../main/core/model/modelClient.ts";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
-import { settingsStoreDefaults } from "../main/core/settings/settingsDefaults.ts";
+import { settingsStoreDefaults } from "../main/core/settings/settingsTable.ts";
 import { buildToolRegistry } from "../main/tools/registry/toolAssembly.ts";
 import { type ApprovalDeciderService, createApprovalDecider } from "../main/turn/approval/approvalDecider.ts";
 import { DenialMemory } from "../main/turn/approval/denialMemory.ts";

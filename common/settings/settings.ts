@@ -146,6 +146,8 @@ export interface StoredSettings {
   role: string;
   installId: string;
   account: AccountProfile | null;
+  /** Where the chat window stood; null until it has been moved. */
+  chatBounds: WindowBounds | null;
   remoteEnabled: boolean;
   remoteRelayUrl: string;
   deviceId: string;
@@ -160,6 +162,4 @@ export interface Settings extends StoredSettings {
   settingsRecovery: SettingsRecovery | null;
   /** Which scope set a key last. */
   settingsSources: Partial<Record<string, SettingsScope>>;
-  /** Where the chat window stood; absent until it has been moved. */
-  chatBounds?: WindowBounds;
 }

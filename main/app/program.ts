@@ -10,7 +10,6 @@ import { startNotifications } from "./notifications/startNotifications.ts";
 import { handleInstallerEvent } from "./process/installerEvents.ts";
 import { createProgram, type Program, traceOf } from "./process/programFrame.ts";
 import { createWriteLog, logFilePath } from "./process/programLog.ts";
-import { registerSettingsHandlers } from "./settings/settingsHandlers.ts";
 import { connectModel, startSettings } from "./settings/startSettings.ts";
 import { startTelemetry } from "./telemetry/startTelemetry.ts";
 import { startTools } from "./tools/startTools.ts";
@@ -48,7 +47,7 @@ export function applyUserDataOverride(shell: DesktopShell, env: NodeJS.ProcessEn
  * the program can do without starts through `attempt`.
  */
 function startProgram(program: Program): void {
-  const { shell, env, log, pages, tell } = program;
+  const { shell, env, log, pages } = program;
   void ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
   registerWindowHandlers(pages, shell);
   const settings = startSettings(program);
@@ -56,22 +55,18 @@ function startProgram(program: Program): void {
   const notifications = startNotifications(program);
   const jobs = startJobs(program);
   const chatWindow = createChatWindow(program, {
-    savedBounds: () => settings.store.load().chatBounds,
+    savedBounds: () => settings.store.load().chatBounds ?? undefined,
     saveBounds: (chatBounds) => settings.tryToSave({ chatBounds }),
     onPageLoaded: jobs.tellJobs,
   });
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
     const tools = startTools(program);
-    const settingsChanges = registerSettingsHandlers(pages, {
-      settings: settings.store,
-      retention: sessions.retention,
-      sessions: sessions.store,
-      view: settings.view,
-      rebuildModelClient: () => void settings.model.rebuild(),
-      rebuildToolRegistry: tools.rebuild,
-      announce: (view) => tell("settingsChanged", view),
+    settings.changes.on("retention", ({ after }) => {
+      sessions.retention.setRetentionDays(after.sessionRetentionDays);
+      sessions.store.cleanup();
     });
+    settings.changes.on("tools", tools.rebuild);
     startChats(program, {
       settings,
       telemetry,
@@ -79,7 +74,6 @@ function startProgram(program: Program): void {
       tools,
       chatWindow,
       jobs: jobs.jobs,
-      saveSettings: (patch) => void settingsChanges.save(patch),
     });
   });
   program.attempt("model service", () => connectModel(settings));

@@ -1,7 +1,7 @@
 /** What a chat works with: its folder, its model and effort, and how much it asks. */
 
 import type { SessionApprovalChange, SessionApprovalView } from "../../../common/pages/pageRecords.ts";
-import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, textOf } from "../../../common/records.ts";
 import type { SessionModelView } from "../../../common/sessions/sessionRecords.ts";
 import { type WorkingFolderView, workingFolderView } from "../../../common/sessions/workingFolder.ts";
 import {
@@ -29,13 +29,14 @@ import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { readGitContext } from "../context/gitContext.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import type { Program } from "../process/programFrame.ts";
+import type { SettingsChanges } from "../settings/settingsChanges.ts";
 
 export interface ChatChoiceOptions extends Pick<Program, "shell" | "windows" | "tell"> {
   services: TurnServices;
   chat: ChatState;
   allowsCustomModels: boolean;
   audience(): Audience;
-  saveSettings(patch: UnknownRecord): void;
+  changeSettings: SettingsChanges["change"];
 }
 
 export function registerChatChoiceHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
@@ -111,7 +112,7 @@ export function workingDirectoryView(
 }
 
 function registerModelHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
-  const { services, chat, saveSettings } = options;
+  const { services, chat, changeSettings } = options;
 
   pages.handle("sessionModel", (_, id) => modelView(options, textOf(id)));
 
@@ -123,12 +124,14 @@ function registerModelHandlers(pages: PageHandlers, options: ChatChoiceOptions):
     return modelView(options, id);
   });
 
-  pages.handle("setSessionEffort", (_, request) => {
+  pages.handle("setSessionEffort", async (_, request) => {
     const id = textOf(request.id);
     const { effective } = modelView(options, id);
     const effort = effortLevelFor(effective, request.effort);
     const isReasoning = usesReasoningLevels(effective);
-    saveSettings(isReasoning ? { morvaneReasoning: effort !== "standard" } : { morvaneEffort: effort });
+    await changeSettings(
+      isReasoning ? { morvaneReasoning: effort !== "standard" } : { morvaneEffort: effort },
+    );
     return modelView(options, id);
   });
 }

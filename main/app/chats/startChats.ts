@@ -1,4 +1,3 @@
-import type { UnknownRecord } from "../../../common/records.ts";
 import type { BackgroundProcess } from "../../tools/shell/backgroundSpawner.ts";
 import { createApprovalDecider } from "../../turn/approval/approvalDecider.ts";
 import { createApprovalWaitNotifier } from "../../turn/approval/approvalWaitNotifier.ts";
@@ -27,13 +26,12 @@ export interface ChatsOptions {
   tools: ToolRegistryService;
   chatWindow: ChatWindow;
   jobs: JobsArea["jobs"];
-  saveSettings(patch: UnknownRecord): void;
 }
 
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
 export function startChats(program: Program, options: ChatsOptions) {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
-  const { settings, telemetry, sessions, tools, chatWindow, jobs, saveSettings } = options;
+  const { settings, telemetry, sessions, tools, chatWindow, jobs } = options;
   const { store, snapshots, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
@@ -140,7 +138,7 @@ export function startChats(program: Program, options: ChatsOptions) {
     services,
     chat,
     allowsCustomModels: !isPackaged,
-    audience: () => "public",
-    saveSettings,
+    audience: settings.audience,
+    changeSettings: settings.changes.change,
   });
 }

@@ -1,66 +1,43 @@
-/** Reads and changes the settings for the pages, with all that a change sets off. */
+/** Reads and changes the settings for the pages. */
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
-import type { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
-import type { SessionStore } from "../../core/sessions/sessionStore.ts";
-import type { SettingsStore } from "../../core/settings/settingsStore.ts";
+import { cleanAllowlistRules } from "../../safety/commands/allowlistRules.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
-import { sanitizeSettingsPatch } from "./settingsPatch.ts";
+import type { SettingsChanges } from "./settingsChanges.ts";
+import { sanitizeSettingsPatch, type UpperChecks } from "./settingsPatch.ts";
 
 export interface SettingsHandlersOptions {
-  settings: SettingsStore;
-  retention: RetentionPolicy;
-  sessions: SessionStore;
+  changes: SettingsChanges;
   view(): SettingsSnapshot;
-  rebuildModelClient(): void;
-  rebuildToolRegistry(): void;
-  /** Tells the chat window. */
-  announce(view: SettingsSnapshot): void;
+  /** Of the connectors' fields, once there are connectors. */
+  checks?: UpperChecks;
 }
 
-export interface SettingsChanges {
-  save(patch: unknown): SettingsSnapshot;
-}
-
-const toolKeys = ["frontier", "frontierModelByHarness", "frontierEffort", "userTools"];
 const privacyKeys = [
   "shareModelImprovement",
   "shareProductAnalytics",
   "shareToolSafety",
   "useCommunityInstincts",
-];
+] as const;
 
 export function registerSettingsHandlers(
   pages: PageHandlers,
-  options: SettingsHandlersOptions,
-): SettingsChanges {
-  const { settings, retention, sessions, view, announce } = options;
-
-  function save(given: unknown): SettingsSnapshot {
-    const patch = sanitizeSettingsPatch(given);
-    const saved = settings.save(patch);
-    if ("sessionRetentionDays" in patch) {
-      retention.setRetentionDays(saved.sessionRetentionDays);
-      sessions.cleanup();
-    }
-    options.rebuildModelClient();
-    if (toolKeys.some((key) => key in patch)) options.rebuildToolRegistry();
-    const snapshot = view();
-    announce(snapshot);
-    return snapshot;
-  }
+  { changes, view, checks = {} }: SettingsHandlersOptions,
+): void {
+  const allowlist = (value: unknown) =>
+    Array.isArray(value) || typeof value === "string" ? cleanAllowlistRules(value) : undefined;
 
   pages.handle("getSettings", view);
-  pages.handle("saveSettings", (_, patch) => save(patch));
-  pages.handle("setPrivacy", (_, choice) => {
-    const given: UnknownRecord = isRecord(choice) ? choice : {};
-    const chosen = privacyKeys.filter((key) => typeof given[key] === "boolean");
-    settings.save({
-      telemetryPrompted: true,
-      ...Object.fromEntries(chosen.map((key) => [key, given[key]])),
-    });
-    options.rebuildModelClient();
+  pages.handle("saveSettings", async (_, given) => {
+    await changes.change(sanitizeSettingsPatch(given, { allowlist, ...checks }));
     return view();
   });
-  return { save };
+  pages.handle("setPrivacy", async (_, choice) => {
+    const given: UnknownRecord = isRecord(choice) ? choice : {};
+    const chosen = privacyKeys.filter((key) => typeof given[key] === "boolean");
+    const patch = { telemetryPrompted: true, ...Object.fromEntries(chosen.map((key) => [key, given[key]])) };
+    // No notice: the page that asks has the answer.
+    await changes.change(patch, ["telemetry", "model client", "suggestions"]);
+    return view();
+  });
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cleanAllowlistRules } from "../../safety/commands/allowlistRules.ts";
 import { sanitizeSettingsPatch } from "./settingsPatch.ts";
 
 test.each([
@@ -26,7 +27,8 @@ test.each([
     { apiKey: "k", account: {}, liveConsentAccepted: true, onboarded: true, triggers: [], constructor: 1 },
     {},
   ],
+  [{ userTools: [{}], allowlist: "ls\n# no\nls" }, { allowlist: ["ls"] }],
   ["no record", {}],
 ])("of %j a window may set %j", (patch, expected) => {
-  expect(sanitizeSettingsPatch(patch)).toEqual(expected);
+  expect(sanitizeSettingsPatch(patch, { allowlist: cleanAllowlistRules })).toEqual(expected);
 });

@@ -12,7 +12,7 @@ import {
 import type { ModelClient } from "../../core/model/modelClient.ts";
 import { frontierEfforts, frontierModelCatalog } from "../../core/settings/harnesses.ts";
 import { resolveConnection } from "../../core/settings/serviceConnection.ts";
-import { settingsStoreDefaults } from "../../core/settings/settingsDefaults.ts";
+import { settingsStoreDefaults } from "../../core/settings/settingsTable.ts";
 import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
 
 /** Shown in place of a value that is empty. */

@@ -1,19 +1,26 @@
 import { randomUUID } from "node:crypto";
 import { errorText } from "../../../common/records.ts";
 import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
-import { SettingsStore } from "../../core/settings/settingsStore.ts";
-import type { Program } from "../process/programFrame.ts";
+import type { Audience } from "../../core/model/modelRegistry.ts";
+import { type SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
+import { accountAudience } from "../account/audience.ts";
+import { type Program, traceOf } from "../process/programFrame.ts";
 import { keychainSecretBox } from "./keychainSecretBox.ts";
 import { createModelConnection, type ModelConnection } from "./modelConnection.ts";
+import { createSettingsChanges, type SettingsChanges } from "./settingsChanges.ts";
+import { registerSettingsHandlers } from "./settingsHandlers.ts";
 import { buildSettingsView } from "./settingsView.ts";
 
 export interface SettingsArea {
   store: SettingsStore;
+  changes: SettingsChanges;
+  /** Whether the account belongs to the makers. */
+  audience(): Audience;
   model: ModelConnection;
   /** The settings as pages see them. */
   view(): SettingsSnapshot;
-  /** Saves what nobody waits for: a failure is only logged. */
-  tryToSave(patch: Parameters<SettingsStore["save"]>[0]): void;
+  /** Stores what nobody waits for and nothing follows from: a failure is only logged. */
+  tryToSave(patch: SettingsPatch): void;
 }
 
 /** The settings, and the connection to the model service that comes from them. */
@@ -30,13 +37,14 @@ export function startSettings({ shell, env, home, userDataDir, log, pages, tell 
       log(`morvane-mivo: settings not saved: ${errorText(error)}`);
     }
   };
+  const audience = () => accountAudience(() => store.load().account);
   const view = () =>
     buildSettingsView({ settings: store.load(), client: model.client(), env, home, version, isPackaged });
   const model = createModelConnection({
     settings: () => store.load(),
     env,
     home,
-    audience: () => "public",
+    audience,
     allowsCustomModels: !isPackaged,
     hasFocus: () => shell.windows.focusedWindow() !== null,
     onModelsChanged: () => tell("settingsChanged", view(), "all"),
@@ -47,11 +55,19 @@ export function startSettings({ shell, env, home, userDataDir, log, pages, tell 
   if (!installId || !deviceId) {
     tryToSave({ installId: installId || randomUUID(), deviceId: deviceId || randomUUID() });
   }
+  const changes = createSettingsChanges(store, (effect, error) =>
+    log(`morvane-mivo: ${effect} didn't follow the settings: ${traceOf(error)}`),
+  );
+  changes.on("model client", () => void model.rebuild());
+  changes.on("notice", ({ userToolErrors }) =>
+    tell("settingsChanged", { ...view(), ...(userToolErrors && { userToolErrors }) }),
+  );
+  registerSettingsHandlers(pages, { changes, view });
   pages.handle("warm", () => {
     model.warm();
     return true as const;
   });
-  return { store, model, view, tryToSave };
+  return { store, changes, audience, model, view, tryToSave };
 }
 
 /** Connects to the model service, now that all who want to hear of it are there. */

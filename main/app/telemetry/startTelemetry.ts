@@ -36,7 +36,7 @@ export interface TelemetryArea {
 /** What the program counts of its use, and sends with the user's consent. */
 export function startTelemetry(
   { shell, env, home, log, atQuit }: Program,
-  { store }: SettingsArea,
+  { store, changes }: SettingsArea,
 ): TelemetryArea {
   const usageUrl = env.MORVANE_MIVO_TELEMETRY_URL ?? makerEndpoints.usage;
   const postHog = {
@@ -68,6 +68,7 @@ export function startTelemetry(
   }
 
   rebuild();
+  changes.on("telemetry", rebuild);
   atQuit("telemetry", () => {
     log(`morvane-mivo: usage telemetry at quit — ${JSON.stringify(client.status())}`);
     void client.flush();

@@ -124,12 +124,24 @@ export function textList(value: unknown): string[] | null {
   return Array.isArray(value) ? value.map(trimmed).filter(Boolean) : null;
 }
 
+export function uniqueTexts(value: unknown): string[] {
+  return [...new Set(textList(value) ?? [])];
+}
+
+export function isAwsProfileName(value: unknown): value is string {
+  return typeof value === "string" && /^[A-Za-z0-9._@-]{1,128}$/.test(value);
+}
+
+export function isAwsRegion(value: unknown): value is string {
+  return typeof value === "string" && /^[a-z]{2}(?:-[a-z]+)+-\d$/.test(value);
+}
+
 /** Only whole bounds count: a window of which a side is missing would open anywhere. */
-export function normalizeWindowBounds(value: unknown): WindowBounds | undefined {
-  if (!isRecord(value)) return undefined;
+export function normalizeWindowBounds(value: unknown): WindowBounds | null {
+  if (!isRecord(value)) return null;
   const { x, y, width, height } = value;
   const isWhole = [x, y, width, height].every((side) => typeof side === "number" && Number.isFinite(side));
-  return isWhole ? ({ x, y, width, height } as WindowBounds) : undefined;
+  return isWhole ? ({ x, y, width, height } as WindowBounds) : null;
 }
 
 /** A number, also one written as text. */

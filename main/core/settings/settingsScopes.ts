@@ -89,7 +89,7 @@ export function cachedScopeReader(): (path: string) => UnknownRecord {
 }
 
 /** Null also for a path that can't be looked at, such as one in a folder of somebody else's. */
-function fingerprintOf(file: string): string | null {
+export function fingerprintOf(file: string): string | null {
   try {
     return fileFingerprint(file)?.fingerprint ?? null;
   } catch {

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { killWhileRunning } from "../../../testing/killWhileRunning.ts";
-import { settingsStoreDefaults } from "./settingsDefaults.ts";
 import { type SecretBox, SettingsStore, type SettingsStoreOptions } from "./settingsStore.ts";
+import { settingsStoreDefaults } from "./settingsTable.ts";
 
 let folder: string;
 let file: string;
@@ -55,7 +55,7 @@ test.each([
     { claude: "gone", codex: "gpt-5.6" },
     { claude: "claude-opus-5", codex: "gpt-5.6" },
   ],
-  ["chatBounds", { x: 1, y: 2, width: 3, height: "4" }, undefined],
+  ["chatBounds", { x: 1, y: 2, width: 3, height: "4" }, null],
   ["allowNetworkReads", "maybe", false],
   ["confinePlacelessReads", "maybe", true],
 ])("%s stored as %j loads as %j", (key, value, expected) => {
@@ -193,10 +193,12 @@ test("what other people's files hold, or where they lie, never stops the setting
   expect(storeOf({ cwd: project, policyFile }).load().model).toBe("mine");
 });
 
-test("what is handed out can be changed without harm, and a change by hand is seen", () => {
+test("the same record is handed out to read until a file changes, also by hand", () => {
   store({ triggers: [{ id: "t" }] });
   const settings = storeOf();
-  (settings.load().triggers[0] as { id: string }).id = "changed";
+  const loaded = settings.load();
+  expect(settings.load()).toBe(loaded);
+  expect(() => Object.assign(loaded.triggers[0] as object, { id: "changed" })).toThrow("read only");
   (settings.sources().values.triggers as { id: string }[])[0]!.id = "changed";
   expect(settings.load().triggers).toEqual([{ id: "t" }]);
   store('\ufeff{"role": "by hand", "__proto__": {"model": "x"}}');

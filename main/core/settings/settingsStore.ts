@@ -1,28 +1,20 @@
 /** The user's settings: complete records to read, and patches to save, with secrets sealed where that can be had. */
 
-import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
-import { boolFromText, boolSetting } from "../../../common/settings/settingReaders.ts";
-import type { Settings, SettingsRecovery } from "../../../common/settings/settings.ts";
-import { normalizeCustomModels } from "../model/customModels.ts";
-import type { ConfigurableConnector } from "./connectorConfig.ts";
-import { normalizeDelegationModels } from "./harnesses.ts";
+import { boolSetting } from "../../../common/settings/settingReaders.ts";
+import type { Settings, SettingsRecovery, StoredSettings } from "../../../common/settings/settings.ts";
+import { type ConfigurableConnector, normalizeConnectorConfig } from "./connectorConfig.ts";
 import { SettingsFile } from "./settingsFile.ts";
-import { normalizeSettings } from "./settingsRecord.ts";
 import {
   cachedScopeReader,
+  fingerprintOf,
   loadSettingsLayers,
   type ScopeOptions,
   type SettingsLayers,
+  settingsPaths,
 } from "./settingsScopes.ts";
-import {
-  clampRetentionDays,
-  clipCustomInstructions,
-  normalizeActivityApps,
-  normalizePersonalSources,
-  readAutoApproveReads,
-  textList,
-} from "./settingValues.ts";
+import { normalizeSettings, settingRow } from "./settingsTable.ts";
+import { readAutoApproveReads } from "./settingValues.ts";
 
 /** The system's secure storage, over base64 text. */
 export interface SecretBox {
@@ -37,13 +29,19 @@ export interface SettingsStoreOptions extends Omit<ScopeOptions, "userDataDir" |
   connectorCatalog?: readonly ConfigurableConnector[];
 }
 
-export type SettingsPatch = { [K in keyof Settings]?: Settings[K] | null } & UnknownRecord;
+/** What changes: null deletes a key, and null in a record that is merged takes an entry out. */
+export type SettingsPatch = { [Key in keyof StoredSettings]?: PatchValue<StoredSettings[Key]> | null } & {
+  /** Keys of older versions can only go. */
+  profile?: null;
+  apiKeySource?: null;
+};
+
+type PatchValue<Value> = Value extends unknown[] | string | number | boolean | null
+  ? Value
+  : { [Entry in keyof Value]: Value[Entry] | null };
 
 const secretKeys = ["apiKey", "managementToken", "managementRefreshToken", "deepgramApiKey"] as const;
 type SecretKey = (typeof secretKeys)[number];
-
-/** Records of which a patch names only the entries that change. */
-const mergedKeys: readonly string[] = ["frontierModelByHarness", "feedUpdates", "connectorConfig"];
 
 export class SettingsStore {
   readonly #userDataDir: string;
@@ -53,6 +51,7 @@ export class SettingsStore {
   readonly #scopes: Omit<ScopeOptions, "userDataDir">;
   /** What each secret was last opened from, since opening may ask the system every time. */
   readonly #opened = new Map<SecretKey, { sealed: string; text: string }>();
+  #loaded: { state: string; settings: Settings } | null = null;
 
   constructor(
     userDataDir: string,
@@ -65,14 +64,32 @@ export class SettingsStore {
     this.#scopes = { readScope: cachedScopeReader(), ...scopes };
   }
 
-  /** A fresh record of what holds now. Never fails: see `settingsRecovery` for what went wrong. */
+  /**
+   * What holds now, the same frozen record as long as no scope's file changes. Never fails: see `settingsRecovery` for
+   * what went wrong.
+   */
   load(): Settings {
-    const { values, sourceByKey } = this.#layers();
+    const userValues = this.#file.read();
+    const state = this.#state();
+    if (this.#loaded?.state !== state) this.#loaded = { state, settings: this.#read(userValues) };
+    return this.#loaded.settings;
+  }
+
+  /** Differs whenever the record may. A file that isn't there counts as well. */
+  #state(): string {
+    const paths = Object.values(settingsPaths({ ...this.#scopes, userDataDir: this.#userDataDir }));
+    const files = paths.map((path) => [path, path && fingerprintOf(path)]);
+    return JSON.stringify([files, this.#file.recovery, this.#secretBox?.available === true]);
+  }
+
+  #read(userValues: UnknownRecord): Settings {
+    const { values, sourceByKey } = this.#layers(userValues);
     const secrets = Object.fromEntries(secretKeys.map((key) => [key, this.#openSecret(values, key)]));
     const fromSealed = (key: SecretKey) => !trimmed(values[key]) && secrets[key] !== "";
     const hasBox = this.#secretBox?.available === true;
-    return {
-      ...normalizeSettings({ ...values, ...secrets }, this.#connectors),
+    return deepFreeze({
+      ...normalizeSettings({ ...values, ...secrets }),
+      connectorConfig: normalizeConnectorConfig(values.connectorConfig, this.#connectors),
       credentialsSealed:
         !hasBox &&
         ["apiKeyEnc", "managementTokenEnc", "managementRefreshTokenEnc"].some((key) =>
@@ -82,7 +99,7 @@ export class SettingsStore {
       managementTokenEncrypted: fromSealed("managementToken"),
       settingsRecovery: this.recovery(),
       settingsSources: sourceByKey,
-    };
+    });
   }
 
   /** Writes the patch: null deletes a key, an empty secret clears it. */
@@ -92,7 +109,7 @@ export class SettingsStore {
       if ((secretKeys as readonly string[]).includes(key)) continue;
       if (value === null) values.delete(key);
       else if (value !== undefined)
-        values.set(key, mergedKeys.includes(key) ? mergeEntries(values.get(key), value) : value);
+        values.set(key, settingRow(key)?.merged ? mergeEntries(values.get(key), value) : value);
     }
     this.#storeSecrets(values, patch);
     this.#file.write(normalizeForStorage(Object.fromEntries(values), patch));
@@ -105,7 +122,7 @@ export class SettingsStore {
 
   /** The scopes and what they add up to, as a copy. */
   sources(): SettingsLayers {
-    return structuredClone(this.#layers());
+    return structuredClone(this.#layers(this.#file.read()));
   }
 
   /** Whether the user's own file holds a key. */
@@ -124,12 +141,8 @@ export class SettingsStore {
     return this.save({ triggers });
   }
 
-  #layers(): SettingsLayers {
-    return loadSettingsLayers({
-      ...this.#scopes,
-      userDataDir: this.#userDataDir,
-      userValues: this.#file.read(),
-    });
+  #layers(userValues: UnknownRecord): SettingsLayers {
+    return loadSettingsLayers({ ...this.#scopes, userDataDir: this.#userDataDir, userValues });
   }
 
   #openSecret(values: UnknownRecord, key: SecretKey): string {
@@ -172,26 +185,9 @@ function mergeEntries(stored: unknown, patch: unknown): unknown {
   return Object.fromEntries([...entries].filter(([, value]) => value !== null));
 }
 
-const storedForms: Record<string, (value: unknown) => unknown> = {
-  customInstructions: clipCustomInstructions,
-  delegationModels: normalizeDelegationModels,
-  activityHistoryEnabled: (value) => boolFromText(value) ?? false,
-  activityHistoryApps: normalizeActivityApps,
-  personalSources: normalizePersonalSources,
-  customModels: normalizeCustomModels,
-  sessionRetentionDays: (value) => clampRetentionDays(value),
-  allowlist: uniqueTexts,
-  commandSandboxExcludedCommands: uniqueTexts,
-  // The built-in address is never pinned, so that it can change with the program.
-  baseUrl: (value) => (trimmed(value) === makerEndpoints.modelService ? "" : trimmed(value)),
-};
-
 function normalizeForStorage(values: UnknownRecord, patch: UnknownRecord): UnknownRecord {
   const stored = Object.fromEntries(
-    Object.entries(values).map(([key, value]) => [
-      key,
-      Object.hasOwn(storedForms, key) ? storedForms[key]?.(value) : value,
-    ]),
+    Object.entries(values).map(([key, value]) => [key, settingRow(key)?.stored?.(value) ?? value]),
   );
   if (!Object.hasOwn(stored, "autoApprove")) return stored;
   const { autoApprove: _, ...rest } = stored;
@@ -201,6 +197,11 @@ function normalizeForStorage(values: UnknownRecord, patch: UnknownRecord): Unkno
   return { ...rest, autoApproveReads };
 }
 
-function uniqueTexts(value: unknown): unknown {
-  return [...new Set(textList(value) ?? [])];
+/** Whoever reads the settings gets the same record, which nobody may change. */
+function deepFreeze<Value>(value: Value): Value {
+  if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {
+    Object.freeze(value);
+    for (const field of Object.values(value)) deepFreeze(field);
+  }
+  return value;
 }

@@ -1,0 +1,91 @@
+/** The one road of a change to the settings: it is stored, and then does what it calls for. */
+import type { StoredSettings } from "../../../common/settings/settings.ts";
+import type { SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
+
+export const captureHotkeys = ["hotkey", "hotkeyText", "hotkeyContext", "hotkeyWindow"] as const;
+export const shortcutKeys = [
+  ...captureHotkeys,
+  "hotkeyMini",
+  "hotkeyInvestigate",
+  "hotkeySuggestions",
+] as const;
+
+interface EffectRule {
+  /** The keys that call for it; none are called for by every change. */
+  keys?: readonly (keyof StoredSettings)[];
+  /** A key that keeps its value calls for nothing. */
+  onlyChanged?: true;
+  /** Only for those who ask for it by name. */
+  onRequest?: true;
+}
+
+/** All that a change can set off, in the order in which it happens. Who has the service answers with `on`. */
+const effectRules = {
+  retention: { keys: ["sessionRetentionDays"] },
+  "activity history": { keys: ["activityHistoryEnabled", "activityHistoryApps"] },
+  telemetry: { onRequest: true },
+  "model client": {},
+  "remote devices": { keys: ["baseUrl"] },
+  shortcuts: { keys: shortcutKeys, onlyChanged: true },
+  suggestions: { keys: ["speculation"] },
+  "ambient window": { keys: ["ambientOverlay"] },
+  tools: { keys: ["frontier", "frontierModelByHarness", "frontierEffort", "userTools"] },
+  connectors: { keys: ["connectorConfig"] },
+  notice: {},
+  hooks: { keys: ["showHooksInHistory", "hookDeletionDisposition"] },
+  "agent server": { keys: ["mcpServer"] },
+  "personal agent": { keys: ["personalAgentEnabled"] },
+} as const satisfies Record<string, EffectRule>;
+
+export type SettingsEffect = keyof typeof effectRules;
+
+export interface SettingsChange {
+  patch: SettingsPatch;
+  before: StoredSettings;
+  after: StoredSettings;
+  /** What was wrong with the tools that the user wrote. */
+  userToolErrors?: string[];
+}
+
+export interface SettingsChanges {
+  /** Names what happens besides storing; left out, it is all that the patch's keys call for. Fails when it can't be stored. */
+  change(
+    patch: SettingsPatch,
+    effects?: readonly SettingsEffect[],
+    details?: Pick<SettingsChange, "userToolErrors">,
+  ): Promise<SettingsChange>;
+  on(effect: SettingsEffect, run: (change: SettingsChange) => unknown): void;
+}
+
+export function createSettingsChanges(
+  store: SettingsStore,
+  onFailure: (effect: SettingsEffect, error: unknown) => void,
+): SettingsChanges {
+  const runs = new Map<SettingsEffect, ((change: SettingsChange) => unknown)[]>();
+  return {
+    async change(patch, effects, details = {}) {
+      const before = store.load();
+      const change = { patch, before, after: store.save(patch), ...details };
+      for (const effect of Object.keys(effectRules) as SettingsEffect[]) {
+        if (!(effects ? effects.includes(effect) : isCalledFor(effectRules[effect], change))) continue;
+        for (const run of runs.get(effect) ?? []) {
+          try {
+            await run(change);
+          } catch (error) {
+            // The settings are stored: one service that fails must not keep the others from their part.
+            onFailure(effect, error);
+          }
+        }
+      }
+      return change;
+    },
+    on: (effect, run) => void runs.set(effect, [...(runs.get(effect) ?? []), run]),
+  };
+}
+
+function isCalledFor({ keys, onlyChanged, onRequest }: EffectRule, change: SettingsChange): boolean {
+  if (onRequest) return false;
+  if (!keys) return true;
+  const { patch, before, after } = change;
+  return keys.some((key) => key in patch && (!onlyChanged || before[key] !== after[key]));
+}
