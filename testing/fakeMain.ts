@@ -9,14 +9,15 @@ export type Answers = { -readonly [Name in keyof PageApi]?: (...args: never[]) =
 /** A main process that answers what a test tells it to, and null to all else. */
 export function fakeMain(answers: Answers) {
   const calls: unknown[][] = [];
-  const listeners = new Map<string, (payload: never) => void>();
+  const listeners = new Map<string, Set<(payload: never) => void>>();
   const api = new Proxy({} as Record<string, unknown>, {
     get(_, name: string) {
       if (name === "platform") return "linux";
       if (/^on[A-Z]/.test(name)) {
         return (hear: (payload: never) => void) => {
-          listeners.set(name, hear);
-          return () => listeners.delete(name);
+          const heard = listeners.get(name) ?? new Set();
+          listeners.set(name, heard.add(hear));
+          return () => heard.delete(hear);
         };
       }
       return async (...args: never[]) => {
@@ -25,7 +26,9 @@ export function fakeMain(answers: Answers) {
       };
     },
   }) as unknown as PageApi;
-  const send = (name: string, payload: unknown) => listeners.get(name)?.(payload as never);
+  const send = (name: string, payload: unknown) => {
+    for (const hear of listeners.get(name) ?? []) hear(payload as never);
+  };
   return {
     api,
     called: (name: string) => calls.filter(([known]) => known === name).map(([, ...args]) => args),

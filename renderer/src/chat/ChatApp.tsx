@@ -1,8 +1,8 @@
 /** The chat window: past chats on the left, the conversation and the composer beside them. */
 import { useEffect, useMemo, useRef } from "react";
-import { pageApi } from "../../shared/pageApi.ts";
-import { escapeConsumed } from "../../shared/popUps.ts";
-import { useStore } from "../../shared/store.ts";
+import { escapeConsumed } from "../../shared/controls/popUps.ts";
+import { PageApiProvider, pageApi } from "../../shared/state/pageApi.ts";
+import { useStore } from "../../shared/state/store.ts";
 import styles from "./ChatApp.module.css";
 import { MainPane } from "./MainPane.tsx";
 import { Sidebar } from "./sidebar/Sidebar.tsx";
@@ -39,10 +39,12 @@ export function ChatApp() {
   }, []);
   const isCollapsed = useStore(root.store, ({ sidebarCollapsed }) => sidebarCollapsed);
   return (
-    <div className={styles.window}>
-      {!isCollapsed && <Sidebar root={root} />}
-      <MainPane root={root} textbox={textbox} />
-    </div>
+    <PageApiProvider value={root.api}>
+      <div className={styles.window}>
+        {!isCollapsed && <Sidebar root={root} />}
+        <MainPane root={root} textbox={textbox} />
+      </div>
+    </PageApiProvider>
   );
 }
 

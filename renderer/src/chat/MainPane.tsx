@@ -1,19 +1,19 @@
 /** The conversation with the composer below it. */
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
-import { Button, IconButton } from "../../shared/controls.tsx";
-import { PanelLeftOpen, TriangleAlert } from "../../shared/icons.ts";
-import { MorvaneMark } from "../../shared/MorvaneMark.tsx";
-import { useStore, useStorePerFrame } from "../../shared/store.ts";
+import { Button, IconButton } from "../../shared/controls/controls.tsx";
+import { PanelLeftOpen, TriangleAlert } from "../../shared/controls/icons.ts";
+import { MorvaneMark } from "../../shared/controls/MorvaneMark.tsx";
+import { useStore, useStorePerFrame } from "../../shared/state/store.ts";
+import { revealDecisionCard } from "./approvals/ApprovalCard.tsx";
+import { useWaitedTime } from "./approvals/useWaitedTime.ts";
 import { Composer } from "./composer/Composer.tsx";
 import styles from "./MainPane.module.css";
 import type { ChatRoot } from "./state/chatRoot.ts";
 import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
-import { revealDecisionCard } from "./transcript/ApprovalCard.tsx";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
 import { useFollowScroll } from "./transcript/followScroll.ts";
+import { turnStatusLine, waitingText } from "./transcript/model/turnStatus.ts";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
-import { turnStatusLine, waitingText } from "./transcript/turnStatus.ts";
-import { useWaitedTime } from "./transcript/useWaitedTime.ts";
 
 export interface MainPaneProps {
   root: ChatRoot;

@@ -1,4 +1,4 @@
-import { mountPage } from "../../shared/pageShell.tsx";
+import { mountPage } from "../../shared/shell/pageShell.tsx";
 import { ChatApp } from "./ChatApp.tsx";
 
 mountPage("chat", ChatApp);

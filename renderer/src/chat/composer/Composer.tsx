@@ -10,10 +10,10 @@ import {
 } from "react";
 import { isRecord, textOf } from "../../../../common/records.ts";
 import { toolMentions } from "../../../../common/tools/toolMention.ts";
-import { enterAction } from "../../../shared/composerKeys.ts";
-import { IconButton, keepFocus } from "../../../shared/controls.tsx";
-import { CircleStop, X } from "../../../shared/icons.ts";
-import { useStore } from "../../../shared/store.ts";
+import { IconButton, keepFocus } from "../../../shared/controls/controls.tsx";
+import { CircleStop, X } from "../../../shared/controls/icons.ts";
+import { useStore } from "../../../shared/state/store.ts";
+import { enterAction } from "../../../shared/text/composerKeys.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { isShownTurnRunning } from "../state/chatState.ts";
 import styles from "./Composer.module.css";

@@ -1,9 +1,9 @@
 /** Where the next turn works. */
-import { Folder, GitBranch } from "../../../shared/icons.ts";
-import { useStore } from "../../../shared/store.ts";
+import { Folder, GitBranch } from "../../../shared/controls/icons.ts";
+import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { pickedFolder } from "../state/chatState.ts";
-import { workingFolderCaption } from "../transcript/sessionLabels.ts";
+import { workingFolderCaption } from "../transcript/model/sessionLabels.ts";
 import styles from "./Composer.module.css";
 import { Picker } from "./Picker.tsx";
 import { branchChoices, worktreeChoices } from "./pickerChoices.ts";

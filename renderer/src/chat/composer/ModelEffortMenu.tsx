@@ -1,8 +1,8 @@
 /** The model and how long it may think, for this chat. */
 import { type ReactNode, useState } from "react";
 import type { SessionModelView } from "../../../../common/sessions/sessionRecords.ts";
-import { Brain, ChevronDown, ChevronRight } from "../../../shared/icons.ts";
-import { MenuItem, PopUpMenu } from "../../../shared/PopUpMenu.tsx";
+import { Brain, ChevronDown, ChevronRight } from "../../../shared/controls/icons.ts";
+import { MenuItem, PopUpMenu } from "../../../shared/controls/PopUpMenu.tsx";
 import styles from "./Composer.module.css";
 import { appDefaultLabel, modelChoices, modelLabel, modelServingState } from "./pickerChoices.ts";
 

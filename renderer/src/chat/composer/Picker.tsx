@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { ChevronDown } from "../../../shared/icons.ts";
+import { ChevronDown } from "../../../shared/controls/icons.ts";
 import styles from "./Composer.module.css";
 import type { Choice } from "./pickerChoices.ts";
 

@@ -1,9 +1,9 @@
 import { useState } from "react";
-import { keyHintGlyphs } from "../../../shared/composerKeys.ts";
-import { Button, keepFocus } from "../../../shared/controls.tsx";
-import { ArrowUp } from "../../../shared/icons.ts";
-import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/PopUpMenu.tsx";
-import { useStore } from "../../../shared/store.ts";
+import { Button, keepFocus } from "../../../shared/controls/controls.tsx";
+import { ArrowUp } from "../../../shared/controls/icons.ts";
+import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/controls/PopUpMenu.tsx";
+import { useStore } from "../../../shared/state/store.ts";
+import { keyHintGlyphs } from "../../../shared/text/composerKeys.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import styles from "./Composer.module.css";
 

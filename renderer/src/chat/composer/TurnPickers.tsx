@@ -1,6 +1,6 @@
 /** How much the next turn asks, and which model answers. */
-import { ShieldCheck } from "../../../shared/icons.ts";
-import { useStore } from "../../../shared/store.ts";
+import { ShieldCheck } from "../../../shared/controls/icons.ts";
+import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { pickedFolder } from "../state/chatState.ts";
 import styles from "./Composer.module.css";

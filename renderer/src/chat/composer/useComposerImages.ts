@@ -4,7 +4,7 @@ import {
   mostImages,
   validateImageAttachments,
 } from "../../../../common/sessions/imageAttachments.ts";
-import { useStore } from "../../../shared/store.ts";
+import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import type { ComposerImage } from "../state/chatState.ts";
 import { readImageFile } from "./imageFiles.ts";

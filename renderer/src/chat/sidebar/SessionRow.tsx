@@ -1,9 +1,9 @@
 import { type MouseEvent, memo, useEffect, useRef, useState } from "react";
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
-import { IconButton } from "../../../shared/controls.tsx";
-import { Archive, CircleStop, ImageIcon, Pencil, TriangleAlert } from "../../../shared/icons.ts";
-import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/PopUpMenu.tsx";
-import { returnFocus } from "../../../shared/popUps.ts";
+import { IconButton } from "../../../shared/controls/controls.tsx";
+import { Archive, CircleStop, ImageIcon, Pencil, TriangleAlert } from "../../../shared/controls/icons.ts";
+import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/controls/PopUpMenu.tsx";
+import { returnFocus } from "../../../shared/controls/popUps.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import styles from "./Sidebar.module.css";
 import { type SessionStatus, sessionStatusWords } from "./sessionGroups.ts";

@@ -1,6 +1,6 @@
 /** Past chats by project, with their search. */
 import { useEffect, useMemo, useRef, useState } from "react";
-import { Button, IconButton } from "../../../shared/controls.tsx";
+import { Button, IconButton } from "../../../shared/controls/controls.tsx";
 import {
   ChevronDown,
   ChevronRight,
@@ -9,10 +9,10 @@ import {
   Plus,
   Search,
   SquarePen,
-} from "../../../shared/icons.ts";
-import { MorvaneMark } from "../../../shared/MorvaneMark.tsx";
-import { returnFocus } from "../../../shared/popUps.ts";
-import { useStore } from "../../../shared/store.ts";
+} from "../../../shared/controls/icons.ts";
+import { MorvaneMark } from "../../../shared/controls/MorvaneMark.tsx";
+import { returnFocus } from "../../../shared/controls/popUps.ts";
+import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { filterSessions } from "../state/sessionSearch.ts";
 import { SessionRow } from "./SessionRow.tsx";

@@ -194,6 +194,37 @@ describe("events", () => {
   });
 });
 
+describe("what the user writes", () => {
+  it("stays with its chat when the program brings up another one, and is there again on return", async () => {
+    await root.showSession("b");
+    write("for b");
+    main.approval({ id: "ap", sessionId: "a" });
+    await settled();
+    expect(state()).toMatchObject({ shownSession: "a", draftText: "" });
+    write("for a");
+    await root.showSession("b");
+    expect(state().draftText).toBe("for b\n\nfor a");
+  });
+
+  it("goes on in the chat that they have just begun", async () => {
+    write("first");
+    await root.submitPrompt();
+    write("and then");
+    main.event({ sessionId: "new", event: { type: "session_started" }, foreground: true });
+    expect(state()).toMatchObject({ shownSession: "new", draftText: "and then" });
+  });
+
+  it("keeps its place in the queue while a background task asks", async () => {
+    main.event({ sessionId: "a", event: prompt("go"), foreground: true });
+    main.busy("a", "running");
+    write("next");
+    await root.submitPrompt();
+    main.approval({ id: "ap", sessionId: "task" });
+    await settled();
+    expect(state()).toMatchObject({ shownSession: "task", draftText: "", queue: [{ text: "next" }] });
+  });
+});
+
 describe("an approval", () => {
   it("opens its session and is asked about once", async () => {
     main.approval({ id: "ap_1", sessionId: "a" });

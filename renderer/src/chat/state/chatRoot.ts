@@ -1,9 +1,12 @@
 /** The chat window's root: its state and all that can be done with it, without a single element. */
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
-import { createStore, type Store } from "../../../shared/store.ts";
-import { followMainProcess } from "./chatEvents.ts";
+import { type Approvals, createApprovals } from "../../../shared/slices/approvals.ts";
+import { followBusy } from "../../../shared/slices/busy.ts";
+import { followSettings } from "../../../shared/slices/settings.ts";
+import { createStore, type Store } from "../../../shared/state/store.ts";
 import { type ChatWindowState, initialChatState, isShownTurnRunning } from "./chatState.ts";
 import { type ComposerEnvironment, createComposerEnvironment } from "./composerEnvironment.ts";
+import { createDrafts } from "./drafts.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
 import { loadCollapsedGroups, loadSidebarCollapsed, type PageStorage } from "./pageStorage.ts";
 import type { RootContext } from "./rootContext.ts";
@@ -17,13 +20,11 @@ export interface ChatRootOptions {
   focusComposer?: () => void;
 }
 
-export interface ChatRoot extends ComposerEnvironment, Navigation, Sends, SidebarActions {
+export interface ChatRoot extends ComposerEnvironment, Navigation, Sends, SidebarActions, Approvals {
   api: PageApi;
   store: Store<ChatWindowState>;
   /** Stops the turn that is on screen. */
   stop(): void;
-  /** Takes the card away at once and sends the user's word. */
-  resolveApproval(id: string, send: (api: PageApi) => Promise<unknown>): void;
   start(): () => void;
 }
 
@@ -48,16 +49,29 @@ export function createChatRoot({
     storage,
     schedule,
     foreground: { id: "", rows: [] },
-    left: new Set(),
+    awaitsOwnChat: false,
     focusComposer,
   };
   const environment = createComposerEnvironment(context);
   const sends = createSends(context, environment.changeDraft);
-  const navigation = createNavigation(context, environment, sends.dropQueue);
-  const refreshSessions = oneAtATime(async () => {
-    const sessions = await api.listSessions().catch(() => null);
-    if (sessions) store.set({ sessions });
+  const drafts = createDrafts(context, environment.changeDraft);
+  const navigation = createNavigation(context, environment, sends.dropQueue, drafts);
+  const sidebar = createSidebarActions(context);
+  const approvals = createApprovals(api, store, async ([first]) => {
+    const target = first?.sessionId || store.get().foregroundSession;
+    if (target) await navigation.bringUp(target);
   });
+
+  /** A window that opens later finds what already runs and waits. */
+  async function restorePending(): Promise<void> {
+    const { busy, sessionId, approvals: waiting } = await api.pendingApprovals();
+    if (busy && sessionId) {
+      store.set({ busy: true, foregroundSession: sessionId });
+      await navigation.bringUp(sessionId);
+      const { approvals: left } = await api.pendingApprovals();
+      if (left.length > 0) await approvals.showApprovals(left);
+    } else if (waiting.length > 0) await approvals.showApprovals(waiting);
+  }
 
   return {
     api,
@@ -65,35 +79,27 @@ export function createChatRoot({
     ...environment,
     ...sends,
     ...navigation,
-    ...createSidebarActions(context),
+    ...sidebar,
+    ...approvals,
     stop() {
       if (!isShownTurnRunning(store.get())) return;
       sends.dropQueue();
       void api.stop();
     },
-    resolveApproval(id, send) {
-      store.set(({ approvals }) => ({ approvals: approvals.filter((approval) => approval.id !== id) }));
-      void send(api).catch(() => {});
+    start() {
+      const ends = [
+        followBusy(api, store),
+        followSettings(api, store),
+        navigation.followConversation(),
+        sends.followTurns(),
+        approvals.followApprovals(),
+        sidebar.followSessions(),
+        environment.followTarget(),
+      ];
+      void restorePending().catch(() => {});
+      return () => {
+        for (const end of ends) end();
+      };
     },
-    start: () => followMainProcess(context, { environment, navigation, sends, refreshSessions }),
-  };
-}
-
-/** While one call runs, any number of further ones become a single one after it. */
-function oneAtATime(work: () => Promise<void>): () => void {
-  let running = false;
-  let again = false;
-  return function run() {
-    if (running) {
-      again = true;
-      return;
-    }
-    running = true;
-    void work().finally(() => {
-      running = false;
-      if (!again) return;
-      again = false;
-      run();
-    });
   };
 }

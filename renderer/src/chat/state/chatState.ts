@@ -1,7 +1,6 @@
 /** All that the chat window knows. It is lost when the window closes, but for what it keeps in the page's storage. */
 import type {
   ApprovalRequest,
-  BusyState,
   ImageAttachment,
   SessionApprovalView,
 } from "../../../../common/pages/pageRecords.ts";
@@ -13,8 +12,10 @@ import type {
   SessionModelView,
 } from "../../../../common/sessions/sessionRecords.ts";
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
-import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
-import { latestWorkingFolder, pickWorkingFolder } from "../transcript/sessionLabels.ts";
+import type { ApprovalsState } from "../../../shared/slices/approvals.ts";
+import type { BusySlice } from "../../../shared/slices/busy.ts";
+import type { SettingsState } from "../../../shared/slices/settings.ts";
+import { latestWorkingFolder, pickWorkingFolder } from "../transcript/model/sessionLabels.ts";
 import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
 
 /** An image of the message that is being written. */
@@ -29,20 +30,15 @@ export interface QueuedMessage {
   images: ComposerImage[];
 }
 
-export interface ChatWindowState {
+export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsState {
   /** The session whose conversation is shown. */
   shownSession: string | null;
-  /** The session that the main process runs as its current chat. */
-  foregroundSession: string | null;
-  busy: boolean;
-  escalation: BusyState["escalation"] | null;
   /** Sessions of running background tasks. */
   runningJobs: ReadonlySet<string>;
   /** The next message starts a new chat. */
   composeNew: boolean;
   /** Of the shown session. */
   events: readonly StoredEvent[];
-  approvals: readonly ApprovalRequest[];
   hookProvenance: HookProvenance | null;
   view: "home" | "session";
 
@@ -55,7 +51,6 @@ export interface ChatWindowState {
   editingId: string | null;
   editingTitle: string;
 
-  settings: SettingsSnapshot | null;
   emptyText: string;
   composerError: string;
   draftText: string;
@@ -157,4 +152,9 @@ export function pickedFolder(state: ChatWindowState): WorkingFolderView | null {
   const folder = known === undefined ? latestWorkingFolder(events) : known;
   sessionFolders.set(events, folder);
   return pickWorkingFolder(draftFolder, folder, draftText);
+}
+
+/** Only these rows of another chat bring that chat into view. */
+export function beginsTurn({ type }: { type: string }): boolean {
+  return type === "session_started" || type === "user_prompt";
 }

@@ -1,6 +1,6 @@
 /** Where and how the next message runs: folder, model, effort and how much is asked. */
 import type { SessionModelView } from "../../../../common/sessions/sessionRecords.ts";
-import { askMode, continuedSession } from "./chatState.ts";
+import { askMode, continuedSession, pickedFolder } from "./chatState.ts";
 import type { RootContext } from "./rootContext.ts";
 
 const draftDelayMs = 200;
@@ -20,6 +20,8 @@ export interface ComposerEnvironment {
   choosePolicy(autoApproveReads: boolean): Promise<void>;
   /** Asks for the branches of a folder; null for none. */
   readGitContext(folder: string | null): Promise<void>;
+  /** Keeps the pickers in step with the chat that the next message goes to, and the branches with the chosen folder. */
+  followTarget(): () => void;
 }
 
 export function createComposerEnvironment({ api, store, schedule }: RootContext): ComposerEnvironment {
@@ -122,7 +124,39 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
       const gitContext = folder ? await api.gitContext(folder).catch(() => null) : null;
       if (isNewest()) store.set({ gitContext });
     },
+    followTarget() {
+      let settledFor = target();
+      let branchesOf: string | null = null;
+      const onStateChange = () => {
+        const isOther = target() !== settledFor;
+        if (isOther) {
+          settledFor = target();
+          refreshPickers();
+        }
+        const folder = pickedFolder(store.get());
+        const chosen = folder?.source === "chosen" ? folder.path : null;
+        if (!isOther && chosen === branchesOf) return;
+        branchesOf = chosen;
+        void environment.readGitContext(chosen);
+      };
+      const ends = [
+        store.subscribe(onStateChange),
+        api.onSettingsChanged(() => void environment.refreshModel()),
+        api.onSessionApprovalChanged(({ id, mode, folder }) => {
+          if (id === (target() ?? "")) store.set({ sessionApproval: { mode, folder } });
+        }),
+      ];
+      refreshPickers();
+      return () => {
+        for (const end of ends) end();
+      };
+    },
   };
+  function refreshPickers(): void {
+    void environment.resolveDraftFolder();
+    void environment.refreshModel();
+    void environment.refreshApproval();
+  }
   return environment;
 }
 

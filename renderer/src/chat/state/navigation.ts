@@ -1,12 +1,19 @@
 /** Which chat the window shows. */
+
+import type { SessionEventMessage } from "../../../../common/pages/pageRecords.ts";
 import { errorText } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import { startText } from "./chatState.ts";
+import { beginsTurn, startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
+import type { Drafts } from "./drafts.ts";
 import type { RootContext } from "./rootContext.ts";
 
 export interface Navigation {
   showSession(id: string): Promise<void>;
+  /** Shows a chat that wants something. What the user was writing stays with the chat that they wrote it for. */
+  bringUp(id: string): Promise<void>;
+  /** Shows the current chat's rows as they come. */
+  followConversation(): () => void;
   startNewChat(): Promise<void>;
   newChatInProject(folder: string): Promise<void>;
   goHome(): void;
@@ -16,60 +23,104 @@ export function createNavigation(
   context: RootContext,
   environment: ComposerEnvironment,
   dropQueue: () => void,
+  drafts: Drafts,
 ): Navigation {
   const { api, store, focusComposer } = context;
   /** A chat that was opened meanwhile makes the answer for this one void. */
   let opening = 0;
 
-  function leaveShown(): void {
-    const { shownSession } = store.get();
-    if (shownSession) context.left.add(shownSession);
+  function onEvent({ sessionId, event, foreground }: SessionEventMessage): void {
+    const isAside = event.type === "file_rewind" || event.type.startsWith("trace_");
+    const isForeground = foreground === true && !isAside;
+    const { shownSession, events } = store.get();
+    if (isForeground && context.foreground.id !== sessionId) {
+      context.foreground = { id: sessionId, rows: sessionId === shownSession ? [...events] : [] };
+    }
+    const { id, rows } = context.foreground;
+    if (id === sessionId) rows.push(event);
+    if (sessionId === shownSession) {
+      store.set({ events: [...events, event], ...(isForeground && { foregroundSession: sessionId }) });
+      return;
+    }
+    if (!isForeground) return;
+    store.set({ foregroundSession: sessionId });
+    if (!beginsTurn(event)) return;
+    if (rows[0]?.type !== "session_started") {
+      // A resumed chat: the window hasn't seen how it began.
+      void navigation.bringUp(sessionId);
+      return;
+    }
+    // What the user writes on after their own message is for that chat.
+    if (!context.awaitsOwnChat) drafts.move(sessionId);
+    context.awaitsOwnChat = false;
+    store.set({
+      shownSession: sessionId,
+      view: "session",
+      composeNew: false,
+      events: rows.slice(),
+      hookProvenance: null,
+    });
+  }
+
+  async function open(id: string): Promise<void> {
+    const turn = ++opening;
+    const isOther = store.get().shownSession !== id;
+    const atFirst = id === context.foreground.id ? context.foreground.rows.slice() : [];
+    store.set({
+      shownSession: id,
+      view: "session",
+      composeNew: false,
+      composerError: "",
+      // No words flash up in the moment until the rows are there.
+      ...(isOther && { events: atFirst, emptyText: "", draftFolder: null }),
+    });
+    const known = store.get().events.length;
+    try {
+      const { events, live, hookProvenance } = await api.loadSession(id);
+      if (turn !== opening || store.get().shownSession !== id) return;
+      const { foreground } = context;
+      // A private chat isn't stored: what the window saw of it is all there is.
+      const seen = id === foreground.id ? foreground.rows : [];
+      const told = events.length >= seen.length ? events : seen;
+      const rows = withLateRows(told, store.get().events.slice(known));
+      if (id === foreground.id) foreground.rows = rows.slice();
+      store.set(({ sessions }) => ({
+        events: rows,
+        emptyText: startText,
+        hookProvenance,
+        sessions: sessions.map((row) => (row.id === id && row.unread ? { ...row, unread: false } : row)),
+        ...(live && { foregroundSession: id }),
+      }));
+    } catch (error) {
+      if (turn !== opening || store.get().shownSession !== id) return;
+      const text = `This session could not be opened: ${errorText(error)}`;
+      store.set({ events: [{ type: "error", text }], hookProvenance: null });
+    }
   }
 
   const navigation: Navigation = {
     async showSession(id) {
-      const turn = ++opening;
-      leaveShown();
-      context.left.delete(id);
       // What waits is for the current chat.
       if (id !== store.get().foregroundSession) dropQueue();
-      const isOther = store.get().shownSession !== id;
-      const atFirst = id === context.foreground.id ? context.foreground.rows.slice() : [];
-      store.set({
-        shownSession: id,
-        view: "session",
-        composeNew: false,
-        composerError: "",
-        // No words flash up in the moment until the rows are there.
-        ...(isOther && { events: atFirst, emptyText: "", draftFolder: null }),
-      });
-      const known = store.get().events.length;
-      try {
-        const { events, live, hookProvenance } = await api.loadSession(id);
-        if (turn !== opening || store.get().shownSession !== id) return;
-        const { foreground } = context;
-        // A private chat isn't stored: what the window saw of it is all there is.
-        const seen = id === foreground.id ? foreground.rows : [];
-        const told = events.length >= seen.length ? events : seen;
-        const rows = withLateRows(told, store.get().events.slice(known));
-        if (id === foreground.id) foreground.rows = rows.slice();
-        store.set(({ sessions }) => ({
-          events: rows,
-          emptyText: startText,
-          hookProvenance,
-          sessions: sessions.map((row) => (row.id === id && row.unread ? { ...row, unread: false } : row)),
-          ...(live && { foregroundSession: id }),
-        }));
-      } catch (error) {
-        if (turn !== opening || store.get().shownSession !== id) return;
-        const text = `This session could not be opened: ${errorText(error)}`;
-        store.set({ events: [{ type: "error", text }], hookProvenance: null });
-      }
+      drafts.join(id);
+      await open(id);
+    },
+    async bringUp(id) {
+      const { view, shownSession } = store.get();
+      if (view === "session" && id === shownSession) return;
+      drafts.move(id);
+      await open(id);
+    },
+    followConversation() {
+      const ends = [api.onEvent(onEvent), api.onNewChat(() => void navigation.startNewChat())];
+      return () => {
+        for (const end of ends) end();
+      };
     },
     async startNewChat() {
       opening++;
-      leaveShown();
       dropQueue();
+      drafts.join(null);
       store.set({
         composeNew: true,
         shownSession: null,
@@ -92,6 +143,7 @@ export function createNavigation(
     },
     goHome() {
       opening++;
+      drafts.join(null);
       store.set({ view: "home", hookProvenance: null, composerError: "" });
     },
   };

@@ -1,7 +1,7 @@
 /** What all parts of the chat window's root work with. */
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import type { Store } from "../../../shared/store.ts";
+import type { Store } from "../../../shared/state/store.ts";
 import type { ChatWindowState } from "./chatState.ts";
 import type { PageStorage } from "./pageStorage.ts";
 
@@ -12,7 +12,7 @@ export interface RootContext {
   schedule: (action: () => void, ms: number) => () => void;
   /** The rows of the current chat as they came, also while something else is shown. */
   foreground: { id: string; rows: StoredEvent[] };
-  /** Chats that the user turned away from while they worked: only a new prompt or a question brings them back. */
-  left: Set<string>;
+  /** The next chat that begins is one that the user has just asked for here. */
+  awaitsOwnChat: boolean;
   focusComposer: () => void;
 }

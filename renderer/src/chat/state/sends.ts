@@ -3,12 +3,12 @@ import { type ComposerImage, continuedSession, isShownTurnRunning, submitRoute }
 import type { RootContext } from "./rootContext.ts";
 
 export interface Sends {
+  /** Sends what waits when the turn before it has ended. */
+  followTurns(): () => void;
   /** Each answers whether the text was taken. */
   submitPrompt(images?: ComposerImage[]): Promise<boolean>;
   runInBackground(images?: ComposerImage[]): Promise<boolean>;
   pickReading(text: string): void;
-  /** Sends the next waiting message, when there is one, to the chat that it was written for. */
-  sendQueued(): Promise<void>;
   /** Puts waiting messages back into the composer. */
   dropQueue(): void;
 }
@@ -17,7 +17,20 @@ const retryText = "Mivo could not send this message. The images are still attach
 const busyText =
   "Mivo is busy with another task, so this message was not sent. Wait for it to finish, or start a new chat.";
 
-export function createSends({ api, store }: RootContext, changeDraft: (text: string) => void): Sends {
+export function createSends(context: RootContext, changeDraft: (text: string) => void): Sends {
+  const { api, store } = context;
+
+  /** Begins a chat in this window. */
+  async function startChat(text: string, images: ComposerImage[]) {
+    context.awaitsOwnChat = true;
+    const answer = await api.startChat(text, undefined, undefined, images).catch((error) => {
+      context.awaitsOwnChat = false;
+      throw error;
+    });
+    if (!answer.ok) context.awaitsOwnChat = false;
+    return answer;
+  }
+
   /** Gives a refused text back, before whatever was typed meanwhile. */
   function refuse(text: string, composerError: string): false {
     changeDraft(paragraphs([text, store.get().draftText]));
@@ -35,7 +48,7 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
         case "resume":
           return (await api.followUpSession(id, text, images)) === true || refuse(text, busyText);
         case "new": {
-          const answer = await api.startChat(text, undefined, undefined, images);
+          const answer = await startChat(text, images);
           if (!answer.ok) return refuse(text, answer.error);
           store.set({ composeNew: false });
           return true;
@@ -86,23 +99,30 @@ export function createSends({ api, store }: RootContext, changeDraft: (text: str
       const state = store.get();
       if (isShownTurnRunning(state)) return enqueue(text, []);
       const isHere = submitRoute(state) === "follow-up";
-      void (isHere ? api.followUp(text, state.shownSession) : api.startChat(text));
+      void (isHere ? api.followUp(text, state.shownSession) : startChat(text, []));
     },
-    async sendQueued() {
-      const {
-        queue: [next, ...queue],
-        foregroundSession,
-      } = store.get();
-      if (!next) return;
-      store.set({ queue });
-      const isTaken = await api.followUp(next.text, foregroundSession, next.images).catch(() => false);
-      if (isTaken !== false) return;
-      // No turn begins whose end would send the others.
-      store.set(({ queue: others }) => ({ queue: [next, ...others], composerError: retryText }));
-      dropQueue();
-    },
+    followTurns: () =>
+      api.onBusy(({ state, busy, sessionId }) => {
+        if (state === "stopping") dropQueue();
+        if (!busy && sessionId && sessionId === store.get().foregroundSession) void sendQueued();
+      }),
     dropQueue,
   };
+
+  /** Sends the next waiting message, when there is one, to the chat that it was written for. */
+  async function sendQueued(): Promise<void> {
+    const {
+      queue: [next, ...queue],
+      foregroundSession,
+    } = store.get();
+    if (!next) return;
+    store.set({ queue });
+    const isTaken = await api.followUp(next.text, foregroundSession, next.images).catch(() => false);
+    if (isTaken !== false) return;
+    // No turn begins whose end would send the others.
+    store.set(({ queue: others }) => ({ queue: [next, ...others], composerError: retryText }));
+    dropQueue();
+  }
 }
 
 function paragraphs(texts: readonly string[]): string {

@@ -1,12 +1,15 @@
 /** What the sidebar does with past chats: it searches, renames, archives and folds them. */
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
+import { beginsTurn } from "./chatState.ts";
 import { saveCollapsedGroups, saveSidebarCollapsed, toggleCollapsedGroup } from "./pageStorage.ts";
 import type { RootContext } from "./rootContext.ts";
-import { noSearch } from "./sessionSearch.ts";
+import { mergeSearchResults, noSearch } from "./sessionSearch.ts";
 
 const searchDelayMs = 180;
 
 export interface SidebarActions {
+  refreshSessions(): void;
+  followSessions(): () => void;
   setQuery(query: string): void;
   toggleSearch(): void;
   startRename(row: SessionListRow): void;
@@ -18,7 +21,7 @@ export interface SidebarActions {
   setSidebarCollapsed(collapsed: boolean): void;
 }
 
-export function createSidebarActions({ api, store, storage, schedule, left }: RootContext): SidebarActions {
+export function createSidebarActions({ api, store, storage, schedule }: RootContext): SidebarActions {
   let searches = 0;
   let cancelSearch = () => {};
 
@@ -41,7 +44,37 @@ export function createSidebarActions({ api, store, storage, schedule, left }: Ro
     }, searchDelayMs);
   }
 
+  const refreshSessions = oneAtATime(async () => {
+    const sessions = await api.listSessions().catch(() => null);
+    if (sessions) store.set({ sessions });
+  });
+
   return {
+    refreshSessions,
+    followSessions() {
+      const ends = [
+        api.onSessionsChanged(({ sessions }) => store.set({ sessions })),
+        api.onSessionSearchResults((batch) =>
+          store.set(({ search }) => ({ search: mergeSearchResults(search, batch) })),
+        ),
+        api.onBusy(refreshSessions),
+        api.onEvent(({ event, foreground }) => {
+          if (foreground && beginsTurn(event)) refreshSessions();
+        }),
+        api.onJobs(({ running }) => {
+          const { runningJobs, view, shownSession } = store.get();
+          const hasEnded = shownSession && runningJobs.has(shownSession) && !running.includes(shownSession);
+          // Who saw it end has read it; a session is marked as read when it is loaded.
+          if (hasEnded && view === "session") void api.loadSession(shownSession).catch(() => {});
+          store.set({ runningJobs: new Set(running) });
+          refreshSessions();
+        }),
+      ];
+      refreshSessions();
+      return () => {
+        for (const end of ends) end();
+      };
+    },
     setQuery,
     toggleSearch() {
       const showSearch = !store.get().showSearch;
@@ -60,12 +93,8 @@ export function createSidebarActions({ api, store, storage, schedule, left }: Ro
     // Leaving the field afterwards finds nothing to commit.
     cancelRename: () => store.set({ editingId: null }),
     async archive({ id }) {
-      left.add(id);
       const sessions = await api.archiveSession(id).catch(() => null);
-      if (!sessions) {
-        left.delete(id);
-        return;
-      }
+      if (!sessions) return;
       store.set({ sessions });
       if (store.get().shownSession !== id) return;
       const emptyText = "Chat archived. Restore it from Settings › Archive, or start a new one below.";
@@ -79,5 +108,24 @@ export function createSidebarActions({ api, store, storage, schedule, left }: Ro
       store.set({ sidebarCollapsed });
       saveSidebarCollapsed(storage, sidebarCollapsed);
     },
+  };
+}
+
+/** While one call runs, any number of further ones become a single one after it. */
+function oneAtATime(work: () => Promise<void>): () => void {
+  let running = false;
+  let again = false;
+  return function run() {
+    if (running) {
+      again = true;
+      return;
+    }
+    running = true;
+    void work().finally(() => {
+      running = false;
+      if (!again) return;
+      again = false;
+      run();
+    });
   };
 }

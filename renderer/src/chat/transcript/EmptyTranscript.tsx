@@ -1,6 +1,6 @@
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
-import { Button } from "../../../shared/controls.tsx";
-import { Folder } from "../../../shared/icons.ts";
+import { Button } from "../../../shared/controls/controls.tsx";
+import { Folder } from "../../../shared/controls/icons.ts";
 import styles from "./EmptyTranscript.module.css";
 
 /** What stands in place of the rows until there are any. */

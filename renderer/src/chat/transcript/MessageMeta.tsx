@@ -1,9 +1,9 @@
 import { useSyncExternalStore } from "react";
-import { CopyButton } from "../../../shared/controls.tsx";
-import { nowTicker, relativeTime } from "../../../shared/relativeTime.ts";
-import { LatencyBar } from "./LatencyBar.tsx";
-import styles from "./Transcript.module.css";
-import type { TurnLatency } from "./turnLatency.ts";
+import { CopyButton } from "../../../shared/controls/controls.tsx";
+import { nowTicker, relativeTime } from "../../../shared/text/relativeTime.ts";
+import { LatencyBar } from "./debug/LatencyBar.tsx";
+import type { TurnLatency } from "./model/turnLatency.ts";
+import styles from "./rowParts/Transcript.module.css";
 
 /** What stands under a message while its row is looked at. */
 export function MessageMeta({

@@ -1,8 +1,8 @@
 import { useCallback, useRef, useState } from "react";
-import { IconButton } from "../../../shared/controls.tsx";
-import { X } from "../../../shared/icons.ts";
-import { pageApi } from "../../../shared/pageApi.ts";
-import { useCloseOnEscape } from "../../../shared/popUps.ts";
+import { IconButton } from "../../../shared/controls/controls.tsx";
+import { X } from "../../../shared/controls/icons.ts";
+import { useCloseOnEscape } from "../../../shared/controls/popUps.ts";
+import { usePageApi } from "../../../shared/state/pageApi.ts";
 import styles from "./ScreenshotViewer.module.css";
 
 /** The picture that a session began with; the whole of it is read when it is wanted. */
@@ -15,6 +15,7 @@ export function ScreenshotViewer({
   label: string;
   sessionId: string | null;
 }) {
+  const api = usePageApi();
   const dialog = useRef<HTMLDialogElement>(null);
   const [isOpen, setOpen] = useState(false);
   const close = useCallback(() => dialog.current?.close(), []);
@@ -26,12 +27,10 @@ export function ScreenshotViewer({
     dialog.current?.showModal();
     setOpen(true);
     if (full || !sessionId) return;
-    pageApi()
-      .sessionScreenshot(sessionId)
-      .then(
-        ({ dataUrl }) => setFull(dataUrl ?? ""),
-        () => {},
-      );
+    api.sessionScreenshot(sessionId).then(
+      ({ dataUrl }) => setFull(dataUrl ?? ""),
+      () => {},
+    );
   }
 
   return (

@@ -3,15 +3,15 @@ import { memo, type RefObject, useMemo } from "react";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { textOf } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import { LinkButton } from "../../../shared/controls.tsx";
-import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "./ApprovalCard.tsx";
-import { ToolGroup } from "./ToolGroup.tsx";
-import styles from "./Transcript.module.css";
+import { LinkButton } from "../../../shared/controls/controls.tsx";
+import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "../approvals/ApprovalCard.tsx";
+import { ToolGroup } from "./calls/ToolGroup.tsx";
+import { pairToolResults, toolOutputByCall, toolStatusByCall } from "./model/toolResults.ts";
+import { groupTranscript, toolRunSummaryText } from "./model/transcriptModel.ts";
+import { answerLatency, type TurnLatency } from "./model/turnLatency.ts";
+import type { TurnStatus } from "./model/turnStatus.ts";
+import styles from "./rowParts/Transcript.module.css";
 import { TranscriptRow, type TranscriptRowProps } from "./TranscriptRow.tsx";
-import { pairToolResults, toolOutputByCall, toolStatusByCall } from "./toolResults.ts";
-import { groupTranscript, toolRunSummaryText } from "./transcriptModel.ts";
-import { answerLatency, type TurnLatency } from "./turnLatency.ts";
-import type { TurnStatus } from "./turnStatus.ts";
 
 export interface TranscriptListProps {
   events: readonly StoredEvent[];

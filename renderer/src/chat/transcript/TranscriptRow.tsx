@@ -4,22 +4,29 @@ import { isRecord, textOf } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { joinLabel } from "../../../../common/text/labels.ts";
 import { Markdown } from "../../../markdown/Markdown.tsx";
-import { Button, IconButton } from "../../../shared/controls.tsx";
-import { Folder, Lightbulb, ListChecks, RotateCcw, TriangleAlert, X } from "../../../shared/icons.ts";
-import { pageApi } from "../../../shared/pageApi.ts";
-import { CallBlock } from "./CallBlock.tsx";
-import { callDisplay } from "./callDisplay.ts";
-import { useDebugPanel } from "./DebugPanel.tsx";
-import { Disclosure } from "./Disclosure.tsx";
-import { FileChangesRow, FileRewindRow } from "./FileChanges.tsx";
+import { Button, IconButton } from "../../../shared/controls/controls.tsx";
+import {
+  Folder,
+  Lightbulb,
+  ListChecks,
+  RotateCcw,
+  TriangleAlert,
+  X,
+} from "../../../shared/controls/icons.ts";
+import { usePageApi } from "../../../shared/state/pageApi.ts";
+import { CallBlock } from "./calls/CallBlock.tsx";
+import { FileChangesRow, FileRewindRow } from "./calls/FileChanges.tsx";
+import { ToolCallRow, ToolName } from "./calls/ToolCallRow.tsx";
+import { OutcomeBadge, ToolResultBody } from "./calls/ToolOutput.tsx";
+import { useDebugPanel } from "./debug/DebugPanel.tsx";
 import { MessageMeta } from "./MessageMeta.tsx";
-import { RemoteBadge } from "./RemoteBadge.tsx";
+import { callDisplay } from "./model/callDisplay.ts";
+import { frontAppLabel, latestWorkingFolder, sessionStartLabel } from "./model/sessionLabels.ts";
+import type { TurnLatency } from "./model/turnLatency.ts";
+import { Disclosure } from "./rowParts/Disclosure.tsx";
+import { RemoteBadge } from "./rowParts/RemoteBadge.tsx";
+import styles from "./rowParts/Transcript.module.css";
 import { ScreenshotViewer } from "./ScreenshotViewer.tsx";
-import { frontAppLabel, latestWorkingFolder, sessionStartLabel } from "./sessionLabels.ts";
-import { ToolCallRow, ToolName } from "./ToolCallRow.tsx";
-import { OutcomeBadge, ToolResultBody } from "./ToolOutput.tsx";
-import styles from "./Transcript.module.css";
-import type { TurnLatency } from "./turnLatency.ts";
 
 export interface TranscriptRowProps {
   event: StoredEvent;
@@ -206,6 +213,7 @@ function PlanRow({ steps }: { steps: unknown }) {
 }
 
 function NextActions({ suggestions, onPick }: { suggestions: unknown; onPick: (text: string) => void }) {
+  const api = usePageApi();
   const [isDismissed, setDismissed] = useState(false);
   const shown = (Array.isArray(suggestions) ? suggestions : []).filter(isRecord);
   if (isDismissed || shown.length === 0) return null;
@@ -217,7 +225,7 @@ function NextActions({ suggestions, onPick }: { suggestions: unknown; onPick: (t
       {shown.map(({ intent, reason }) => (
         <Button
           key={textOf(intent)}
-          onPointerEnter={() => void pageApi().warm()}
+          onPointerEnter={() => void api.warm()}
           title={typeof reason === "string" ? `${textOf(intent)} — ${reason}` : textOf(intent)}
           onClick={() => onPick(textOf(intent))}
         >

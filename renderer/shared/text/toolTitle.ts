@@ -1,4 +1,4 @@
-import { neutraliseLabel } from "../../common/text/labels.ts";
+import { neutraliseLabel } from "../../../common/text/labels.ts";
 
 /** What the program's own tools are called in front of the user. */
 const builtinToolTitles: Readonly<Record<string, string>> = {

@@ -1,6 +1,6 @@
 /** Tells the main process of failures in a page. Never fails itself. */
-import { textOf } from "../../common/records.ts";
-import { pageApi } from "./pageApi.ts";
+import { textOf } from "../../../common/records.ts";
+import { pageApi } from "../state/pageApi.ts";
 
 /** Reports a failure under the name of a surface; what is no error becomes one with its text. */
 export function reportRenderError(failure: unknown, surface: string, fallbackMessage: string): void {

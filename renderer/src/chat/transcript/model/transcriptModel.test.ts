@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from "vitest";
-import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
+import { updateFollowScroll } from "../followScroll.ts";
 import { callDisplay } from "./callDisplay.ts";
-import { updateFollowScroll } from "./followScroll.ts";
 import { pairToolResults, prettyJson, toolOutcome, toolOutputByCall, toolResultView } from "./toolResults.ts";
 import { groupTranscript, responsesByAnswer, toolRunSummaryText } from "./transcriptModel.ts";
 import { answerLatency, formatMs, sliceWidths } from "./turnLatency.ts";

@@ -1,7 +1,7 @@
 /** What a tool call came to, in words and colours. */
 
-import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import { reportAspect } from "../../../../common/tools/reportAspects.ts";
+import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
+import { reportAspect } from "../../../../../common/tools/reportAspects.ts";
 
 export type OutcomeTone = "ok" | "warn" | "note" | "bad";
 

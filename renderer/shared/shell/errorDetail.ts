@@ -1,5 +1,5 @@
 /** What a failed page says of itself. */
-import { cleanText } from "../../common/text/text.ts";
+import { cleanText } from "../../../common/text/text.ts";
 
 export interface PageFailure {
   title: string;

@@ -2,7 +2,7 @@
 import { act, useReducer } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { RenderErrorReport } from "../../common/pages/pageRecords.ts";
+import type { RenderErrorReport } from "../../../common/pages/pageRecords.ts";
 import { RenderErrorBoundary } from "./RenderErrorBoundary.tsx";
 
 let reports: RenderErrorReport[];

@@ -1,5 +1,5 @@
 /** Whether a turn works or waits for the user, in words. */
-import { countOf } from "../../../../common/text/text.ts";
+import { countOf } from "../../../../../common/text/text.ts";
 
 export interface TurnStatus {
   text: string;

@@ -1,5 +1,5 @@
-import type { CallLines } from "./callDisplay.ts";
-import styles from "./Transcript.module.css";
+import type { CallLines } from "../model/callDisplay.ts";
+import styles from "../rowParts/Transcript.module.css";
 
 /** The command or operation of a call. */
 export function CallBlock({ call }: { call: CallLines }) {

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import { ChevronDown, ChevronRight } from "../../../shared/icons.ts";
+import { ChevronDown, ChevronRight } from "../../../../shared/controls/icons.ts";
 import styles from "./Transcript.module.css";
 
 /** A button that shows and hides what follows it. */

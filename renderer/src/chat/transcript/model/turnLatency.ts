@@ -1,6 +1,6 @@
 /** Where the time of a turn went. */
-import { isCount, isRecord, type UnknownRecord } from "../../../../common/records.ts";
-import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { isCount, isRecord, type UnknownRecord } from "../../../../../common/records.ts";
+import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 
 export type LatencyKind =
   "network" | "model" | "server" | "tool" | "retry" | "round" | "approval" | "download";

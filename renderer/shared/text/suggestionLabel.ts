@@ -1,4 +1,4 @@
-import { joinLabel } from "../../common/text/labels.ts";
+import { joinLabel } from "../../../common/text/labels.ts";
 
 export interface SuggestionText {
   intent: unknown;

@@ -1,13 +1,13 @@
 /** What the model was sent and answered for one row. */
 import { type ReactNode, useEffect, useState } from "react";
-import { isRecord, textOf } from "../../../../common/records.ts";
-import type { TurnDebugView } from "../../../../common/sessions/sessionRecords.ts";
-import { countOf } from "../../../../common/text/text.ts";
-import { IconButton } from "../../../shared/controls.tsx";
-import { Brain } from "../../../shared/icons.ts";
-import { pageApi } from "../../../shared/pageApi.ts";
-import styles from "./Transcript.module.css";
-import { formatMs, type LatencyKind, latencyKinds } from "./turnLatency.ts";
+import { isRecord, textOf } from "../../../../../common/records.ts";
+import type { TurnDebugView } from "../../../../../common/sessions/sessionRecords.ts";
+import { countOf } from "../../../../../common/text/text.ts";
+import { IconButton } from "../../../../shared/controls/controls.tsx";
+import { Brain } from "../../../../shared/controls/icons.ts";
+import { usePageApi } from "../../../../shared/state/pageApi.ts";
+import { formatMs, type LatencyKind, latencyKinds } from "../model/turnLatency.ts";
+import styles from "../rowParts/Transcript.module.css";
 
 const reasons: Record<NonNullable<TurnDebugView["unavailable"]>, string> = {
   off: "The prompt for this turn is not shown because detailed local model traces are off. Turn on Settings → Privacy → “Keep detailed local model traces” to record them for future turns.",
@@ -60,19 +60,18 @@ export function useDebugPanel(target: DebuggedRow | null) {
 }
 
 function DebugPanel({ sessionId, kind, row }: DebuggedRow) {
+  const api = usePageApi();
   const [view, setView] = useState<TurnDebugView | "loading" | "failed">("loading");
   useEffect(() => {
     let isGone = false;
-    pageApi()
-      .turnDebug(sessionId, kind, row)
-      .then(
-        (answer) => !isGone && setView(answer),
-        () => !isGone && setView("failed"),
-      );
+    api.turnDebug(sessionId, kind, row).then(
+      (answer) => !isGone && setView(answer),
+      () => !isGone && setView("failed"),
+    );
     return () => {
       isGone = true;
     };
-  }, [sessionId, kind, row]);
+  }, [api, sessionId, kind, row]);
   if (view === "loading") return <p className={styles.muted}>Reading the session log…</p>;
   if (view === "failed") {
     return <p className={styles.muted}>This row's debug information could not be read.</p>;

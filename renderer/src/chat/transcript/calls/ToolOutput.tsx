@@ -1,11 +1,12 @@
 import { useMemo } from "react";
-import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import { CopyButton } from "../../../shared/controls.tsx";
-import { LoaderCircle, TriangleAlert } from "../../../shared/icons.ts";
-import { Disclosure } from "./Disclosure.tsx";
+import { textOf } from "../../../../../common/records.ts";
+import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
+import { CopyButton } from "../../../../shared/controls/controls.tsx";
+import { LoaderCircle, TriangleAlert } from "../../../../shared/controls/icons.ts";
+import { prettyJson, toolOutcome, toolResultView } from "../model/toolResults.ts";
+import { Disclosure } from "../rowParts/Disclosure.tsx";
+import styles from "../rowParts/Transcript.module.css";
 import { useKeepGroupOpen } from "./ToolGroup.tsx";
-import styles from "./Transcript.module.css";
-import { prettyJson, toolOutcome, toolResultView } from "./toolResults.ts";
 
 /** What a finished call printed. */
 export function ToolResultBody({ result }: { result: StoredEvent }) {
@@ -15,16 +16,19 @@ export function ToolResultBody({ result }: { result: StoredEvent }) {
   const code = typeof exitCode === "number" && exitCode !== 0 && (
     <p className={styles.exitCode}>exit code {exitCode}</p>
   );
+  const notice = textOf(result.notice) && <p className={styles.muted}>{textOf(result.notice)}</p>;
   if (!body) {
-    return failed ? (
+    return failed || notice ? (
       <div className={styles.indented}>
+        {notice}
         {code}
-        <p className={styles.muted}>no output or error text was captured</p>
+        {failed && <p className={styles.muted}>no output or error text was captured</p>}
       </div>
     ) : null;
   }
   return (
     <div className={styles.indented}>
+      {notice}
       <Disclosure closed="Show output" opened="Hide output" defaultOpen={failed} onOpen={keepGroupOpen}>
         {code}
         <OutputBox body={body} />

@@ -1,5 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
-import { Button } from "./controls.tsx";
+import { Button } from "../controls/controls.tsx";
 import { type PageFailure, pageFailure } from "./errorDetail.ts";
 import styles from "./RenderErrorBoundary.module.css";
 import { reportRenderError } from "./renderErrors.ts";

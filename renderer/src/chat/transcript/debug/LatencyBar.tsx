@@ -1,5 +1,11 @@
+import {
+  formatMs,
+  latencyKinds,
+  latencyLegend,
+  sliceWidths,
+  type TurnLatency,
+} from "../model/turnLatency.ts";
 import styles from "./Latency.module.css";
-import { formatMs, latencyKinds, latencyLegend, sliceWidths, type TurnLatency } from "./turnLatency.ts";
 
 /** The measured parts of a turn or call, to scale. */
 export function LatencyBar({ latency }: { latency: TurnLatency }) {

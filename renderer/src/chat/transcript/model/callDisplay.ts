@@ -1,9 +1,9 @@
 /** A tool call as it will run, in lines that hide nothing. */
 
-import type { ArgumentPreview } from "../../../../common/pages/pageRecords.ts";
-import { isRecord, textOf } from "../../../../common/records.ts";
-import { neutraliseLabel } from "../../../../common/text/labels.ts";
-import { countOf } from "../../../../common/text/text.ts";
+import type { ArgumentPreview } from "../../../../../common/pages/pageRecords.ts";
+import { isRecord, textOf } from "../../../../../common/records.ts";
+import { neutraliseLabel } from "../../../../../common/text/labels.ts";
+import { countOf } from "../../../../../common/text/text.ts";
 
 export interface CallLines {
   kind: "shell" | "operation";

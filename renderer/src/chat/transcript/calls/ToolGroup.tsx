@@ -1,6 +1,6 @@
 import { createContext, memo, type ReactNode, useCallback, useContext, useState } from "react";
-import { ChevronDown, ChevronRight, Wrench } from "../../../shared/icons.ts";
-import styles from "./Transcript.module.css";
+import { ChevronDown, ChevronRight, Wrench } from "../../../../shared/controls/icons.ts";
+import styles from "../rowParts/Transcript.module.css";
 
 const KeepOpen = createContext<() => void>(() => {});
 

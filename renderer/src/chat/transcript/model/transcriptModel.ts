@@ -1,6 +1,6 @@
 /** Folds a session's events into the rows of the conversation. An event's place in the list is its row's identity. */
-import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import { countOf } from "../../../../common/text/text.ts";
+import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
+import { countOf } from "../../../../../common/text/text.ts";
 import { milliseconds, toolResultSucceeded } from "./toolResults.ts";
 
 export interface ToolRunSummary {

@@ -1,13 +1,13 @@
 /** The files that a turn changed, and the way back. */
 import { useState } from "react";
-import { isRecord } from "../../../../common/records.ts";
-import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import type { FileRewindResult } from "../../../../common/sessions/sessionRecords.ts";
-import { countOf } from "../../../../common/text/text.ts";
-import { Button } from "../../../shared/controls.tsx";
-import { Undo2 } from "../../../shared/icons.ts";
-import { pageApi } from "../../../shared/pageApi.ts";
-import styles from "./Transcript.module.css";
+import { isRecord } from "../../../../../common/records.ts";
+import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
+import type { FileRewindResult } from "../../../../../common/sessions/sessionRecords.ts";
+import { countOf } from "../../../../../common/text/text.ts";
+import { Button } from "../../../../shared/controls/controls.tsx";
+import { Undo2 } from "../../../../shared/controls/icons.ts";
+import { usePageApi } from "../../../../shared/state/pageApi.ts";
+import styles from "../rowParts/Transcript.module.css";
 
 export interface FileChangeEntry {
   path: string;
@@ -50,6 +50,7 @@ export function FileChangesRow({
   rewound: boolean;
 }) {
   const [attempt, setAttempt] = useState<"idle" | "running" | "reverted">("idle");
+  const api = usePageApi();
   const [message, setMessage] = useState("");
   const state = rewound ? "reverted" : attempt;
   const entries = fileChangeEntries(event);
@@ -62,7 +63,7 @@ export function FileChangesRow({
     setAttempt("running");
     setMessage("");
     try {
-      const result = await pageApi().rewindFileChanges(sessionId, turnId);
+      const result = await api.rewindFileChanges(sessionId, turnId);
       setAttempt(result.ok ? "reverted" : "idle");
       setMessage(rewindMessage(result));
     } catch {

@@ -4,12 +4,12 @@ import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts"
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { joinLabel, neutraliseLabel } from "../../../../common/text/labels.ts";
 import { reportAspects } from "../../../../common/tools/reportAspects.ts";
-import { Button } from "../../../shared/controls.tsx";
-import { ShieldCheck, TriangleAlert } from "../../../shared/icons.ts";
-import { returnFocus } from "../../../shared/popUps.ts";
+import { Button } from "../../../shared/controls/controls.tsx";
+import { ShieldCheck, TriangleAlert } from "../../../shared/controls/icons.ts";
+import { returnFocus } from "../../../shared/controls/popUps.ts";
+import { CallBlock } from "../transcript/calls/CallBlock.tsx";
+import { callDisplay, visibleCommand } from "../transcript/model/callDisplay.ts";
 import styles from "./ApprovalCard.module.css";
-import { CallBlock } from "./CallBlock.tsx";
-import { callDisplay, visibleCommand } from "./callDisplay.ts";
 
 export interface ApprovalCardProps {
   request: ApprovalRequest;

@@ -1,15 +1,15 @@
-import { textOf } from "../../../../common/records.ts";
-import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import { Wrench } from "../../../shared/icons.ts";
-import { toolTitle } from "../../../shared/toolTitle.ts";
+import { textOf } from "../../../../../common/records.ts";
+import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
+import { Wrench } from "../../../../shared/controls/icons.ts";
+import { toolTitle } from "../../../../shared/text/toolTitle.ts";
+import { useDebugPanel } from "../debug/DebugPanel.tsx";
+import { LatencyBar } from "../debug/LatencyBar.tsx";
+import { callDisplay } from "../model/callDisplay.ts";
+import { callLatency } from "../model/turnLatency.ts";
+import { RemoteBadge } from "../rowParts/RemoteBadge.tsx";
+import styles from "../rowParts/Transcript.module.css";
 import { CallBlock } from "./CallBlock.tsx";
-import { callDisplay } from "./callDisplay.ts";
-import { useDebugPanel } from "./DebugPanel.tsx";
-import { LatencyBar } from "./LatencyBar.tsx";
-import { RemoteBadge } from "./RemoteBadge.tsx";
 import { LiveToolOutput, OutcomeBadge } from "./ToolOutput.tsx";
-import styles from "./Transcript.module.css";
-import { callLatency } from "./turnLatency.ts";
 
 export interface ToolCallRowProps {
   event: StoredEvent;

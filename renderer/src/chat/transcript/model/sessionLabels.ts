@@ -1,9 +1,9 @@
 /** Where a session began and where it works, in a few words. */
 
-import { isRecord, textOf } from "../../../../common/records.ts";
-import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import type { WorkingFolderSource, WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
-import { joinLabel } from "../../../../common/text/labels.ts";
+import { isRecord, textOf } from "../../../../../common/records.ts";
+import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
+import type { WorkingFolderSource, WorkingFolderView } from "../../../../../common/sessions/workingFolder.ts";
+import { joinLabel } from "../../../../../common/text/labels.ts";
 
 const sources: readonly WorkingFolderSource[] = ["chosen", "stated", "remembered", "window", "home", "unset"];
 const tones = ["neutral", "invite", "warn"] as const;

@@ -1,6 +1,6 @@
-import { isRecord } from "../../../../common/records.ts";
-import { neutraliseLabel } from "../../../../common/text/labels.ts";
-import { MonitorSmartphone } from "../../../shared/icons.ts";
+import { isRecord } from "../../../../../common/records.ts";
+import { neutraliseLabel } from "../../../../../common/text/labels.ts";
+import { MonitorSmartphone } from "../../../../shared/controls/icons.ts";
 import styles from "./Transcript.module.css";
 
 /** The other device of a session that two of them share. */
