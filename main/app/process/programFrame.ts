@@ -27,6 +27,8 @@ export function createProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: 
   const windows = createPageWindows(shell.windows);
   const ends = createQuitSteps((step, error) => log(`morvane-mivo: ${step} not ended: ${traceOf(error)}`));
   shell.app.on("beforeQuit", ends.run);
+  // The host then ends the program with a failure code.
+  shell.app.on("uncaughtError", ends.run);
   return {
     shell,
     env,

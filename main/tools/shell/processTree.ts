@@ -27,9 +27,38 @@ export function killProcessTree(
       // Detached, since it would otherwise end with the program before its work is done.
       const options = { stdio: "ignore", windowsHide: true, detached: true } as const;
       spawn("taskkill.exe", args, options).on("error", killChild).unref();
-    } else if (group) process.kill(-child.pid, signal);
-    else killChild();
+    } else if (group) {
+      process.kill(-child.pid, signal);
+      if (signal === "SIGTERM") insistLater(child.pid);
+    } else killChild();
   } catch {
     killChild();
   }
+}
+
+/** A program gets this long to tidy up after it was told to end. */
+const graceMs = 2000;
+/** Groups of processes that were told to end and may resist. */
+const resisting = new Map<number, NodeJS.Timeout>();
+
+function insistLater(group: number): void {
+  if (resisting.has(group)) return;
+  if (resisting.size === 0) process.once("exit", insistWithoutProgram);
+  const insist = () => {
+    resisting.delete(group);
+    if (resisting.size === 0) process.off("exit", insistWithoutProgram);
+    try {
+      process.kill(-group, "SIGKILL");
+    } catch {
+      // It has ended by itself.
+    }
+  };
+  resisting.set(group, setTimeout(insist, graceMs).unref());
+}
+
+/** The program ends before the time is up, so that a small helper has to wait in its place. */
+function insistWithoutProgram(): void {
+  const groups = [...resisting.keys()].map((group) => `-${group}`);
+  const script = `sleep ${graceMs / 1000}; kill -s KILL -- "$@"`;
+  spawnChild("/bin/sh", ["-c", script, "sh", ...groups], { detached: true, stdio: "ignore" }).unref();
 }

@@ -1,7 +1,8 @@
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, expect, test } from "vitest";
 import { renderCommandResult } from "../files/toolResults.ts";
 import { createSpawner } from "./backgroundSpawner.ts";
@@ -53,6 +54,27 @@ test.each([
   ["a child keeps the output open", "echo a; sleep 5 &", {}, { exitCode: 0, output: "a\n" }],
 ])("a run ends when %s", async (_, command, options, expected) => {
   expect(await spawnCommand({ command, cwd: folder }, options)).toMatchObject(expected);
+});
+
+test("what resists a stop doesn't outlive the program", async () => {
+  const script = `
+    import { rolldown } from "rolldown";
+    const bundle = await rolldown({ input: ${JSON.stringify(join(import.meta.dirname, "shellRunner.ts"))}, platform: "node" });
+    const { output } = await bundle.generate({ format: "esm", codeSplitting: false });
+    const { spawnCommand } = await import("data:text/javascript," + encodeURIComponent(output[0].code));
+    const stop = new AbortController();
+    const command = "trap '' TERM; echo $$; while :; do sleep 0.1; done";
+    void spawnCommand({ command }, { signal: stop.signal, onOutput(pid) {
+      process.stdout.write(pid);
+      stop.abort();
+      process.exit();
+    } });`;
+  const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "-e", script]);
+  const pid = Number(stdout);
+  expect(pid).toBeGreaterThan(0);
+  const isGone = () =>
+    !fs.existsSync(`/proc/${pid}`) || /^State:\tZ/m.test(fs.readFileSync(`/proc/${pid}/status`, "utf8"));
+  await expect.poll(isGone, { timeout: 5000 }).toBe(true);
 });
 
 test("a run whose stop signal isn't let through goes on until it ends or is given up", async () => {
