@@ -19,15 +19,15 @@ export interface StoredEvent {
   [field: string]: unknown;
 }
 
-/** The one door for stored rows. Unknown kinds and fields stay; null for what is no row. */
+/**
+ * The one door for stored rows. Unknown kinds and fields stay, and all in their order, as a row is known again by its
+ * text. Null for what is no row.
+ */
 export function readStoredEvent(value: unknown): StoredEvent | null {
   if (!isRecord(value)) return null;
-  const { type, ts, ...fields } = value;
-  return {
-    type: typeof type === "string" ? type : "",
-    ...(typeof ts === "string" && { ts }),
-    ...fields,
-  };
+  const { ts, ...untimed } = value;
+  const fields = typeof ts === "string" ? value : untimed;
+  return { ...fields, type: typeof value.type === "string" ? value.type : "" };
 }
 
 /** Envelopes of the model service are kept for tracing and never sent to a window. */

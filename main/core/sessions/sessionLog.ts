@@ -97,6 +97,7 @@ function lastSeal(lines: readonly string[]): ChainHead | null {
   return null;
 }
 
-function parseRow(line: string): StoredEvent | null {
+/** A line of a log as a row; null when it holds none. */
+export function parseRow(line: string): StoredEvent | null {
   return line === "" ? null : readStoredEvent(parseJson(line));
 }

@@ -1,7 +1,8 @@
 /** Searches past sessions by title, then by what was said and done in them, and tells what it finds at once. */
 import { open } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
-import { isRecord, parseJson, textOf } from "../../../common/records.ts";
+import { textOf } from "../../../common/records.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type {
   SessionMatch,
   SessionSearchBatch,
@@ -9,6 +10,7 @@ import type {
 } from "../../../common/sessions/sessionRecords.ts";
 import { foldLower, foldText } from "../../../common/text/text.ts";
 import { LineSplitter } from "../files/lineSplitter.ts";
+import { parseRow } from "./sessionLog.ts";
 
 export interface SearchOptions {
   /** In the order to search. */
@@ -117,8 +119,8 @@ export async function searchTranscriptFile(
 }
 
 function matchTranscriptLine(line: string, foldedQuery: string): string {
-  const row = line.trim() === "" ? null : parseJson(line);
-  for (const text of isRecord(row) ? searchableTexts(row) : []) {
+  const row = parseRow(line);
+  for (const text of row ? searchableTexts(row) : []) {
     const folded = foldText(text);
     const lower = folded.toLowerCase();
     const at = lower.indexOf(foldedQuery);
@@ -150,8 +152,8 @@ const searchedFields: Record<string, readonly string[]> = {
   tool_result: ["command", "output"],
 };
 
-function searchableTexts(row: Record<string, unknown>): string[] {
-  const fields = Object.hasOwn(searchedFields, String(row.type)) ? searchedFields[String(row.type)] : [];
+function searchableTexts(row: StoredEvent): string[] {
+  const fields = Object.hasOwn(searchedFields, row.type) ? searchedFields[row.type] : [];
   return (fields ?? [])
     .map((field) => row[field])
     .filter((text): text is string => typeof text === "string" && text !== "");

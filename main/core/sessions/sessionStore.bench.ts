@@ -26,4 +26,14 @@ const fresh = performance.now();
 new SessionStore(root, { cleanupOnStart: false }).list();
 report("1,000 sessions listed for the first time", performance.now() - fresh, "ms");
 report("1,000 sessions listed again", await medianMs(() => store.list()), "ms");
+
+// Twice the length must take about twice the time.
+for (const megabytes of [5, 10, 20]) {
+  const folder = fs.mkdtempSync(join(tmpdir(), "bench-sessions-"));
+  const pasted = new SessionStore(folder);
+  pasted.append(pasted.create(), { type: "user_prompt", text: "x".repeat(megabytes * 1_000_000) });
+  const list = () => new SessionStore(folder, { cleanupOnStart: false }).list();
+  report(`a prompt of ${megabytes} MB listed for the first time`, await medianMs(list), "ms");
+  fs.rmSync(folder, { recursive: true });
+}
 fs.rmSync(root, { recursive: true });
