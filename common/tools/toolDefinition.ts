@@ -186,9 +186,13 @@ export type PeerAnswer =
   | { reached: true; tool: string; result: ToolResult; output: string }
   | { reached: false; tool: string; reason: string; detail: string };
 
-/** A text in `error` is a failure as well. */
 export function resultSucceeded({ exitCode, error, aborted }: ToolResult): boolean {
-  return exitCode === 0 && !error && aborted !== true;
+  return exitCode === 0 && !tellsOfError(error) && aborted !== true;
+}
+
+/** Whether the `error` of a result stands for a failure: a text that says which is one as well. */
+export function tellsOfError(error: unknown): boolean {
+  return error === true || (typeof error === "string" && error !== "");
 }
 
 /** Whether a tool hands work to another agent. */

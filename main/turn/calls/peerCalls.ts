@@ -16,6 +16,7 @@ import {
   type PeerAnswer,
   type ToolArguments,
   type ToolContext,
+  tellsOfError,
 } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { callPlace } from "../../tools/files/callFolder.ts";
@@ -134,7 +135,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
       },
     });
     if (result.aborted) return unreached("aborted", "cancelled before it finished");
-    if (result.error === true || (typeof result.exitCode === "number" && result.exitCode !== 0)) {
+    if (tellsOfError(result.error) || (typeof result.exitCode === "number" && result.exitCode !== 0)) {
       return unreached(
         "failed",
         textOf(result.output).slice(0, mostDetailCharacters) || "the tool reported an error",

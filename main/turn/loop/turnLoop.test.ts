@@ -340,3 +340,18 @@ it("lets a tool call another one, with the care that the first needs", async () 
   expect(places).toEqual([place, place]);
   expect(turns.events("tool_result")[0]?.output).toContain('[true,{"reached":false,"tool":"delegate"');
 });
+
+it("takes a text in a result's error for a failure, also when another tool called", async () => {
+  const look = testTool("look", { run: () => ({ exitCode: 0, output: "half", error: "lost the rest" }) });
+  const brief = testTool("brief", {
+    async run(_, { callPeer }: ToolContext) {
+      return { exitCode: 0, output: JSON.stringify(await callPeer?.("look")) };
+    },
+  });
+  turns.service.answer(callsTools(["look", {}], ["brief", {}]), says("Done."));
+  await turns.run({ tools: [brief, look] });
+  expect(turns.events("tool_result")).toMatchObject([
+    { tool: "look", error: true },
+    { tool: "brief", error: false, output: expect.stringContaining('"reached":false') },
+  ]);
+});

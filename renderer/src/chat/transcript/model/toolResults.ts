@@ -2,13 +2,16 @@
 
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { reportAspect } from "../../../../../common/tools/reportAspects.ts";
+import { tellsOfError } from "../../../../../common/tools/toolDefinition.ts";
 
 export type OutcomeTone = "ok" | "warn" | "note" | "bad";
 
-const failedFlags = ["denied", "reported", "aborted", "unavailable", "error"];
+const failedFlags = ["denied", "reported", "aborted", "unavailable"];
 
 export function toolResultSucceeded(result: StoredEvent): boolean {
-  return !failedFlags.some((flag) => result[flag] === true) && result.exitCode === 0;
+  return (
+    !failedFlags.some((flag) => result[flag] === true) && !tellsOfError(result.error) && result.exitCode === 0
+  );
 }
 
 export function toolOutcome(result: StoredEvent): { text: string; tone: OutcomeTone } {
@@ -39,7 +42,7 @@ export function toolResultView(result: StoredEvent): { body: string; failed: boo
   if (result.aborted === true) return { body: output === "(cancelled)" ? "" : output, failed: false };
   if (result.reported === true) return { body: output, failed: false };
   const isBad = typeof result.exitCode === "number" && result.exitCode !== 0;
-  return { body: output, failed: result.unavailable === true || result.error === true || isBad };
+  return { body: output, failed: result.unavailable === true || tellsOfError(result.error) || isBad };
 }
 
 /** JSON on lines of its own. What holds numbers that would lose digits stays as it is. */
