@@ -2,7 +2,6 @@
  * The rows that the program writes into the log of a session, by their kind: a new kind is one entry here. Every field
  * that a reader may look for stands with its kind, so that none can be misspelt.
  */
-import type { UnknownRecord } from "../records.ts";
 import type { PlanSnapshot } from "./planBoard.ts";
 import type { WorkingFolderView } from "./workingFolder.ts";
 
@@ -19,12 +18,33 @@ export type RowTiming = {
   carriedRounds?: RowTiming[];
 };
 
+/** How a session began. Only what is known is given. */
+export type SessionStart = {
+  frontApp?: string;
+  windowTitle?: string;
+  /** A small picture of the screen as a data URL. */
+  screenshot?: string;
+  trigger?: { id?: unknown; icon?: unknown };
+  unattended?: boolean;
+  live?: boolean;
+  conversationId?: string;
+  remote?: unknown;
+  origin?: unknown;
+  hookId?: string;
+  hookInvocationId?: string;
+  hookRevision?: number;
+  hookName?: string;
+  hookOccurredAt?: string;
+};
+
+/** What is told of a call for which a person is asked. */
+export type ApprovalDetails = { modality?: string; assessment?: unknown };
+
 type ToolRow = { tool: string; callId: string };
 type CapabilityRow = { traceVersion: 1; jobId?: string };
 
 export type SessionRows = {
-  /** What else it holds depends on what began the session. */
-  session_started: UnknownRecord;
+  session_started: SessionStart;
   user_prompt: { text: string; unattended?: boolean; remote?: boolean };
   assistant_done: RowTiming & {
     text: string;
@@ -80,7 +100,7 @@ export type SessionRows = {
   peer_call: { tool: string; via: string; peerDepth: number; summary: string; cwd: string | null };
   peer_call_result: { tool: string; via: string; peerDepth: number; exitCode: number | null };
   peer_call_unreached: { tool: string; via: string; peerDepth: number; reason: string; detail: string };
-  approval_requested: { tool: string; via: string; summary: string } & UnknownRecord;
+  approval_requested: ApprovalDetails & { tool: string; via: string; summary: string };
 
   plan: PlanSnapshot;
   working_directory: WorkingFolderView;
@@ -96,10 +116,15 @@ export type SessionRows = {
     action: "threshold" | "compacting" | "compacted" | "failed";
     text: string;
     state: string;
+    contextWindow: number;
+    warningThreshold: number;
+    compactionThreshold: number;
+    blockingLimit: number;
+    estimatedTokens: number;
     consecutiveFailures?: number;
     compactedTurns?: number;
     error?: string;
-  } & UnknownRecord;
+  };
   file_changes: { turnId: string; files: unknown[] };
   file_rewind: {
     turnId: string;

@@ -30,10 +30,14 @@ test("a session keeps its rows sealed and answers them unsealed", async () => {
     text: "é",
   });
   expect(store.startedEvent(id)).toMatchObject({ type: "session_started", frontApp: "Mail", traceSeq: 0 });
+  // Windows know a row that they were told of again by its text.
+  const told = JSON.stringify(store.append(id, { type: "error", text: "x" }));
+  const stored = (await store.read(id)).at(-1);
+  expect(JSON.stringify({ ...stored, traceSeq: undefined, traceSeal: undefined })).toBe(told);
   expect((await store.readTrace(id)).integrity).toMatchObject({
     status: "verified",
-    totalRows: 2,
-    trustedRows: 2,
+    totalRows: 3,
+    trustedRows: 3,
   });
   expect(store.metadata(id).trigger).toEqual({ id: "t", icon: "" });
   expect(() => store.append("../x", { type: "error", text: "x" })).toThrow('invalid session id: "../x"');
@@ -274,14 +278,14 @@ test("a conversation is rebuilt from prompts, answers, hook events and what was 
 const sealedLog = (count: number) => {
   const store = new SessionStore(root);
   const id = store.create();
-  for (let n = 1; n < count; n++) store.append(id, { type: "session_started", n });
+  for (let n = 1; n < count; n++) store.append(id, { type: "user_prompt", text: `${n}` });
   return fs.readFileSync(logOf(id), "utf8").trimEnd().split("\n");
 };
 
 test.each<[string, (lines: string[]) => string, object, object[]]>([
   [
     "a changed value",
-    (l) => l.with(3, l[3]!.replace('"n":3', '"n":9')).join("\n"),
+    (l) => l.with(3, l[3]!.replace('"text":"3"', '"text":"9"')).join("\n"),
     { trustedRows: 3, withheldRows: 7 },
     [{ kind: "seal_mismatch", line: 4 }],
   ],

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { isRecord, textOf, trimmed } from "../../../common/records.ts";
 import type { SessionEvent, SessionRow, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
+import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { LogWriter } from "./logWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
@@ -76,7 +77,7 @@ export class SessionStore {
     else this.#sweep(() => false);
   }
 
-  create(fields: Record<string, unknown> = {}, { ephemeral = false } = {}): string {
+  create(fields: SessionStart = {}, { ephemeral = false } = {}): string {
     const now = this.#time();
     const suffix = this.#rng().toString(36).slice(2, 6);
     const id = `${now.replace(/[:.]/g, "-")}-${suffix}`;

@@ -2,7 +2,7 @@
  * Decides what becomes of one tool call of the model: whether it exists and can run here, what the user's checks say, and
  * what the approval decider says. Calls are prepared one after the other, since each may wait for a person.
  */
-import type { UnknownRecord } from "../../../common/records.ts";
+import type { SessionRows } from "../../../common/sessions/sessionRows.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import { elideShort } from "../../../common/text/text.ts";
 import {
@@ -67,7 +67,12 @@ export async function prepareCall(
   });
   const { source, reason } = verdict;
   const waited = approvalMs === null ? {} : { approvalMs };
-  const settle = (fields: UnknownRecord, output: string, content: string, outcome: TurnStep["outcome"]) => {
+  const settle = (
+    fields: Partial<SessionRows["tool_result"]>,
+    output: string,
+    content: string,
+    outcome: TurnStep["outcome"],
+  ) => {
     emitRefusal(turn, call, withLifecycleReports(reports, output), { ...fields, ...waited });
     const text = [content, lifecycleReportText(reports)].filter(Boolean).join("\n\n");
     return settled(call, text, outcome, turn.signal?.aborted === true);
@@ -83,7 +88,7 @@ export async function prepareCall(
       call: elideShort(call.command ?? call.summary, call.summary),
       aspect,
     });
-    const fields = { reported: true, ...(aspect && { reportAspect: aspect }) };
+    const fields = { reported: true as const, ...(aspect && { reportAspect: aspect }) };
     return settle(fields, reportOutcomeText(aspect), content, "reported");
   }
   const event = { providerCallId: wire.id, ...takeTiming(turn), ...waited };
@@ -180,7 +185,7 @@ function emitRefusal(
   turn: TurnScope,
   call: TurnCall,
   output: string,
-  fields: UnknownRecord,
+  fields: Partial<SessionRows["tool_result"]>,
   command = shownCommand(call),
 ): void {
   const { name, callId } = call;

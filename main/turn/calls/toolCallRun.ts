@@ -1,5 +1,6 @@
 /** Runs a tool call that may run, with its live output, its checks afterwards and its events. */
 import type { UnknownRecord } from "../../../common/records.ts";
+import type { SessionRows } from "../../../common/sessions/sessionRows.ts";
 import { tildePath } from "../../../common/sessions/workingFolder.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import { redactValue } from "../../../common/text/redactValue.ts";
@@ -11,6 +12,7 @@ import {
   type ToolContext,
   type ToolDefinition,
   type ToolResult,
+  tellsOfError,
 } from "../../../common/tools/toolDefinition.ts";
 import { firstOutsidePath } from "../../safety/commands/argumentPaths.ts";
 import { effectOf, tierOf } from "../../tools/registry/toolLevels.ts";
@@ -161,7 +163,12 @@ export async function executeCall(
     event,
     before,
     stamp,
-  }: { source: string; event: UnknownRecord; before: readonly LifecycleReport[]; stamp?: BatchStamp },
+  }: {
+    source: string;
+    event: Partial<SessionRows["tool_call"]>;
+    before: readonly LifecycleReport[];
+    stamp?: BatchStamp;
+  },
 ): Promise<CallOutcome> {
   const { emit, registry, signal } = turn;
   const { name, callId, summary } = call;
@@ -177,7 +184,7 @@ export async function executeCall(
     output: withLifecycleReports(checks.reports, result.output),
     ...(result.notice && { notice: result.notice }),
     aborted: aborted === true,
-    error: error === true || typeof error === "string",
+    error: tellsOfError(error),
     durationMs,
     ...(checks.reports.length > 0 && { lifecycleChecks: checks.reports.map(reportSummary) }),
     ...stamp?.stamp(),
@@ -211,7 +218,10 @@ function reportSummary({ check, interpretation }: LifecycleReport): UnknownRecor
   return { id, name, event, disposition: interpretation.disposition, reason: interpretation.reason };
 }
 
-function delegationOf(name: string, { agent, jobId, label }: ToolResult): UnknownRecord {
+function delegationOf(
+  name: string,
+  { agent, jobId, label }: ToolResult,
+): Pick<SessionRows["tool_result"], "delegation"> {
   if (!isDelegationTool(name)) return {};
   const mode = name === "dispatch_agent" ? "async" : "inline";
   return { delegation: { mode, agent: agent ?? null, jobId: jobId ?? null, label: label ?? null } };

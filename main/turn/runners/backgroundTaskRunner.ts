@@ -3,10 +3,10 @@
  * and is held to that; what would need a person is refused, unless somebody is there to ask.
  */
 
-import type { UnknownRecord } from "../../../common/records.ts";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
 import { tildePath } from "../../../common/sessions/workingFolder.ts";
 import type { CapabilityProvision, EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
 import {
@@ -52,7 +52,7 @@ export interface BackgroundTaskRequest {
   capture?: TurnCapture | null;
   imageDataUrls?: string[];
   sessionContext?: DesktopContext;
-  sessionMeta?: UnknownRecord;
+  sessionMeta?: SessionStart;
   /** Where the task comes from; default the background. */
   grounds?: ApprovalGrounds;
   /** Decides in place of the rules for unattended work. */

@@ -1,6 +1,6 @@
 /** Finds out what a message of the user asks for and where, and makes the turn's request of it. */
-import type { UnknownRecord } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
 import { sameWorkingFolder } from "../../../common/sessions/workingFolder.ts";
 import { extractPaths } from "../../core/files/workingFolder.ts";
 import { type ApprovalDeciderService, decideChatToolCall } from "../approval/approvalDecider.ts";
@@ -28,7 +28,7 @@ export interface ChatTurnRequest {
   cwdOverride?: string;
   contextExtra?: string;
   modelOverride?: string;
-  sessionMeta?: UnknownRecord;
+  sessionMeta?: SessionStart;
   /** Where the suggestion stood that the user took. */
   speculationSurface?: string;
   effortClass?: EffortClass;

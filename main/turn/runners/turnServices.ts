@@ -7,6 +7,7 @@
 import type { UnknownRecord } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { SessionEvent, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import type { ModelClient } from "../../core/model/modelClient.ts";
@@ -30,7 +31,7 @@ export interface TurnCapture {
 export interface NewSession {
   capture?: TurnCapture | null;
   context: DesktopContext;
-  meta?: UnknownRecord;
+  meta?: SessionStart;
   model?: string;
   ephemeral?: boolean;
   /** Tells the chat window that the session began. */

@@ -4,6 +4,7 @@ import type { UnknownRecord } from "../../../common/records.ts";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { ApprovalDetails } from "../../../common/sessions/sessionRows.ts";
 import type { LifecycleCheck } from "../../../common/settings/settings.ts";
 import type { EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
@@ -29,7 +30,7 @@ export interface DecideRequest {
   /** How the tool was ranked in the list that the model chose from. */
   props?: { chosenRank: number; candidateCount: number; propensity: number };
   /** Called when a person is asked. */
-  traceApprovalRequested(extra?: UnknownRecord): void;
+  traceApprovalRequested(details?: ApprovalDetails): void;
 }
 
 /** Answers a verdict, or a record with one. What isn't known counts as a no. */
