@@ -24,7 +24,8 @@ export interface ActivityProvision {
   argsFor(window: { sinceDate: string; [field: string]: unknown }): ToolArguments;
 }
 
-export interface ToolDefinition {
+/** `Own` are the fields that its results have of their own, for its `render`. */
+export interface ToolDefinition<Own extends object = UnknownRecord> {
   name: string;
   /** The worst that a call can do. */
   effect: ToolEffect;
@@ -48,9 +49,9 @@ export interface ToolDefinition {
   capabilityUse?(args: ToolArguments, context: ToolContext): CapabilityUse;
   classify?(args: ToolArguments, context: AssessmentContext): ClassifyResult | null | undefined;
   summarize?(args: ToolArguments): string;
-  run(args: ToolArguments, context: ToolContext): ToolResult | Promise<ToolResult>;
+  run(args: ToolArguments, context: ToolContext): ResultWith<Own> | Promise<ResultWith<Own>>;
   /** The text that the model reads. */
-  render?(result: ToolResult): string;
+  render?(result: ResultWith<Own>): string;
 
   requires?: Partial<ToolRequirements>;
   /** False hides the tool from the model until the user names it. */
@@ -118,6 +119,9 @@ export interface ToolResult {
   isError?: boolean;
   [field: string]: unknown;
 }
+
+/** A tool's result with its own fields; one that was stopped or failed may lack them. */
+export type ResultWith<Own extends object> = ToolResult & Partial<Own>;
 
 /** A contract that a call asked for, and what it got. */
 export interface CapabilityContractTrace {

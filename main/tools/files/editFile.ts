@@ -1,7 +1,7 @@
 import { textOf } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath } from "./callFolder.ts";
-import { applyEdits, type EditFileOperations, renderEditResult } from "./fileEdits.ts";
+import { applyEdits, type EditFields, type EditFileOperations, renderEditResult } from "./fileEdits.ts";
 import { writingVerdict } from "./placeVerdicts.ts";
 
 const name = "edit_file";
@@ -11,7 +11,7 @@ export const editedPathParameter = {
   description: "Absolute path, or relative to the working directory, of the file to edit.",
 };
 
-export function createEditFileTool(files: EditFileOperations = {}): ToolDefinition {
+export function createEditFileTool(files: EditFileOperations = {}): ToolDefinition<EditFields> {
   return {
     name,
     effect: "write",

@@ -4,7 +4,7 @@ import { readFile, stat } from "node:fs/promises";
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import { fenceToolOutput, fileAuthor } from "../../../common/text/fences.ts";
 import { cleanText, countOf } from "../../../common/text/text.ts";
-import type { ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
+import type { ResultWith, ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
 import { writeInPlace } from "../../core/files/writeInPlace.ts";
 import { type EditMatch, findEditMatch } from "./editMatch.ts";
 import { dominantLineEnding, splitLines } from "./lineEndings.ts";
@@ -39,7 +39,7 @@ export async function applyEdits(
   edits: readonly UnknownRecord[],
   context: Pick<ToolContext, "signal" | "beforeFileMutation">,
   files: EditFileOperations = {},
-): Promise<ToolResult> {
+): Promise<ResultWith<EditFields>> {
   const { readFile: read = readRegularFile, writeFile: write = writeInPlace } = files;
   const fail = (message: string, more: Partial<ToolResult> = {}) =>
     failedResult(tool, message, { path, ...more });
@@ -114,12 +114,19 @@ async function readRegularFile(path: string): Promise<Buffer> {
   return readFile(path);
 }
 
+/** What the result of an edit says of itself. */
+export interface EditFields {
+  path: string;
+  replacements: number;
+  diff: string;
+}
+
 /** An edit's result for the model. */
-export function renderEditResult(result: ToolResult): string {
+export function renderEditResult(result: ResultWith<EditFields>): string {
   const file = cleanText(result.path);
   const unfinished = renderUnfinished(result, `edit ${file}`, fileAuthor);
   if (unfinished) return unfinished;
-  return fenceToolOutput(`[edited ${file} (${countOf(Number(result.replacements), "replacement")})]`, {
+  return fenceToolOutput(`[edited ${file} (${countOf(result.replacements ?? 0, "replacement")})]`, {
     fallbackAuthor: fileAuthor,
     text: result.diff,
     empty: "(no diff)",

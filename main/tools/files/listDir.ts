@@ -15,7 +15,7 @@ export function createListDirTool({
   readdir: read = readdir,
 }: {
   readdir?: ReadDirectory;
-} = {}): ToolDefinition {
+} = {}): ToolDefinition<{ path: string; count: number; truncated: boolean }> {
   return {
     name,
     effect: "read",

@@ -4,6 +4,7 @@ import { callPath } from "./callFolder.ts";
 import { editedPathParameter } from "./editFile.ts";
 import {
   applyEdits,
+  type EditFields,
   type EditFileOperations,
   mostEdits,
   multiEditInputError,
@@ -13,7 +14,7 @@ import {
 import { writingVerdict } from "./placeVerdicts.ts";
 import { cancelledResult, failedResult } from "./toolResults.ts";
 
-export function createMultiEditTool(files: EditFileOperations = {}): ToolDefinition {
+export function createMultiEditTool(files: EditFileOperations = {}): ToolDefinition<EditFields> {
   return {
     name,
     effect: "write",

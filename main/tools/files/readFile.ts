@@ -17,7 +17,9 @@ export interface ReadFileOperations {
   stat?: (path: string) => Promise<{ isFile(): boolean; size: number }>;
 }
 
-export function createReadFileTool(files: ReadFileOperations = {}): ToolDefinition {
+export function createReadFileTool(
+  files: ReadFileOperations = {},
+): ToolDefinition<{ path: string; verdict: ReadVerdict }> {
   const { stat: look = stat } = files;
   const cap = formatBytes(mostBytes);
   return {
@@ -60,8 +62,8 @@ export function createReadFileTool(files: ReadFileOperations = {}): ToolDefiniti
       const path = cleanText(result.path);
       const unfinished = renderUnfinished(result, `read ${path}`, fileAuthor);
       if (unfinished) return unfinished;
-      const verdict = result.verdict as ReadVerdict;
-      const head = verdict.truncated
+      const { verdict } = result;
+      const head = verdict?.truncated
         ? `[read ${path} — ${incompleteReadLabel(verdict)}]\n${incompleteReadNotice(verdict, textOf(result.path))}`
         : `[read ${path}]`;
       return fenceToolOutput(head, {

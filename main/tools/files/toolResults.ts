@@ -1,7 +1,7 @@
 /** The forms that results of all tools share. */
 import { cancelledOutput, commandAuthor, fenceToolOutput } from "../../../common/text/fences.ts";
 import { cleanText } from "../../../common/text/text.ts";
-import type { ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
+import type { ResultWith, ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
 
 /** What a call answers that was stopped before it did anything; null while it may go on. */
 export function cancelledResult(tool: string, { signal }: Pick<ToolContext, "signal">): ToolResult | null {
@@ -13,8 +13,8 @@ export function failedResult(tool: string, message: string, more: Partial<ToolRe
   return { tool, exitCode: 1, error: true, output: `error: ${message}`, ...more };
 }
 
-export function succeededResult(tool: string, output: string, more: Partial<ToolResult> = {}): ToolResult {
-  return { tool, exitCode: 0, output, ...more };
+export function succeededResult<Own extends object>(tool: string, output: string, own: Own): ResultWith<Own> {
+  return { tool, exitCode: 0, output, ...own };
 }
 
 /** A call that was stopped or failed, for the model: `what` it was to do, then why not. Null when it went well. */

@@ -8,7 +8,7 @@ import { listingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { searchFiles } from "./fileSearch.ts";
 import type { SearchOperations } from "./grep.ts";
-import { incompleteNotices, noMatchesText, renderSearchResult } from "./searchReport.ts";
+import { incompleteNotices, noMatchesText, renderSearchResult, type SearchFields } from "./searchReport.ts";
 
 const name = "glob";
 const mostShown = 500;
@@ -16,7 +16,7 @@ const mostShown = 500;
 export function createGlobTool({
   readdir: read = readdir,
   stat: look = stat,
-}: SearchOperations = {}): ToolDefinition {
+}: SearchOperations = {}): ToolDefinition<SearchFields> {
   return {
     name,
     effect: "read",

@@ -8,7 +8,13 @@ import { readingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { writeSpillFile } from "../shell/outputBounds.ts";
 import { type FoundFile, searchFiles } from "./fileSearch.ts";
-import { countSkipped, incompleteNotices, noMatchesText, renderSearchResult } from "./searchReport.ts";
+import {
+  countSkipped,
+  incompleteNotices,
+  noMatchesText,
+  renderSearchResult,
+  type SearchFields,
+} from "./searchReport.ts";
 
 const name = "grep";
 const mostShown = 200;
@@ -30,7 +36,7 @@ export interface GrepMatch {
 export function createGrepTool({
   readdir: read = readdir,
   stat: look = stat,
-}: SearchOperations = {}): ToolDefinition {
+}: SearchOperations = {}): ToolDefinition<SearchFields> {
   return {
     name,
     effect: "read",

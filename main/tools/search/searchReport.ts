@@ -1,7 +1,7 @@
 /** What grep and glob tell the model besides what they found. */
 import { fenceToolOutput, searchedTreeAuthor } from "../../../common/text/fences.ts";
 import { countOf } from "../../../common/text/text.ts";
-import type { ToolResult } from "../../../common/tools/toolDefinition.ts";
+import type { ResultWith } from "../../../common/tools/toolDefinition.ts";
 import { type WalkLimit, walkCapLabel, walkCapNotice } from "../files/fileWalk.ts";
 import { renderUnfinished } from "../files/toolResults.ts";
 import { type FoundFile, mostSlowFiles } from "./fileSearch.ts";
@@ -30,11 +30,20 @@ export function incompleteNotices(
   ].flatMap((notice) => notice || []);
 }
 
+/** What the results of both say of themselves. */
+export interface SearchFields {
+  pattern: unknown;
+  count: number;
+  truncated: boolean;
+  walk: WalkLimit;
+  notices: string;
+}
+
 /** `head` names the search, `amount` says how much it found. */
-export function renderSearchResult(result: ToolResult, head: string, amount: string): string {
+export function renderSearchResult(result: ResultWith<SearchFields>, head: string, amount: string): string {
   const unfinished = renderUnfinished(result, head, searchedTreeAuthor);
   if (unfinished) return unfinished;
-  const label = walkCapLabel(result.walk as WalkLimit);
+  const label = result.walk && walkCapLabel(result.walk);
   const header = `[${head} (${label ? `${amount}, ${label}` : amount})]`;
   return fenceToolOutput(result.notices ? `${header}\n${result.notices}` : header, {
     fallbackAuthor: searchedTreeAuthor,
