@@ -34,6 +34,15 @@ export interface CustomModel {
   variant: string;
 }
 
+/** A model of a coding-agent program that work can be handed to. */
+export interface FrontierModel {
+  id: string;
+  label: string;
+  generation: number;
+  /** Strength within the program's family. */
+  power: number;
+}
+
 /** A command of the user's that runs before or after tool calls and may forbid them. */
 export interface LifecycleCheck {
   id: string;
@@ -61,23 +70,15 @@ export interface SettingsRecovery {
   detail: string;
 }
 
-/** What is stored, each key with its value or default. */
-export interface StoredSettings {
+/** The settings that pages see as they are. */
+export interface ShownSettings {
   baseUrl: string;
-  apiKey: string;
-  managementToken: string;
-  managementRefreshToken: string;
-  credentialsStore: CredentialsStore;
-  workspaceId: string;
-  workspaceName: string;
   model: string;
-  deepgramApiKey: string;
   dictationAutoSend: boolean;
   voiceReplies: boolean;
   voiceSpeakRate: number;
   voiceSpeakVoice: string;
   liveAutoApproveReads: boolean;
-  liveConsentAccepted: boolean;
   liveIdleTimeoutMins: number;
   roundBudget: number;
   liveAnnounceExternalJobs: boolean;
@@ -95,10 +96,7 @@ export interface StoredSettings {
   autoApproveReads: boolean;
   allowContentReads: boolean;
   allowNetworkReads: boolean;
-  confinePlacelessReads: boolean;
   ignoreAgentsMd: boolean;
-  commandSandboxEnabled: boolean;
-  commandSandboxExcludedCommands: string[];
   includeProjectAgentsMd: boolean;
   includeGlobalAgentsMd: boolean;
   customInstructions: string;
@@ -107,7 +105,6 @@ export interface StoredSettings {
   delegationModels: DelegationModel[];
   morvaneReasoning: boolean;
   toolsEnabled: boolean;
-  morvaneEffort: string;
   speculation: boolean;
   useCommunityInstincts: boolean;
   mcpServer: boolean;
@@ -119,18 +116,12 @@ export interface StoredSettings {
   frontierModelByHarness: Record<string, string>;
   frontierEffort: string;
   allowlist: string[];
-  /** As stored; parsed where tools are built. */
-  userTools: unknown[];
-  /** As stored; parsed where triggers are used. */
-  triggers: unknown[];
   triggerBarHidden: boolean;
   shareModelImprovement: boolean;
   shareProductAnalytics: boolean;
   shareToolSafety: boolean;
-  shareScreenContext: boolean;
   activityHistoryEnabled: boolean;
   activityHistoryApps: string[];
-  customModels: CustomModel[];
   sessionModelTrace: boolean;
   sessionRetentionDays: number;
   personalAgentEnabled: boolean;
@@ -140,6 +131,28 @@ export interface StoredSettings {
   awsProfile: string;
   awsRegion: string;
   feedUpdates: Record<string, FeedPolicy>;
+}
+
+/** What is stored, each key with its value or default. How each is read and checked: `settingsTable`. */
+export interface StoredSettings extends ShownSettings {
+  apiKey: string;
+  managementToken: string;
+  managementRefreshToken: string;
+  credentialsStore: CredentialsStore;
+  workspaceId: string;
+  workspaceName: string;
+  deepgramApiKey: string;
+  liveConsentAccepted: boolean;
+  confinePlacelessReads: boolean;
+  commandSandboxEnabled: boolean;
+  commandSandboxExcludedCommands: string[];
+  morvaneEffort: string;
+  /** As stored; parsed where tools are built. */
+  userTools: unknown[];
+  /** As stored; parsed where triggers are used. */
+  triggers: unknown[];
+  shareScreenContext: boolean;
+  customModels: CustomModel[];
   connectorConfig: Record<string, Record<string, string>>;
   telemetryPrompted: boolean;
   onboarded: boolean;

@@ -1,92 +1,59 @@
-/** The settings as pages see them. */
-import type { AccountProfile, CustomModel, SettingsRecovery, StoredSettings } from "./settings.ts";
+/** The settings as pages see them: resolved values, with what else a page needs to show them. Never a secret. */
+import type {
+  AccountProfile,
+  CustomModel,
+  FrontierEffort,
+  FrontierModel,
+  SettingsRecovery,
+  SettingsScope,
+  ShownSettings,
+} from "./settings.ts";
 
-export const shownSettingKeys = [
-  "baseUrl",
-  "hotkey",
-  "hotkeyText",
-  "hotkeyContext",
-  "hotkeyWindow",
-  "hotkeyMini",
-  "hotkeyInvestigate",
-  "hotkeySuggestions",
-  "frontier",
-  "model",
-  "morvaneReasoning",
-  "toolsEnabled",
-  "toolShortcuts",
-  "captureContextLevel",
-  "autoApproveReads",
-  "allowContentReads",
-  "allowNetworkReads",
-  "ignoreAgentsMd",
-  "includeProjectAgentsMd",
-  "includeGlobalAgentsMd",
-  "customInstructions",
-  "voiceEnabled",
-  "delegationStrategy",
-  "delegationModels",
-  "dictationAutoSend",
-  "voiceReplies",
-  "voiceSpeakRate",
-  "voiceSpeakVoice",
-  "liveAutoApproveReads",
-  "liveIdleTimeoutMins",
-  "roundBudget",
-  "liveAnnounceExternalJobs",
-  "liveAnnounceExternalAgents",
-  "liveAnnounceExternalWatches",
-  "speculation",
-  "useCommunityInstincts",
-  "mcpServer",
-  "ambientOverlay",
-  "showHooksInHistory",
-  "hookDeletionDisposition",
-  "lifecycleChecks",
-  "frontierModelByHarness",
-  "frontierEffort",
-  "feedUpdates",
-  "allowlist",
-  "shareModelImprovement",
-  "shareProductAnalytics",
-  "shareToolSafety",
-  "activityHistoryEnabled",
-  "activityHistoryApps",
-  "sessionModelTrace",
-  "sessionRetentionDays",
-  "personalAgentEnabled",
-  "personalSessionsEphemeral",
-  "proactiveContentLogging",
-  "personalSources",
-  "triggerBarHidden",
-  "awsProfile",
-  "awsRegion",
-] as const satisfies readonly (keyof StoredSettings)[];
+/** Why a shortcut isn't bound: another one of the program has it, or the system refused it. */
+export interface HotkeyFailure {
+  accelerator: string;
+  reason: "internal" | "conflict";
+}
 
-export type ShownSettings = Pick<StoredSettings, (typeof shownSettingKeys)[number]>;
-
-/** Resolved values, with what else a page needs to show them. Never a secret. */
 export interface SettingsSnapshot extends ShownSettings {
   settingsRecovery: SettingsRecovery | null;
-  settingsSources: Record<string, unknown>;
+  settingsSources: Partial<Record<string, SettingsScope>>;
+  /** The same values when nothing is stored. */
+  defaults: ShownSettings;
+
+  // The model service and the account
   defaultBaseUrl: string;
-  baseUrlSource: string;
+  baseUrlSource: "settings" | "environment" | "file" | "default";
   apiKeySet: boolean;
-  apiKeySource: string;
+  apiKeySource: "settings" | "environment" | "file" | "none";
   apiKeyEncrypted: boolean;
+  /** The credentials file that was used, or empty. */
   credentialsPath: string;
   /** An address and a key are known. */
   configured: boolean;
   account: AccountProfile | null;
   resolvedModel: string;
   models: string[];
-  frontierAvailable: string[];
-  deviceName: string;
-  version: string;
-  /** The same values when nothing is stored. */
-  defaults: Record<string, unknown>;
   customModels: CustomModel[];
   customModelsAvailable: boolean;
+
+  // Delegation
+  /** The coding agents that are installed. */
+  frontierAvailable: string[];
+  frontierModels: Record<string, readonly FrontierModel[]>;
+  frontierEfforts: readonly FrontierEffort[];
+
+  userTools: unknown[];
+  /** What was wrong with the tools that were just saved. */
   userToolErrors?: string[];
-  [field: string]: unknown;
+  liveConsentAccepted: boolean;
+  telemetryPrompted: boolean;
+  remoteEnabled: boolean;
+  remoteRelayUrl: string;
+  defaultRelayUrl: string;
+  deviceName: string;
+  version: string;
+  /** By the setting of a shortcut, or the id of a tool's or trigger's. */
+  hotkeyFailures: Record<string, HotkeyFailure>;
+  devDataViewerAvailable: boolean;
 }

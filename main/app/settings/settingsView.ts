@@ -1,32 +1,14 @@
 /** The settings as pages see them: resolved, with what else they need to show, and without any secret. */
 import { hostname } from "node:os";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
-import type { UnknownRecord } from "../../../common/records.ts";
 import { hostedModels, mergeModelLists } from "../../../common/settings/modelLevels.ts";
-import type { Settings, StoredSettings } from "../../../common/settings/settings.ts";
-import {
-  type SettingsSnapshot,
-  type ShownSettings,
-  shownSettingKeys,
-} from "../../../common/settings/settingsSnapshot.ts";
+import type { Settings } from "../../../common/settings/settings.ts";
+import type { HotkeyFailure, SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
 import type { ModelClient } from "../../core/model/modelClient.ts";
 import { frontierEfforts, frontierModelCatalog } from "../../core/settings/harnesses.ts";
 import { resolveConnection } from "../../core/settings/serviceConnection.ts";
-import { settingsStoreDefaults } from "../../core/settings/settingsTable.ts";
+import { settingsStoreDefaults, shownSettings } from "../../core/settings/settingsTable.ts";
 import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
-
-/** Shown in place of a value that is empty. */
-const fallbacks: UnknownRecord = {
-  baseUrl: makerEndpoints.modelService,
-  hotkey: "Alt+Shift+D",
-  hotkeyText: "Alt+Shift+T",
-  hotkeyContext: "Alt+Shift+C",
-  hotkeyWindow: "Alt+Shift+W",
-  hotkeyMini: "Alt+Shift+M",
-  hotkeyInvestigate: "Alt+Shift+I",
-  hotkeySuggestions: "Alt+Shift+S",
-  frontier: "off",
-};
 
 export interface SettingsViewOptions {
   settings: Settings;
@@ -37,7 +19,7 @@ export interface SettingsViewOptions {
   isPackaged: boolean;
   /** The chord that is bound in place of the stored one. */
   captureHotkey?: string;
-  hotkeyFailures?: readonly unknown[];
+  hotkeyFailures?: Record<string, HotkeyFailure>;
 }
 
 export function buildSettingsView({
@@ -48,19 +30,14 @@ export function buildSettingsView({
   version,
   isPackaged,
   captureHotkey,
-  hotkeyFailures = [],
+  hotkeyFailures = {},
 }: SettingsViewOptions): SettingsSnapshot {
   const connection = resolveConnection({ saved: settings, env, home });
   const { apiKey, baseUrl } = connection;
-  const shown = resolvedValues({
-    ...settings,
-    baseUrl,
-    ...(captureHotkey && { hotkey: captureHotkey }),
-  });
   return {
-    ...(shown as ShownSettings),
-    settingsRecovery: settings.settingsRecovery ?? null,
-    settingsSources: settings.settingsSources ?? {},
+    ...shownSettings({ ...settings, baseUrl, ...(captureHotkey && { hotkey: captureHotkey }) }),
+    settingsRecovery: settings.settingsRecovery,
+    settingsSources: settings.settingsSources,
     defaultBaseUrl: makerEndpoints.modelService,
     baseUrlSource: connection.baseUrlSource,
     apiKeySet: apiKey !== "",
@@ -82,20 +59,10 @@ export function buildSettingsView({
     defaultRelayUrl: makerEndpoints.relay,
     deviceName: settings.deviceName || hostname(),
     version,
-    defaults: resolvedValues(settingsStoreDefaults),
+    defaults: shownSettings(settingsStoreDefaults),
     hotkeyFailures,
     devDataViewerAvailable: false,
-    customModels: settings.customModels ?? [],
+    customModels: settings.customModels,
     customModelsAvailable: !isPackaged,
   };
-}
-
-function resolvedValues(settings: Readonly<StoredSettings>): UnknownRecord {
-  return Object.fromEntries(
-    shownSettingKeys.map((key) => {
-      const value: unknown = settings[key];
-      const isEmpty = value === "" || value === null || value === undefined;
-      return [key, isEmpty && Object.hasOwn(fallbacks, key) ? fallbacks[key] : value];
-    }),
-  );
 }

@@ -1,6 +1,6 @@
 /** The coding-agent programs that work can be handed to, and the models each may be asked to use. */
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
-import type { DelegationModel, FrontierEffort } from "../../../common/settings/settings.ts";
+import type { DelegationModel, FrontierEffort, FrontierModel } from "../../../common/settings/settings.ts";
 
 export interface FrontierHarness {
   label: string;
@@ -8,14 +8,6 @@ export interface FrontierHarness {
   bin: string;
   /** Where older versions stored the chosen model. */
   legacyModelKey: string;
-}
-
-export interface FrontierModel {
-  id: string;
-  label: string;
-  generation: number;
-  /** Strength within the harness's family. */
-  power: number;
 }
 
 export const frontierHarnesses = {

@@ -128,6 +128,24 @@ test("secrets are sealed where that can be had, and cleared as a pair", () => {
   expect(stored()).toMatchObject({ apiKey: "k3" });
 });
 
+test("a secret that the system doesn't open yet is tried again", () => {
+  store({ apiKeyEnc: "sealed:k1", schemaVersion: 1 });
+  let isLocked = true;
+  const settings = storeOf({
+    secretBox: {
+      ...box,
+      decrypt(sealed) {
+        if (isLocked) throw new Error("locked");
+        return box.decrypt(sealed);
+      },
+    },
+  });
+  expect(settings.load().apiKey).toBe("");
+  isLocked = false;
+  expect(settings.load()).toMatchObject({ apiKey: "k1", apiKeyEncrypted: true });
+  expect(settings.load()).toBe(settings.load());
+});
+
 test("a patch merges into records, replaces lists, and older keys give way", () => {
   store({ feedUpdates: { news: "off", "*": "manual" }, allowlist: ["a"], autoApprove: true, baseUrl: "x" });
   const settings = storeOf();
@@ -194,7 +212,7 @@ test("what other people's files hold, or where they lie, never stops the setting
 });
 
 test("the same record is handed out to read until a file changes, also by hand", () => {
-  store({ triggers: [{ id: "t" }] });
+  store({ triggers: [{ id: "t" }], schemaVersion: 1 });
   const settings = storeOf();
   const loaded = settings.load();
   expect(settings.load()).toBe(loaded);

@@ -69,25 +69,29 @@ export class SettingsStore {
    * what went wrong.
    */
   load(): Settings {
+    // Looked at before they are read, so that a change in between is seen the next time.
+    const files = this.#fingerprints();
     const userValues = this.#file.read();
-    const state = this.#state();
-    if (this.#loaded?.state !== state) this.#loaded = { state, settings: this.#read(userValues) };
-    return this.#loaded.settings;
+    const state = JSON.stringify([files, this.#file.recovery, this.#secretBox?.available === true]);
+    if (this.#loaded?.state === state) return this.#loaded.settings;
+    const { settings, isWhole } = this.#read(userValues);
+    this.#loaded = isWhole ? { state, settings } : null;
+    return settings;
   }
 
-  /** Differs whenever the record may. A file that isn't there counts as well. */
-  #state(): string {
+  /** Of each scope's file; one that isn't there counts as well. */
+  #fingerprints(): unknown[] {
     const paths = Object.values(settingsPaths({ ...this.#scopes, userDataDir: this.#userDataDir }));
-    const files = paths.map((path) => [path, path && fingerprintOf(path)]);
-    return JSON.stringify([files, this.#file.recovery, this.#secretBox?.available === true]);
+    return paths.map((path) => [path, path && fingerprintOf(path)]);
   }
 
-  #read(userValues: UnknownRecord): Settings {
+  /** Not whole when the system didn't open a secret: it may the next time, as when the user unlocks it. */
+  #read(userValues: UnknownRecord): { settings: Settings; isWhole: boolean } {
     const { values, sourceByKey } = this.#layers(userValues);
     const secrets = Object.fromEntries(secretKeys.map((key) => [key, this.#openSecret(values, key)]));
-    const fromSealed = (key: SecretKey) => !trimmed(values[key]) && secrets[key] !== "";
+    const fromSealed = (key: SecretKey) => !trimmed(values[key]) && Boolean(secrets[key]);
     const hasBox = this.#secretBox?.available === true;
-    return deepFreeze({
+    const settings = deepFreeze({
       ...normalizeSettings({ ...values, ...secrets }),
       connectorConfig: normalizeConnectorConfig(values.connectorConfig, this.#connectors),
       credentialsSealed:
@@ -100,6 +104,7 @@ export class SettingsStore {
       settingsRecovery: this.recovery(),
       settingsSources: sourceByKey,
     });
+    return { settings, isWhole: !Object.values(secrets).includes(null) };
   }
 
   /** Writes the patch: null deletes a key, an empty secret clears it. */
@@ -145,7 +150,8 @@ export class SettingsStore {
     return loadSettingsLayers({ ...this.#scopes, userDataDir: this.#userDataDir, userValues });
   }
 
-  #openSecret(values: UnknownRecord, key: SecretKey): string {
+  /** Null when the system doesn't open it. */
+  #openSecret(values: UnknownRecord, key: SecretKey): string | null {
     const plain = trimmed(values[key]);
     const sealed = values[`${key}Enc`];
     const last = this.#opened.get(key);
@@ -157,7 +163,7 @@ export class SettingsStore {
       this.#opened.set(key, { sealed, text });
       return text;
     } catch {
-      return "";
+      return null;
     }
   }
 

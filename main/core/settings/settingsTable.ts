@@ -1,12 +1,13 @@
 /**
  * Each setting in one row: what holds without it, how it is read from what people and older versions wrote, what a
- * page may set, and in which form it is stored. A new setting is a row here and a field of `StoredSettings`.
+ * page may set and see, and in which form it is stored. A new setting is a row here and a field of `StoredSettings`,
+ * or of `ShownSettings` when pages see it.
  */
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { isEffortLevel } from "../../../common/settings/modelLevels.ts";
 import { boolFromText, boolSettingOr } from "../../../common/settings/settingReaders.ts";
-import type { StoredSettings } from "../../../common/settings/settings.ts";
+import type { ShownSettings, StoredSettings } from "../../../common/settings/settings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import { normalizeFeedUpdates } from "./feedPolicies.ts";
 import {
@@ -51,7 +52,21 @@ export interface SettingRow<Value> {
   stored?(value: unknown): unknown;
   /** A patch names only the entries that change. */
   merged?: true;
+  /** Pages see it. */
+  shown?: true;
+  /** What they see in place of an empty value. */
+  whenEmpty?: Value;
 }
+
+type ShownRow<Value> = SettingRow<Value> & { shown: true };
+type HiddenRow<Value> = SettingRow<Value> & { shown?: undefined };
+
+/** `ShownSettings` says what pages see; a row that says otherwise doesn't compile. */
+type SettingsTable = {
+  [Key in keyof StoredSettings]: Key extends keyof ShownSettings
+    ? ShownRow<StoredSettings[Key]>
+    : HiddenRow<StoredSettings[Key]>;
+};
 
 const pageText: PageCheck = (value) => (typeof value === "string" ? value : undefined);
 const pageFlag: PageCheck = (value) => (typeof value === "boolean" ? value : undefined);
@@ -80,12 +95,13 @@ const pageEntries =
   };
 
 /** A text that only the program sets. */
-const text: SettingRow<string> = { default: "", read: (values, key) => trimmed(values[key]) };
-const editableText: SettingRow<string> = { ...text, fromPage: pageText };
+const text: HiddenRow<string> = { default: "", read: (values, key) => trimmed(values[key]) };
+const editableText: ShownRow<string> = { ...text, fromPage: pageText, shown: true };
 
 /** A yes or no; what can't be read counts as the careful answer, where there is one. */
-function flag(whenAbsent: boolean, whenUnreadable = whenAbsent): SettingRow<boolean> {
+function flag(whenAbsent: boolean, whenUnreadable = whenAbsent): ShownRow<boolean> {
   return {
+    shown: true,
     default: whenAbsent,
     read: (values, key) => boolSettingOr(values, key, whenAbsent, whenUnreadable),
     fromPage: pageFlag,
@@ -93,28 +109,30 @@ function flag(whenAbsent: boolean, whenUnreadable = whenAbsent): SettingRow<bool
 }
 
 /** One that has its own way to be set, such as a question. */
-function ownFlag(whenAbsent: boolean, whenUnreadable = whenAbsent): SettingRow<boolean> {
-  return { ...flag(whenAbsent, whenUnreadable), fromPage: undefined };
+function ownFlag(whenAbsent: boolean): HiddenRow<boolean> {
+  return { ...flag(whenAbsent), fromPage: undefined, shown: undefined };
 }
 
-function choice<Word extends string>(words: readonly Word[], whenAbsent: Word): SettingRow<Word> {
+function choice<Word extends string>(words: readonly Word[], whenAbsent: Word): ShownRow<Word> {
   return {
+    shown: true,
     default: whenAbsent,
     read: (values, key) => oneOf(values[key], words, whenAbsent),
     fromPage: (value) => words.find((word) => word === value),
   };
 }
 
-/** The caller may change what it gets; the values may be read again. */
+/** A copy, since what is handed out is frozen and the values of a file are kept. */
 function rawList(values: UnknownRecord, key: string): unknown[] {
   const value = values[key];
   return Array.isArray(value) ? structuredClone(value) : [];
 }
 
-export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSettings[Key]> } = {
+export const settingsTable: SettingsTable = {
   // The model service and the account
   baseUrl: {
     ...editableText,
+    whenEmpty: makerEndpoints.modelService,
     // The built-in address is never pinned, so that it can change with the program.
     stored: (value) => (trimmed(value) === makerEndpoints.modelService ? "" : trimmed(value)),
   },
@@ -155,14 +173,19 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
   dictationAutoSend: flag(true),
   voiceReplies: flag(true),
   voiceSpeakRate: {
+    shown: true,
     default: 1,
     read: (values, key) => clampSpeakRate(values[key]),
     fromPage: given(clampSpeakRate),
   },
-  voiceSpeakVoice: { ...text, fromPage: (value) => (typeof value === "string" ? value.trim() : undefined) },
+  voiceSpeakVoice: {
+    ...editableText,
+    fromPage: (value) => (typeof value === "string" ? value.trim() : undefined),
+  },
   liveAutoApproveReads: flag(true, false),
   liveConsentAccepted: ownFlag(false),
   liveIdleTimeoutMins: {
+    shown: true,
     default: 30,
     read: (values, key) => idleTimeoutMinutes(values[key]),
     fromPage: pageNumber((value) => (value >= 1 ? Math.round(value) : undefined)),
@@ -172,14 +195,15 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
   liveAnnounceExternalWatches: flag(true),
 
   // Shortcuts and captures
-  hotkey: editableText,
-  hotkeyText: editableText,
-  hotkeyContext: editableText,
-  hotkeyWindow: editableText,
-  hotkeyMini: editableText,
-  hotkeyInvestigate: editableText,
-  hotkeySuggestions: editableText,
+  hotkey: { ...editableText, whenEmpty: "Alt+Shift+D" },
+  hotkeyText: { ...editableText, whenEmpty: "Alt+Shift+T" },
+  hotkeyContext: { ...editableText, whenEmpty: "Alt+Shift+C" },
+  hotkeyWindow: { ...editableText, whenEmpty: "Alt+Shift+W" },
+  hotkeyMini: { ...editableText, whenEmpty: "Alt+Shift+M" },
+  hotkeyInvestigate: { ...editableText, whenEmpty: "Alt+Shift+I" },
+  hotkeySuggestions: { ...editableText, whenEmpty: "Alt+Shift+S" },
   toolShortcuts: {
+    shown: true,
     default: [],
     read: (values, key) => normalizeToolShortcuts(values[key]),
     fromPage: given(normalizeToolShortcuts),
@@ -201,6 +225,7 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
     stored: uniqueTexts,
   },
   roundBudget: {
+    shown: true,
     default: 16,
     read: (values, key) => clampRoundBudget(values[key]),
     fromPage: pageNumber((value) => clampRoundBudget(value)),
@@ -209,17 +234,20 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
   includeProjectAgentsMd: { ...flag(true), read: (values) => agentsMdInclusion(values).project },
   includeGlobalAgentsMd: { ...flag(false), read: (values) => agentsMdInclusion(values).global },
   customInstructions: {
+    shown: true,
     default: "",
     read: (values, key) => clipCustomInstructions(values[key]),
     fromPage: (value) => (typeof value === "string" ? clipCustomInstructions(value) : undefined),
     stored: clipCustomInstructions,
   },
   lifecycleChecks: {
+    shown: true,
     default: [],
     read: (values, key) => normalizeLifecycleChecks(values[key]),
     fromPage: pageList(normalizeLifecycleChecks),
   },
   allowlist: {
+    shown: true,
     default: [],
     read: (values, key) => textList(values[key]) ?? [],
     fromPage: "above",
@@ -236,25 +264,29 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
     merged: true,
   },
   feedUpdates: {
+    shown: true,
     default: {},
     read: (values, key) => normalizeFeedUpdates(values[key]),
     fromPage: pageEntries(normalizeFeedUpdates),
     merged: true,
   },
   awsProfile: {
+    shown: true,
     default: "",
     read: (values, key) => awsValue(values[key], isAwsProfileName, ""),
     fromPage: (value) => (value === "" || isAwsProfileName(value) ? value : undefined),
   },
   awsRegion: {
+    shown: true,
     default: "us-west-2",
     read: (values, key) => awsValue(values[key], isAwsRegion, "us-west-2"),
     fromPage: (value) => (isAwsRegion(value) ? value : undefined),
   },
 
   // Delegation
-  frontier: editableText,
+  frontier: { ...editableText, whenEmpty: "off" },
   frontierModelByHarness: {
+    shown: true,
     default: defaultHarnessModels,
     read: (values) => normalizeFrontierModels(values),
     fromPage: pageEntries((models) =>
@@ -267,12 +299,14 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
     merged: true,
   },
   frontierEffort: {
+    shown: true,
     default: "medium",
     read: (values, key) => trimmed(values[key]) || "medium",
     fromPage: (value) => frontierEfforts.find((effort) => effort === value),
   },
   delegationStrategy: choice(["fixed", "smart"], "fixed"),
   delegationModels: {
+    shown: true,
     default: [],
     read: (values, key) => normalizeDelegationModels(values[key]),
     fromPage: pageList(normalizeDelegationModels),
@@ -291,6 +325,7 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
   personalSessionsEphemeral: flag(true),
   proactiveContentLogging: flag(false),
   personalSources: {
+    shown: true,
     default: [],
     read: (values, key) => normalizePersonalSources(values[key]),
     fromPage: pageListOrText(normalizePersonalSources),
@@ -298,13 +333,22 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
   },
 
   // Privacy
-  shareModelImprovement: { default: false, read: (values) => sharingConsent(values).shareModelImprovement },
-  shareProductAnalytics: { default: true, read: (values) => sharingConsent(values).shareProductAnalytics },
-  shareToolSafety: { default: true, read: (values) => sharingConsent(values).shareToolSafety },
+  shareModelImprovement: {
+    shown: true,
+    default: false,
+    read: (values) => sharingConsent(values).shareModelImprovement,
+  },
+  shareProductAnalytics: {
+    shown: true,
+    default: true,
+    read: (values) => sharingConsent(values).shareProductAnalytics,
+  },
+  shareToolSafety: { shown: true, default: true, read: (values) => sharingConsent(values).shareToolSafety },
   shareScreenContext: ownFlag(false),
   telemetryPrompted: ownFlag(false),
   activityHistoryEnabled: { ...flag(false), stored: (value) => boolFromText(value) ?? false },
   activityHistoryApps: {
+    shown: true,
     default: [],
     read: (values, key) => normalizeActivityApps(values[key]),
     fromPage: pageListOrText(normalizeActivityApps),
@@ -312,6 +356,7 @@ export const settingsTable: { [Key in keyof StoredSettings]: SettingRow<StoredSe
   },
   sessionModelTrace: flag(false),
   sessionRetentionDays: {
+    shown: true,
     default: 30,
     read: (values, key) => clampRetentionDays(values[key]),
     fromPage: pageNumber((value) => clampRetentionDays(value)),
@@ -341,6 +386,14 @@ export function normalizeSettings(values: UnknownRecord): StoredSettings {
   return Object.fromEntries(
     keys.map((key) => [key, settingsTable[key].read(values, key)]),
   ) as unknown as StoredSettings;
+}
+
+/** What pages see of the settings. */
+export function shownSettings(settings: Readonly<StoredSettings>): ShownSettings {
+  const seen = keys.filter((key) => settingsTable[key].shown);
+  return Object.fromEntries(
+    seen.map((key) => [key, settings[key] || (settingsTable[key].whenEmpty ?? settings[key])]),
+  ) as unknown as ShownSettings;
 }
 
 export function settingRow(key: string): SettingRow<unknown> | null {
