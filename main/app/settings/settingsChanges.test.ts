@@ -38,3 +38,16 @@ test("a change does what its keys call for, in order, or only what was asked", a
   ]);
   expect(await after({ installId: "x" }, [])).toEqual([]);
 });
+
+test("a change that comes while a service still follows the last one has the last word", async () => {
+  const changes = createSettingsChanges(new SettingsStore(folder, { policyFile: null }), vi.fn());
+  const started: boolean[] = [];
+  let finish = () => {};
+  changes.on("activity history", () => new Promise<void>((resolve) => (finish = resolve)));
+  changes.on("personal agent", ({ after }) => started.push(after.personalAgentEnabled));
+  const slow = changes.change({ activityHistoryEnabled: true, personalAgentEnabled: true });
+  await changes.change({ personalAgentEnabled: false });
+  finish();
+  await slow;
+  expect(started).toEqual([true, false]);
+});

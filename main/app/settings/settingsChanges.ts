@@ -1,4 +1,7 @@
-/** The one road of a change to the settings: it is stored, and then does what it calls for. */
+/**
+ * The one road of a change to the settings: it is stored, and then does what it calls for. A new service that must
+ * follow the settings is a row of `effectRules`, and `settings.changes.on("its row", …)` where the service starts.
+ */
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import type { SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
 
@@ -54,6 +57,10 @@ export interface SettingsChanges {
     effects?: readonly SettingsEffect[],
     details?: Pick<SettingsChange, "userToolErrors">,
   ): Promise<SettingsChange>;
+  /**
+   * Answers for an effect. A promise that it gives is waited for by whoever made the change, so one that takes long
+   * is better not given. Afterwards other changes may have come: what holds then is in the store.
+   */
   on(effect: SettingsEffect, run: (change: SettingsChange) => unknown): void;
 }
 
@@ -62,21 +69,27 @@ export function createSettingsChanges(
   onFailure: (effect: SettingsEffect, error: unknown) => void,
 ): SettingsChanges {
   const runs = new Map<SettingsEffect, ((change: SettingsChange) => unknown)[]>();
+
+  /** The settings are stored: one service that fails must not keep the others from their part. */
+  async function attempt(effect: SettingsEffect, run: () => unknown): Promise<void> {
+    try {
+      await run();
+    } catch (error) {
+      onFailure(effect, error);
+    }
+  }
+
   return {
     async change(patch, effects, details = {}) {
       const before = store.load();
       const change = { patch, before, after: store.save(patch), ...details };
-      for (const effect of Object.keys(effectRules) as SettingsEffect[]) {
-        if (!(effects ? effects.includes(effect) : isCalledFor(effectRules[effect], change))) continue;
-        for (const run of runs.get(effect) ?? []) {
-          try {
-            await run(change);
-          } catch (error) {
-            // The settings are stored: one service that fails must not keep the others from their part.
-            onFailure(effect, error);
-          }
-        }
-      }
+      const called = (Object.keys(effectRules) as SettingsEffect[]).filter((effect) =>
+        effects ? effects.includes(effect) : isCalledFor(effectRules[effect], change),
+      );
+      // All begin at once, in order: were one waited for, the next change could overtake the others of this one.
+      await Promise.all(
+        called.flatMap((effect) => (runs.get(effect) ?? []).map((run) => attempt(effect, () => run(change)))),
+      );
       return change;
     },
     on: (effect, run) => void runs.set(effect, [...(runs.get(effect) ?? []), run]),
