@@ -75,6 +75,17 @@ test("a chat that can't be stored is refused with the reason", async () => {
   });
 });
 
+test("the first start's answers are kept, and every window hears of the trigger bar", async () => {
+  const page = await started();
+  expect(await page.completeOnboarding({ role: "dev", telemetryEnabled: false })).toBe(true);
+  expect(await page.getSettings()).toMatchObject({ telemetryPrompted: true, shareToolSafety: false });
+  const changed = next(page.onSettingsChanged, ({ triggerBarHidden }) => triggerBarHidden);
+  expect(await page.setTriggerBarHidden(true)).toBe(true);
+  await changed;
+  expect(await page.setTriggerBarHidden("no" as never)).toBe(false);
+  expect((await page.activityHistoryStatus()).available).toBe(false);
+});
+
 test("a key that comes into the credentials file later is used, and the page told", async () => {
   const page = await started({ MORVANE_API_KEY: "" });
   expect((await page.getSettings()).configured).toBe(false);

@@ -5,6 +5,7 @@ import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
+import { registerActivityHistoryHandlers } from "./context/activityHistoryHandlers.ts";
 import { startJobs } from "./jobs/startJobs.ts";
 import { startNotifications } from "./notifications/startNotifications.ts";
 import { handleInstallerEvent } from "./process/installerEvents.ts";
@@ -14,6 +15,7 @@ import { connectModel, startSettings } from "./settings/startSettings.ts";
 import { startTelemetry } from "./telemetry/startTelemetry.ts";
 import { startTools } from "./tools/startTools.ts";
 import { type ChatWindow, createChatWindow } from "./windows/chatWindow.ts";
+import { startOnboarding } from "./windows/onboarding.ts";
 import { registerWindowHandlers } from "./windows/windowHandlers.ts";
 
 /** Under which Windows groups the program's windows and notices. */
@@ -59,6 +61,8 @@ function startProgram(program: Program): void {
     saveBounds: (chatBounds) => settings.tryToSave({ chatBounds }),
     onPageLoaded: jobs.tellJobs,
   });
+  startOnboarding(program, { settings, telemetry, chatWindow });
+  registerActivityHistoryHandlers(pages, () => null);
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
     const tools = startTools(program);

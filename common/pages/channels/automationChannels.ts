@@ -9,7 +9,7 @@ export const automationRequests = {
   listTriggers: request<[]>(),
   saveTrigger: request<[trigger: UnknownRecord]>(),
   deleteTrigger: request<[id: string]>(),
-  setTriggerBarHidden: request<[hidden: boolean]>(),
+  setTriggerBarHidden: request<[hidden: boolean], boolean>(),
   pullTrigger: request<[id: string]>(),
 
   // Hooks

@@ -1,5 +1,6 @@
 /** Settings, the account, updates and feeds. */
 
+import type { ActivityHistoryCleared, ActivityHistoryStatus } from "../../activityHistory.ts";
 import type { NotificationFeed } from "../../notifications.ts";
 import type { UnknownRecord } from "../../records.ts";
 import type { SettingsSnapshot } from "../../settings/settingsSnapshot.ts";
@@ -10,15 +11,15 @@ export const settingsRequests = {
   getSettings: request<[], SettingsSnapshot>(),
   saveSettings: request<[patch: UnknownRecord], SettingsSnapshot>(),
   setPrivacy: request<[choice: unknown], SettingsSnapshot>(),
-  completeOnboarding: request<[answers?: UnknownRecord]>(),
+  completeOnboarding: request<[answers?: UnknownRecord], true>(),
   getCredit: request<[]>(),
   remoteStatus: request<[]>(),
   setRemote: request<[patch: UnknownRecord]>(),
   stopIncoming: request<[id?: unknown]>("mivo:remote-stop-incoming"),
-  activityHistoryStatus: request<[]>(),
-  activityHistoryPause: request<[choice?: unknown]>(),
-  activityHistoryResume: request<[]>(),
-  activityHistoryClear: request<[choice?: unknown]>(),
+  activityHistoryStatus: request<[], ActivityHistoryStatus>(),
+  activityHistoryPause: request<[choice?: unknown], ActivityHistoryStatus>(),
+  activityHistoryResume: request<[], ActivityHistoryStatus>(),
+  activityHistoryClear: request<[choice?: unknown], ActivityHistoryCleared>(),
   installUpdate: request<[]>(),
   feedsStatus: request<[]>(),
   checkFeeds: request<[]>("mivo:feeds-check"),

@@ -1,17 +1,18 @@
 /** Reads and changes the settings for the pages. */
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
-import { cleanAllowlistRules } from "../../safety/commands/allowlistRules.ts";
-import type { PageHandlers } from "../process/pageHandlers.ts";
+import type { Program } from "../process/programFrame.ts";
 import type { SettingsChanges } from "./settingsChanges.ts";
 import { sanitizeSettingsPatch, type UpperChecks } from "./settingsPatch.ts";
 
-export interface SettingsHandlersOptions {
+export interface SettingsHandlersOptions extends Pick<Program, "pages" | "tell"> {
   changes: SettingsChanges;
   view(): SettingsSnapshot;
-  /** Of the connectors' fields, once there are connectors. */
-  checks?: UpperChecks;
+  checks: UpperChecks;
 }
+
+/** Saves what a page, or somebody else outside, wants changed, as far as they may. */
+export type SaveSettingsPatch = (given: unknown) => Promise<SettingsSnapshot>;
 
 const privacyKeys = [
   "shareModelImprovement",
@@ -20,18 +21,21 @@ const privacyKeys = [
   "useCommunityInstincts",
 ] as const;
 
-export function registerSettingsHandlers(
-  pages: PageHandlers,
-  { changes, view, checks = {} }: SettingsHandlersOptions,
-): void {
-  const allowlist = (value: unknown) =>
-    Array.isArray(value) || typeof value === "string" ? cleanAllowlistRules(value) : undefined;
+export function registerSettingsHandlers({
+  pages,
+  tell,
+  changes,
+  view,
+  checks,
+}: SettingsHandlersOptions): SaveSettingsPatch {
+  const saveSettingsPatch: SaveSettingsPatch = async (given) => {
+    const { patch, userToolErrors } = sanitizeSettingsPatch(given, checks);
+    await changes.change(patch, undefined, { userToolErrors });
+    return { ...view(), userToolErrors };
+  };
 
   pages.handle("getSettings", view);
-  pages.handle("saveSettings", async (_, given) => {
-    await changes.change(sanitizeSettingsPatch(given, { allowlist, ...checks }));
-    return view();
-  });
+  pages.handle("saveSettings", (_, given) => saveSettingsPatch(given));
   pages.handle("setPrivacy", async (_, choice) => {
     const given: UnknownRecord = isRecord(choice) ? choice : {};
     const chosen = privacyKeys.filter((key) => typeof given[key] === "boolean");
@@ -40,4 +44,11 @@ export function registerSettingsHandlers(
     await changes.change(patch, ["telemetry", "model client", "suggestions"]);
     return view();
   });
+  pages.handle("setTriggerBarHidden", async (_, hidden) => {
+    if (typeof hidden !== "boolean") return false;
+    await changes.change({ triggerBarHidden: hidden }, []);
+    tell("settingsChanged", view(), "all");
+    return true;
+  });
+  return saveSettingsPatch;
 }

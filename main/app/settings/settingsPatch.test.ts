@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
-import { cleanAllowlistRules } from "../../safety/commands/allowlistRules.ts";
-import { sanitizeSettingsPatch } from "./settingsPatch.ts";
+import { baseChecks, onboardingPatch, sanitizeSettingsPatch } from "./settingsPatch.ts";
 
 test.each([
   [{ voiceSpeakRate: 5 }, { voiceSpeakRate: 3 }],
@@ -30,5 +29,33 @@ test.each([
   [{ userTools: [{}], allowlist: "ls\n# no\nls" }, { allowlist: ["ls"] }],
   ["no record", {}],
 ])("of %j a window may set %j", (patch, expected) => {
-  expect(sanitizeSettingsPatch(patch, { allowlist: cleanAllowlistRules })).toEqual(expected);
+  expect(sanitizeSettingsPatch(patch).patch).toEqual(expected);
+});
+
+test("what other areas check is taken as far as they accept it", () => {
+  const checks = {
+    ...baseChecks,
+    userTools: () => ({ tools: ["good"], errors: ["One is wrong."] }),
+    connectorConfig: () => ({}),
+  };
+  expect(sanitizeSettingsPatch({ userTools: "[]", connectorConfig: { x: {} } }, checks)).toEqual({
+    patch: { userTools: ["good"] },
+    userToolErrors: ["One is wrong."],
+  });
+  expect(sanitizeSettingsPatch({ userTools: 1 }, checks)).toEqual({ patch: {}, userToolErrors: [] });
+});
+
+test.each([
+  [undefined, {}],
+  [
+    { role: "dev", baseUrl: " https://a ", remoteEnabled: true },
+    { role: "dev", baseUrl: "https://a", remoteEnabled: true },
+  ],
+  [{ role: 1, baseUrl: " ", remoteEnabled: "true", telemetryEnabled: "no", apiKey: "k" }, {}],
+  [
+    { telemetryEnabled: false },
+    { shareProductAnalytics: false, shareToolSafety: false, telemetryPrompted: true },
+  ],
+])("of the first start's answers %j is kept %j", (answers, kept) => {
+  expect(onboardingPatch(answers)).toEqual({ onboarded: true, ...kept });
 });

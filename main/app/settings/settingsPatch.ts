@@ -1,19 +1,63 @@
 /** What a window may change of the settings, each value as it may be stored. Everything else is dropped. */
-import { isRecord } from "../../../common/records.ts";
-import type { StoredSettings } from "../../../common/settings/settings.ts";
+import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsPatch } from "../../core/settings/settingsStore.ts";
 import { type PageCheck, settingRow } from "../../core/settings/settingsTable.ts";
+import { cleanAllowlistRules } from "../../safety/commands/allowlistRules.ts";
 
-/** The checks of values that only the layers above the settings understand. */
-export type UpperChecks = Partial<
-  Record<keyof Pick<StoredSettings, "allowlist" | "userTools" | "connectorConfig">, PageCheck>
->;
+/** The checks of values that only layers above the settings understand. Without one, no page may set the value. */
+export interface UpperChecks {
+  allowlist: PageCheck;
+  userTools?(value: unknown): { tools: unknown[]; errors: string[] };
+  /** Of the connectors' fields: the accepted ones, by connector. */
+  connectorConfig?(value: UnknownRecord): UnknownRecord;
+}
 
-export function sanitizeSettingsPatch(patch: unknown, upperChecks: UpperChecks): SettingsPatch {
-  const checked = Object.entries(isRecord(patch) ? patch : {}).flatMap(([key, value]) => {
+export const baseChecks: Readonly<UpperChecks> = { allowlist: cleanAllowlistRules };
+
+export interface CheckedPatch {
+  patch: SettingsPatch;
+  /** What was wrong with the tools that the user wrote. */
+  userToolErrors: string[];
+}
+
+export function sanitizeSettingsPatch(given: unknown, upper: UpperChecks = baseChecks): CheckedPatch {
+  let userToolErrors: string[] = [];
+  const checksAbove: Record<string, PageCheck> = {
+    allowlist: (value) => (isListOrText(value) ? upper.allowlist(value) : undefined),
+    userTools(value) {
+      const parsed = isListOrText(value) ? upper.userTools?.(value) : undefined;
+      userToolErrors = parsed?.errors ?? [];
+      return parsed?.tools;
+    },
+    connectorConfig(value) {
+      const kept = isRecord(value) ? upper.connectorConfig?.(value) : undefined;
+      return kept && Object.keys(kept).length > 0 ? kept : undefined;
+    },
+  };
+  const checked = Object.entries(isRecord(given) ? given : {}).flatMap(([key, value]) => {
     const check = settingRow(key)?.fromPage;
-    const kept = check === "above" ? upperChecks[key as keyof UpperChecks]?.(value) : check?.(value);
+    const kept = check === "above" ? checksAbove[key]?.(value) : check?.(value);
     return kept === undefined ? [] : [[key, kept]];
   });
-  return Object.fromEntries(checked);
+  return { patch: Object.fromEntries(checked), userToolErrors };
+}
+
+/** What the answers of the first start come to. */
+export function onboardingPatch(answers: unknown): SettingsPatch {
+  const { role, baseUrl, remoteEnabled, telemetryEnabled } = isRecord(answers) ? answers : {};
+  return {
+    onboarded: true,
+    ...(typeof role === "string" && { role }),
+    ...(trimmed(baseUrl) && { baseUrl: trimmed(baseUrl) }),
+    ...(remoteEnabled === true && { remoteEnabled }),
+    ...(typeof telemetryEnabled === "boolean" && {
+      shareProductAnalytics: telemetryEnabled,
+      shareToolSafety: telemetryEnabled,
+      telemetryPrompted: true,
+    }),
+  };
+}
+
+function isListOrText(value: unknown): boolean {
+  return Array.isArray(value) || typeof value === "string";
 }

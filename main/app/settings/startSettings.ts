@@ -8,12 +8,17 @@ import { type Program, traceOf } from "../process/programFrame.ts";
 import { keychainSecretBox } from "./keychainSecretBox.ts";
 import { createModelConnection, type ModelConnection } from "./modelConnection.ts";
 import { createSettingsChanges, type SettingsChanges } from "./settingsChanges.ts";
-import { registerSettingsHandlers } from "./settingsHandlers.ts";
+import { registerSettingsHandlers, type SaveSettingsPatch } from "./settingsHandlers.ts";
+import { baseChecks, type UpperChecks } from "./settingsPatch.ts";
 import { buildSettingsView } from "./settingsView.ts";
 
 export interface SettingsArea {
   store: SettingsStore;
   changes: SettingsChanges;
+  /** Saves what somebody outside the program's own code wants changed, as far as they may. */
+  saveSettingsPatch: SaveSettingsPatch;
+  /** The area that understands a setting puts the check of it here. */
+  checks: UpperChecks;
   /** Whether the account belongs to the makers. */
   audience(): Audience;
   model: ModelConnection;
@@ -30,12 +35,11 @@ export function startSettings({ shell, env, home, userDataDir, log, pages, tell 
     secretBox: keychainSecretBox(shell.secureStorage, env),
     cwd: process.cwd(),
   });
+  const changes = createSettingsChanges(store, (effect, error) =>
+    log(`morvane-mivo: ${effect} didn't follow the settings: ${traceOf(error)}`),
+  );
   const tryToSave: SettingsArea["tryToSave"] = (patch) => {
-    try {
-      store.save(patch);
-    } catch (error) {
-      log(`morvane-mivo: settings not saved: ${errorText(error)}`);
-    }
+    changes.change(patch, []).catch((error) => log(`morvane-mivo: settings not saved: ${errorText(error)}`));
   };
   const audience = () => accountAudience(() => store.load().account);
   const view = () =>
@@ -55,19 +59,17 @@ export function startSettings({ shell, env, home, userDataDir, log, pages, tell 
   if (!installId || !deviceId) {
     tryToSave({ installId: installId || randomUUID(), deviceId: deviceId || randomUUID() });
   }
-  const changes = createSettingsChanges(store, (effect, error) =>
-    log(`morvane-mivo: ${effect} didn't follow the settings: ${traceOf(error)}`),
-  );
   changes.on("model client", () => void model.rebuild());
   changes.on("notice", ({ userToolErrors }) =>
     tell("settingsChanged", { ...view(), ...(userToolErrors && { userToolErrors }) }),
   );
-  registerSettingsHandlers(pages, { changes, view });
+  const checks: UpperChecks = { ...baseChecks };
+  const saveSettingsPatch = registerSettingsHandlers({ pages, tell, changes, view, checks });
   pages.handle("warm", () => {
     model.warm();
     return true as const;
   });
-  return { store, changes, audience, model, view, tryToSave };
+  return { store, changes, saveSettingsPatch, checks, audience, model, view, tryToSave };
 }
 
 /** Connects to the model service, now that all who want to hear of it are there. */
