@@ -145,7 +145,7 @@ async function decideChatCall(
 function tellSpeculation(services: TurnServices, { speculationSurface, prompt }: ChatTurnRequest): void {
   const { suggestions, settings, log } = services;
   if (!speculationSurface || settings().speculation !== true) return;
-  const recall = () => suggestions?.outcome(speculationSurface, prompt) ?? null;
+  const recall = () => suggestions?.outcome?.(speculationSurface, prompt) ?? null;
   const outcome = attempt(log, "suggestions not compared", recall, null);
   if (outcome) services.record("speculation_outcome", { surface: speculationSurface, ...outcome });
 }

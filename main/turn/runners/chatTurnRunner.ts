@@ -182,7 +182,7 @@ async function runSessionTurn(
     ...(effort && { effort }),
   });
   if (suggestions) void proposeNext(session.id);
-  attempt(log, "suggestions not refreshed", () => suggestions?.refresh());
+  attempt(log, "suggestions not refreshed", () => suggestions?.refresh?.());
 
   async function proposeNext(id: string): Promise<void> {
     try {

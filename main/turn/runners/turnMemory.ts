@@ -4,14 +4,24 @@ import type { UnknownRecord } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { EffortMetadata } from "../loop/effortTurn.ts";
 import type { UsageSnapshot } from "../state/usageMeter.ts";
+import type { ToolCallObservation } from "./turnObserver.ts";
 
-/** What an ask is about, by which memory finds it again. */
+/**
+ * What an ask is about and where it was made, by which memory finds it again. All texts are folded and in lower case, and
+ * hold no secrets.
+ */
 export interface MemorySignature {
-  coarseKey: string;
-  fullKey: string;
-  keywords: string[];
+  app: string;
+  titlePattern: string;
+  /** The ask without its closing punctuation. */
   intent: string;
-  [field: string]: unknown;
+  keywords: string[];
+  /** Those of the ask's questions; all of them when it asks none. */
+  questionKeywords: string[];
+  /** The window that the ask was made in. */
+  coarseKey: string;
+  /** The same with the ask. */
+  fullKey: string;
 }
 
 /** Where work like this is usually done. */
@@ -37,7 +47,7 @@ export interface TurnEpisode {
   tools: string[];
   outcome: "completed" | "stopped" | "error";
   cwd: string | null;
-  observations: unknown[];
+  observations: ToolCallObservation[];
   context: DesktopContext;
   origin?: unknown;
   unattended?: boolean;

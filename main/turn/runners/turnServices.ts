@@ -87,8 +87,8 @@ export interface ConnectorHooks {
 /** What is proposed to the user before and after a turn. */
 export interface SuggestionHooks {
   /** Whether what a place last showed was taken; for telemetry. */
-  outcome(surface: string, prompt: string): UnknownRecord | null;
+  outcome?(surface: string, prompt: string): UnknownRecord | null;
   /** What could come next after a session's last turn. */
   nextActions(events: StoredEvent[]): unknown[];
-  refresh(): void;
+  refresh?(): void;
 }

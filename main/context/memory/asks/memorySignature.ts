@@ -1,0 +1,59 @@
+/** What an ask is about and where it was made, in the form by which memory finds it again. */
+import { redactSecrets } from "../../../../common/text/redaction.ts";
+import { foldLower } from "../../../../common/text/text.ts";
+import type { MemorySignature } from "../../../turn/runners/turnMemory.ts";
+
+export interface AskedIn {
+  frontApp?: string;
+  windowTitle?: string;
+  intent?: string;
+  home?: string;
+}
+
+const memoryStopWords = new Set(
+  "the a an of to in on for and or my me i this that it is please can you".split(" "),
+);
+const keySeparator = "\u0001";
+
+export function makeMemorySignature({
+  frontApp = "",
+  windowTitle = "",
+  intent = "",
+  home = "",
+}: AskedIn): MemorySignature {
+  const app = foldLower(frontApp);
+  const foldedHome = foldLower(home);
+  // Folding first could break a secret into pieces that nothing recognises.
+  const title = foldLower(redactSecrets(windowTitle).clean);
+  const titlePattern = foldedHome ? title.replaceAll(foldedHome, "~") : title;
+  const ask = foldLower(redactSecrets(intent).clean);
+  const bare = ask.replace(/(?<![.!?:])[.!?:]+$/, "").trimEnd();
+  const keywords = textKeywords(bare);
+  const questions = ask.split(/(?<=[.!?])\s/).filter((sentence) => sentence.trim().endsWith("?"));
+  const coarseKey = app + keySeparator + titlePattern;
+  return {
+    app,
+    titlePattern,
+    intent: bare,
+    keywords,
+    questionKeywords: questions.length > 0 ? textKeywords(questions.join(" ")) : keywords,
+    coarseKey,
+    fullKey: coarseKey + keySeparator + bare,
+  };
+}
+
+/** The words that tell something, each once; what stands for a secret tells nothing. */
+export function textKeywords(text: string): string[] {
+  const words = text
+    .toLowerCase()
+    .replace(/\[redacted:[a-z]+\]/g, " ")
+    .split(/[^a-z0-9]+/)
+    .filter((word) => word.length > 1 && !memoryStopWords.has(word));
+  return [...new Set(words)];
+}
+
+/** The same for two asks with the same words in another order. */
+export function keywordSetKey({ keywords }: { keywords: readonly string[] }): string {
+  const words = keywords.map((word) => word.trim().toLowerCase()).filter(Boolean);
+  return [...new Set(words)].sort().join(" ");
+}

@@ -1,0 +1,99 @@
+/** Asks that say too little alone, and what they may mean. */
+
+import type { MemorySignature } from "../../../turn/runners/turnMemory.ts";
+import { textKeywords } from "./memorySignature.ts";
+import type { ScoredPrecedent } from "./precedents.ts";
+import { dominantReading, separateOccasions, weighReadings } from "./readings.ts";
+
+export const vagueAskPhrases: ReadonlySet<string> = new Set([
+  "sort this out",
+  "deal with this",
+  "take care of this",
+  "clean this up",
+  "look into this",
+  "handle this",
+  "fix this up",
+]);
+
+export interface AmbiguityCheck {
+  mode: "propose" | "proceed";
+  candidates: ReadingCandidate[];
+  reason: string;
+}
+
+export interface ReadingCandidate {
+  reading: string;
+  tools: string[];
+  weight: number;
+}
+
+/** Keywords are found in plain letters only, so that in other scripts their number tells nothing. */
+export function isVagueAsk(intent: string, keywords: readonly string[]): boolean {
+  return vagueAskPhrases.has(intent) || (keywords.length < 2 && !/[^\P{L}a-z]/iu.test(intent));
+}
+
+/** Earlier asks that differ from this one, the most fitting first. */
+export function distinctReadings(
+  precedents: readonly ScoredPrecedent[],
+  { max = 3, exclude = "" } = {},
+): ReadingCandidate[] {
+  const candidates = new Map<string, ReadingCandidate>();
+  const folded = (text: string) => text.trim().toLowerCase();
+  for (const { episode, score } of precedents) {
+    if (candidates.size >= max) break;
+    const { intent, tools } = episode;
+    if (!intent || folded(intent) === folded(exclude) || !(score > 0) || candidates.has(intent)) continue;
+    candidates.set(intent, { reading: intent, tools, weight: score });
+  }
+  return [...candidates.values()];
+}
+
+export function checkIntentAmbiguity({
+  intent,
+  keywords,
+  precedents,
+  max = 3,
+}: {
+  intent: string;
+  keywords: readonly string[];
+  precedents: readonly ScoredPrecedent[];
+  max?: number;
+}): AmbiguityCheck {
+  const proceed = (reason: string): AmbiguityCheck => ({ mode: "proceed", candidates: [], reason });
+  if (!isVagueAsk(intent, keywords)) return proceed("intent is specific enough");
+  const candidates = distinctReadings(precedents, { max, exclude: intent });
+  if (candidates.length < 2) return proceed("no competing readings to offer");
+  return {
+    mode: "propose",
+    candidates,
+    reason: "ambiguous intent with multiple known readings in this context",
+  };
+}
+
+/**
+ * Whether an earlier ask may stand for a vague one. "Sort this out" may mean anything; "deploy" only what has to do with
+ * deploying, and "hello" nothing that was done before.
+ */
+export function mayMean({ intent, keywords }: MemorySignature, reading: string): boolean {
+  if (vagueAskPhrases.has(intent)) return true;
+  const words = textKeywords(reading);
+  return keywords.length > 0 && keywords.every((word) => words.includes(word));
+}
+
+/** What a vague ask has nearly always meant; null when that isn't clear, or when it meant just what it says. */
+export function usualReading(
+  signature: MemorySignature,
+  uses: readonly { reading: string; ts: number }[],
+  now: number,
+): string | null {
+  const stamps = new Map<string, number[]>();
+  for (const { reading, ts } of uses) {
+    if (mayMean(signature, reading)) stamps.set(reading, [...(stamps.get(reading) ?? []), ts]);
+  }
+  // Trying again within the hour says nothing new.
+  const occasions = [...stamps].flatMap(([reading, times]) =>
+    separateOccasions(times).map((ts) => ({ reading, ts })),
+  );
+  const reading = dominantReading(weighReadings(occasions, { now }), { totalCount: occasions.length });
+  return reading === signature.intent ? null : reading;
+}

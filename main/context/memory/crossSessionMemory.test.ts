@@ -1,0 +1,148 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
+import { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
+import { hookOrigin } from "./asks/memoryEpisode.ts";
+import { dayMs } from "./asks/scores.ts";
+import { CrossSessionMemory, type FinishedTurn } from "./crossSessionMemory.ts";
+import { JsonMemoryStore } from "./store/jsonMemoryStore.ts";
+
+const hour = 3_600_000;
+
+/** A memory of its own with a home folder in which two projects stand, and a clock that is moved by hand. */
+function newMemory({ days = 30 } = {}) {
+  // Below a temporary folder nothing is learned; the names of places are written from the home folder on.
+  const home = temporaryFolder();
+  for (const project of ["shop", "blog"]) mkdirSync(join(home, "code", project, ".git"), { recursive: true });
+  writeFileSync(join(home, "code/shop/RELEASE.md"), "");
+  const retentionPolicy = new RetentionPolicy(days);
+  const clock = { now: 1000 * dayMs };
+  const folder = join(home, ".memory");
+  const options = { retentionPolicy, home, now: () => clock.now };
+  const start = () =>
+    new CrossSessionMemory({ store: new JsonMemoryStore(folder, { retentionPolicy }), ...options });
+  const memory = start();
+  const ask = (intent: string, windowTitle = "Terminal") =>
+    memory.signatureFor({ frontApp: "Terminal", windowTitle, intent, home });
+  const work = (intent: string, project: string, turn: Partial<FinishedTurn> = {}) => {
+    const cwd = join(home, "code", project);
+    return memory.record({ signature: ask(intent), tools: ["run_command"], cwd, ...turn });
+  };
+  return { memory, start, home, clock, ask, work, folder };
+}
+
+test("a later conversation is told of the folder, the file and the passage of an earlier one", () => {
+  const { start, ask, work, home, clock } = newMemory();
+  const observation = {
+    tool: "read_file",
+    args: { path: join(home, "code/shop/RELEASE.md") },
+    cwd: null,
+    ok: true,
+    output: "The release goes out every Friday evening\n",
+  };
+  work("prepare the shop release", "shop", { observations: [observation] });
+  clock.now += 2 * dayMs;
+  const signature = ask("when does the next release of the shop go out?", "Browser");
+  const { text, served } = start().retrieval(signature);
+  expect(text.split("\n")).toEqual(
+    expect.arrayContaining([
+      "- ~/code/shop — git repo (2d ago)",
+      "- ~/code/shop/RELEASE.md — file (context only; seen 2d ago)",
+      `- "prepare the shop release" → run_command (completed, 2 days ago)`,
+      `  - "The release goes out every Friday evening" (${home}/code/shop/RELEASE.md, 2 days ago)`,
+    ]),
+  );
+  expect(served).toMatchObject({ destinations: 2, precedents: 1, facts: 1 });
+  expect(start().resolveCwd(ask("anything"))).toBe(join(home, "code/shop"));
+});
+
+describe("where an ask is usually done", () => {
+  const choose = (projects: string, change: (world: ReturnType<typeof newMemory>) => void = () => {}) => {
+    const world = newMemory();
+    for (const project of projects.split(" ")) world.work("run the checks", project);
+    change(world);
+    const choice = world.memory.destinationForIntent(world.ask("checks: run!"));
+    if (choice.mode === "split") return choice.candidates.map(({ locator }) => locator);
+    return choice.mode === "preselect" ? choice.locator : null;
+  };
+  const remove = ({ home }: { home: string }) => renameSync(join(home, "code/shop"), join(home, "code/old"));
+
+  test.each([
+    ["one place", "shop shop shop blog", undefined, "~/code/shop"],
+    ["too few uses", "shop shop", undefined, null],
+    ["two places", "shop blog", undefined, ["~/code/blog", "~/code/shop"]],
+    ["two places of which one is gone", "shop blog", remove, null],
+    ["a place that is gone", "shop shop shop", remove, null],
+  ])("%s", (_, projects, change, expected) => {
+    expect(choose(projects, change)).toEqual(expected);
+  });
+
+  test("a place unused for over a month isn't chosen", () => {
+    const old = choose("shop shop shop", ({ clock }) => {
+      clock.now += 31 * dayMs;
+    });
+    expect(old).toBeNull();
+  });
+});
+
+test("runs that nobody watched leave an episode and teach nothing", () => {
+  const { memory, work, ask } = newMemory();
+  const origin = hookOrigin({ hookId: "h" });
+  expect(work("run the checks", "shop", { origin }).unattended).toBe(true);
+  expect(memory.destinations()).toEqual([]);
+  expect(memory.recall(ask("run the checks"))).toEqual({ cwd: null, precedents: [] });
+});
+
+test("with nothing to be kept, nothing is written", () => {
+  const { memory, work, ask } = newMemory({ days: 0 });
+  expect(work("run the checks", "shop")).toMatchObject({ intent: "run the checks" });
+  expect(memory.retrieval(ask("run the checks")).text).toBe("");
+});
+
+test("a vague ask is understood by what was done in this window, a greeting isn't", () => {
+  const { memory, work, ask, clock } = newMemory();
+  for (let day = 0; day < 3; day++) {
+    work("restart the staging server", "shop");
+    clock.now += 2 * hour;
+  }
+  expect(memory.usualReading(ask("Sort this out!"))).toBe("restart the staging server");
+  expect(memory.usualReading(ask("hello"))).toBeNull();
+  work("update the staging database", "shop");
+  const offered = (intent: string) => {
+    const signature = ask(intent);
+    return memory.ambiguity(signature, memory.recall(signature, { k: 5 }).precedents).length;
+  };
+  expect([offered("sort this out"), offered("staging"), offered("hello")]).toEqual([2, 2, 0]);
+});
+
+test("the anchor is the folder worked in last that still exists", () => {
+  const { memory, work, home, clock } = newMemory();
+  work("a task", "blog");
+  clock.now += hour;
+  work("a task", "shop");
+  expect(memory.destinationAnchor()).toMatchObject({ locator: "~/code/shop", label: "shop", kind: "repo" });
+  renameSync(join(home, "code/shop"), join(home, "code/gone"));
+  expect(memory.destinationAnchor()).toMatchObject({ locator: "~/code/blog" });
+  expect(memory.noteDestinationOutcome("~/code/blog")).toMatchObject({ provenance: "confirmed" });
+});
+
+test("what was found under a name is found again, until it is gone", () => {
+  const { memory, work, home } = newMemory();
+  const bindings = memory.locateBindings();
+  const path = join(home, "code/shop");
+  work("find it", "blog", {
+    observations: [{ tool: "locate", args: { path }, cwd: null, ok: true, output: path }],
+  });
+  expect(bindings.size).toBe(0);
+  bindings.set("the store", { path, at: 0 });
+  expect([bindings.size, bindings.get("the store")?.path]).toEqual([1, path]);
+  renameSync(path, join(home, "code/gone"));
+  expect(bindings.get("the store")).toBeUndefined();
+});
+
+test("no secret reaches the disk", () => {
+  const { memory, ask, folder } = newMemory();
+  memory.record({ signature: ask("log in with password=Sesame-9", "token=Tulip-77 — Notes") });
+  expect(readFileSync(join(folder, "episodes.jsonl"), "utf8")).not.toMatch(/sesame|tulip/i);
+});

@@ -1,0 +1,397 @@
+/** What the program remembers across sessions: what was asked and done where, which places there are, and what was read. */
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import { containsSecret, redactSecrets } from "../../../common/text/redaction.ts";
+import type { LocateBindings } from "../../../common/tools/services.ts";
+import { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
+import type { EffortMetadata } from "../../turn/loop/effortTurn.ts";
+import type { MemorySignature } from "../../turn/runners/turnMemory.ts";
+import type { ToolCallObservation } from "../../turn/runners/turnObserver.ts";
+import { isAttendedEpisode, isSuccessful, type MemoryEpisode } from "./asks/memoryEpisode.ts";
+import { type AskedIn, keywordSetKey, makeMemorySignature } from "./asks/memorySignature.ts";
+import { type ScoredPrecedent, scorePrecedents } from "./asks/precedents.ts";
+import { dominantReading, isSplitReading, weighReadings } from "./asks/readings.ts";
+import {
+  checkIntentAmbiguity,
+  isVagueAsk,
+  mayMean,
+  type ReadingCandidate,
+  usualReading,
+} from "./asks/vagueAsks.ts";
+import { type FactRecord, learnFacts, listFacts, retrieveFacts } from "./passages/facts.ts";
+import { anchorLabel, rankDestinations } from "./places/destinationRanking.ts";
+import {
+  bumpDestination,
+  type DestinationKind,
+  type DestinationNote,
+  type DestinationRecord,
+  getDestination,
+  isPreselectableDestination,
+  isThere,
+  listDestinations,
+  liveDestinationsByRecency,
+  liveStoredDestinations,
+  noteGone,
+  upsertDestination,
+  verifyStoredDestination,
+} from "./places/destinations.ts";
+import { learnDestinations, promoteRepoParents } from "./places/learnDestinations.ts";
+import { createLocateBindings } from "./places/locateBindings.ts";
+import { fromHomeLocator, toHomeLocator } from "./places/locators.ts";
+import { makePathProbe, type PathProbe } from "./places/pathProbe.ts";
+import { type PlaceChoice, renderSlice } from "./slice/renderSlice.ts";
+import type { Served } from "./slice/sliceBudget.ts";
+import type { MemoryBinding } from "./store/memoryBinding.ts";
+import type { MemoryStore } from "./store/memoryStore.ts";
+
+export interface CrossSessionMemoryOptions {
+  store: MemoryStore;
+  now?: () => number;
+  /** Whether a folder exists. */
+  exists?: (path: string) => boolean;
+  probe?: PathProbe;
+  home?: string;
+  retentionPolicy?: RetentionPolicy;
+}
+
+/** Where an ask is usually done: in one place, in one of several, or nowhere in particular. */
+export type DestinationChoice =
+  | { mode: "none"; candidates: [] }
+  | { mode: "preselect"; locator: string; path: string; record: DestinationRecord; candidates: [] }
+  | { mode: "split"; candidates: { locator: string; share: number }[] };
+
+export interface RetrievalOptions {
+  /** The most precedents. */
+  k?: number;
+  /** The most places. */
+  destinations?: number;
+  /** In characters. */
+  budget?: number;
+  /** Null: there is no choice. Left out: it is looked for. */
+  preselect?: PlaceChoice | null;
+  includeCwd?: boolean;
+}
+
+export interface RetrievalSlice {
+  text: string;
+  served: Served;
+  preselect: PlaceChoice | null;
+  precedents: ScoredPrecedent[];
+}
+
+export interface FinishedTurn {
+  signature: MemorySignature;
+  tools?: readonly string[];
+  outcome?: string;
+  cwd?: string | null;
+  observations?: readonly ToolCallObservation[];
+  context?: DesktopContext;
+  origin?: unknown;
+  unattended?: boolean;
+  usage?: unknown;
+  effort?: EffortMetadata | null;
+  skill?: { skillId?: unknown; skillVersion?: unknown } | null;
+}
+
+/** The newest episodes that anything is concluded from. */
+const episodeWindow = 500;
+const noChoice: DestinationChoice = { mode: "none", candidates: [] };
+
+export class CrossSessionMemory {
+  readonly #store: MemoryStore;
+  readonly #now: () => number;
+  readonly #exists: (path: string) => boolean;
+  readonly #probe: PathProbe;
+  readonly #home: string;
+  readonly #policy: RetentionPolicy;
+
+  constructor({
+    store,
+    now = Date.now,
+    exists = existsSync,
+    probe = makePathProbe(),
+    home = homedir(),
+    retentionPolicy = new RetentionPolicy(),
+  }: CrossSessionMemoryOptions) {
+    this.#store = store;
+    this.#now = now;
+    this.#exists = exists;
+    this.#probe = probe;
+    this.#home = home;
+    this.#policy = retentionPolicy;
+  }
+
+  signatureFor(ask: AskedIn): MemorySignature {
+    return makeMemorySignature(ask);
+  }
+
+  /** Similar work, and the folder in which work in this window is done. */
+  recall(
+    signature: MemorySignature,
+    { k = 3, includeCwd = true } = {},
+  ): { cwd: string | null; precedents: ScoredPrecedent[] } {
+    return {
+      cwd: includeCwd ? this.resolveCwd(signature) : null,
+      precedents: scorePrecedents(this.#episodes(), signature, { now: this.#now(), k }),
+    };
+  }
+
+  isVague({ intent, keywords }: MemorySignature): boolean {
+    return isVagueAsk(intent, keywords);
+  }
+
+  /** What was asked for in this window before and worked, oldest first. */
+  resolutionsForContext({ coarseKey }: MemorySignature): { reading: string; ts: number }[] {
+    return this.#episodes()
+      .filter((episode) => episode.coarseKey === coarseKey && episode.intent && isSuccessful(episode))
+      .map(({ intent, ts }) => ({ reading: intent, ts }));
+  }
+
+  /** What a vague ask has always meant here; null when that isn't clear. */
+  usualReading(signature: MemorySignature): string | null {
+    return usualReading(signature, this.resolutionsForContext(signature), this.#now());
+  }
+
+  /** What a vague ask may mean, when it could be several things. */
+  ambiguity(signature: MemorySignature, precedents: ScoredPrecedent[]): ReadingCandidate[] {
+    const { intent, keywords } = signature;
+    const fitting = precedents.filter(({ episode }) => mayMean(signature, episode.intent));
+    return checkIntentAmbiguity({ intent, keywords, precedents: fitting }).candidates;
+  }
+
+  retrievalSlice(signature: MemorySignature, options: RetrievalOptions = {}): string {
+    return this.retrieval(signature, options).text;
+  }
+
+  /** What the model is told before a turn. */
+  retrieval(signature: MemorySignature, options: RetrievalOptions = {}): RetrievalSlice {
+    const { k = 3, destinations = 5, budget, includeCwd = true } = options;
+    const now = this.#now();
+    const { cwd, precedents } = this.recall(signature, { k, includeCwd });
+    const preselect =
+      options.preselect === undefined ? this.destinationForIntent(signature) : options.preselect;
+    const all = this.destinations();
+    const places = this.recallDestinations(signature, { k: destinations, records: all });
+    const { text, served } = renderSlice({
+      cwd,
+      choice: preselect,
+      places,
+      allPlaces: all,
+      precedents,
+      facts: retrieveFacts(this.#store, signature, { now }),
+      episodes: this.#episodes(),
+      now,
+      budget,
+    });
+    return { text, served, preselect, precedents };
+  }
+
+  /** The folder in which work in this window is done, when it still exists. */
+  resolveCwd(signature: MemorySignature): string | null {
+    const binding = this.#store.getBinding(cwdKey(signature));
+    return binding && binding.confidence >= 1 && this.#exists(binding.value) ? binding.value : null;
+  }
+
+  rememberCwd(signature: MemorySignature, folder: string): MemoryBinding | null {
+    if (!folder) return null;
+    const now = this.#now();
+    const key = cwdKey(signature);
+    return this.#store.getBinding(key)?.value === folder
+      ? this.#store.bumpBinding(key, 1, { now })
+      : this.#store.putBinding(key, folder, { now });
+  }
+
+  reinforceCwd(signature: MemorySignature, delta: number): MemoryBinding | null {
+    return this.#store.bumpBinding(cwdKey(signature), delta, { now: this.#now() });
+  }
+
+  facts(): FactRecord[] {
+    return listFacts(this.#store);
+  }
+
+  destinations(): DestinationRecord[] {
+    return listDestinations(this.#store);
+  }
+
+  destination(locator: string): DestinationRecord | null {
+    return getDestination(this.#store, locator);
+  }
+
+  liveDestinations(kinds?: readonly DestinationKind[]): DestinationRecord[] {
+    return liveStoredDestinations(this.#store, { ...this.#surroundings(), kinds });
+  }
+
+  /** The place when it is known and still exists. */
+  verifyDestination(locator: string): DestinationRecord | null {
+    return verifyStoredDestination(this.#store, locator, this.#surroundings());
+  }
+
+  /** Existing places that the ask names. */
+  recallDestinations(
+    { keywords }: MemorySignature,
+    {
+      k = 5,
+      maxVerifications = 15,
+      records = this.destinations(),
+    }: { k?: number; maxVerifications?: number; records?: readonly DestinationRecord[] } = {},
+  ): DestinationRecord[] {
+    if (keywords.length === 0) return [];
+    const ranked = rankDestinations(records, keywords, { now: this.#now(), k: maxVerifications });
+    return this.#firstExisting(ranked, k);
+  }
+
+  noteDestination(note: DestinationNote): DestinationRecord | null {
+    return upsertDestination(this.#store, note, this.#now());
+  }
+
+  /** Many at once, which cost one write. */
+  noteDestinations(notes: readonly DestinationNote[]): void {
+    this.#store.together(() => notes.forEach((note) => void this.noteDestination(note)));
+  }
+
+  /** Where the same words were followed before. */
+  destinationUsesForIntent(signature: MemorySignature): { locator: string; ts: number }[] {
+    const key = keywordSetKey(signature);
+    if (!key) return [];
+    return this.#episodes().flatMap((episode) => {
+      const { cwd, ts } = episode;
+      if (!cwd || !isSuccessful(episode) || keywordSetKey(episode) !== key) return [];
+      return { locator: toHomeLocator(cwd, this.#home), ts };
+    });
+  }
+
+  /** Where an ask is usually done. */
+  destinationForIntent(signature: MemorySignature): DestinationChoice {
+    const uses = this.destinationUsesForIntent(signature);
+    const now = this.#now();
+    const weighed = weighReadings(
+      uses.map(({ locator, ts }) => ({ reading: locator, ts })),
+      { now },
+    );
+    const usual = dominantReading(weighed, { totalCount: uses.length });
+    if (usual !== null) {
+      const record = this.verifyDestination(usual);
+      if (!record || !isPreselectableDestination(record, { now })) return noChoice;
+      const path = fromHomeLocator(usual, this.#home);
+      return { mode: "preselect", locator: usual, path, record, candidates: [] };
+    }
+    if (!isSplitReading(weighed)) return noChoice;
+    const candidates = weighed
+      .slice(0, 3)
+      .filter(({ reading }) => this.verifyDestination(reading))
+      .map(({ reading, share }) => ({ locator: reading, share }));
+    return candidates.length > 1 ? { mode: "split", candidates } : noChoice;
+  }
+
+  /** The folder in which the user worked last. */
+  destinationAnchor({
+    maxAgeMs,
+    maxVerifications = 5,
+  }: {
+    maxAgeMs?: number;
+    maxVerifications?: number;
+  } = {}): {
+    locator: string;
+    path: string;
+    label: string;
+    kind: DestinationKind;
+  } | null {
+    const live = liveDestinationsByRecency(this.destinations(), { now: this.#now(), maxAgeMs });
+    const folders = live.filter(({ kind }) => kind === "repo" || kind === "dir");
+    const [record] = this.#firstExisting(folders.slice(0, maxVerifications), 1);
+    if (!record) return null;
+    const { locator, kind } = record;
+    return { locator, path: fromHomeLocator(locator, this.#home), label: anchorLabel(record), kind };
+  }
+
+  /** The user chose the place. */
+  noteDestinationOutcome(locator: string): DestinationRecord | null {
+    const record = this.destination(locator);
+    return record && this.noteDestination({ locator, kind: record.kind, provenance: "confirmed" });
+  }
+
+  promoteDestinationRoots({ onlyMissing = false } = {}): DestinationRecord[] {
+    return this.#store.together(() => promoteRepoParents(this.#store, {}, { now: this.#now(), onlyMissing }));
+  }
+
+  reinforceDestination(locator: string, delta: number): DestinationRecord | null {
+    return bumpDestination(this.#store, locator, delta, this.#now());
+  }
+
+  locateBindings(): LocateBindings {
+    return createLocateBindings({
+      store: this.#store,
+      probe: this.#probe,
+      home: this.#home,
+      now: this.#now,
+    });
+  }
+
+  /** Keeps what a finished turn was about, and learns from it when somebody watched. */
+  record(turn: FinishedTurn): MemoryEpisode {
+    const {
+      signature,
+      tools = [],
+      outcome = "completed",
+      cwd = null,
+      observations = [],
+      context = {},
+    } = turn;
+    const { origin, usage, effort, skill } = turn;
+    const now = this.#now();
+    const intent = redactSecrets(signature.intent).clean;
+    const isUnattended = turn.unattended === true || !isAttendedEpisode({ origin });
+    const episode = this.#store.appendEpisode({
+      ts: now,
+      coarseKey: signature.coarseKey,
+      fullKey: signature.fullKey,
+      keywords: signature.keywords.filter((word) => !containsSecret(word)),
+      intent,
+      tools: [...tools],
+      outcome,
+      cwd: cwd || null,
+      ...(origin ? { origin } : {}),
+      ...(usage ? { usage } : {}),
+      ...effort,
+      ...(typeof skill?.skillId === "string" && { skillId: skill.skillId }),
+      ...(typeof skill?.skillVersion === "string" && { skillVersion: skill.skillVersion }),
+      unattended: isUnattended,
+    });
+    if (isUnattended || !this.#policy.canPersist()) return episode;
+    const home = context.home || this.#home;
+    this.#store.together(() => {
+      if (cwd && isSuccessful({ outcome })) this.rememberCwd(signature, cwd);
+      learnFacts(this.#store, observations, { now });
+      const learned = { intent, tools, outcome, cwd, observations, context, home };
+      learnDestinations(this.#store, learned, { now, probe: this.#probe });
+    });
+    return episode;
+  }
+
+  #episodes(): readonly MemoryEpisode[] {
+    return this.#store.attendedEpisodes(episodeWindow);
+  }
+
+  #surroundings() {
+    return { probe: this.#probe, home: this.#home, now: this.#now() };
+  }
+
+  /** The first that are still there; the others lose confidence. */
+  #firstExisting(records: readonly DestinationRecord[], count: number): DestinationRecord[] {
+    const surroundings = this.#surroundings();
+    return this.#store.together(() => {
+      const found: DestinationRecord[] = [];
+      for (const record of records) {
+        if (found.length >= count) break;
+        if (isThere(record, surroundings)) found.push(record);
+        else noteGone(this.#store, record, surroundings.now);
+      }
+      return found;
+    });
+  }
+}
+
+function cwdKey({ coarseKey }: MemorySignature): string {
+  return `cwd\u0001${coarseKey}`;
+}
