@@ -1,5 +1,6 @@
 /** What a machine is mostly used for, told by the programs on it. */
 import { existsSync } from "node:fs";
+import type { MachineShape } from "../../../common/settings/machineShape.ts";
 import { isOnPath as isProgramOnPath } from "../../core/process/searchPath.ts";
 
 const probedTools = ["git", "gh", "docker", "node", "python3", "kubectl", "claude", "codex"];
@@ -11,15 +12,6 @@ const displayNames: Record<string, string> = {
   codex: "Codex CLI",
   gh: "GitHub CLI",
 };
-
-export interface MachineShape {
-  /** Programs on the search path. */
-  tools: string[];
-  apps: string[];
-  /** The coding agents among the tools. */
-  frontier: string[];
-  shape: "developer" | "creative" | "general";
-}
 
 export interface MachineProbes {
   isOnPath?: (program: string) => boolean;
