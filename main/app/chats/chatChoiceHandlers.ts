@@ -12,6 +12,7 @@ import {
   usesReasoningLevels,
 } from "../../../common/settings/modelLevels.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
+import { readGitContext } from "../../context/machine/gitContext.ts";
 import { normalizeCustomModels } from "../../core/model/customModels.ts";
 import { type Audience, registryModels } from "../../core/model/modelRegistry.ts";
 import { customModelRoutes } from "../../core/model/modelRoutes.ts";
@@ -26,7 +27,6 @@ import {
 } from "../../turn/runners/turnFolder.ts";
 import { askSignature } from "../../turn/runners/turnRecall.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
-import { readGitContext } from "../context/gitContext.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsChanges } from "../settings/settingsChanges.ts";
