@@ -306,3 +306,24 @@ test("a folder chosen for a past chat waits for it, and leaves the current one a
   await talk(() => page.followUpSession(past, "Go on"));
   expect(await page.workingDirectory()).toMatchObject({ path: folder });
 });
+
+test("a new chat is told where earlier ones found what it asks for, and runs as it was written", async () => {
+  const page = await started();
+  const shop = join(folder, "home/shop");
+  mkdirSync(join(shop, ".git"), { recursive: true });
+  writeFileSync(join(shop, "release.md"), "The release goes out every Friday evening.\n");
+  const chat = async (prompt: string) => {
+    const done = next(page.onBusy, ({ busy }) => !busy);
+    await page.startChat(prompt);
+    await done;
+    return JSON.stringify(service.chats().at(-1)?.messages);
+  };
+  service.answer(callsTools(["read_file", { path: join(shop, "release.md") }]));
+  for (const day of ["Monday", "Tuesday", "Friday"]) await chat(`Plan the release of ${shop} for ${day}`);
+  const told = await chat("When does the next release go out?");
+  expect(told).toContain("- ~/shop/release.md — file");
+  expect(told).toContain("The release goes out every Friday evening.");
+  const prompts = service.chats().length;
+  for (const prompt of ["hello", "Почини тесты"]) expect(await chat(prompt)).toContain(prompt);
+  expect(service.chats().length).toBe(prompts + 2);
+});

@@ -5,7 +5,7 @@ import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
-import { registerActivityHistoryHandlers } from "./context/activityHistoryHandlers.ts";
+import { startContext } from "./context/startContext.ts";
 import { startJobs } from "./jobs/startJobs.ts";
 import { startNotifications } from "./notifications/startNotifications.ts";
 import { handleInstallerEvent } from "./process/installerEvents.ts";
@@ -62,7 +62,6 @@ function startProgram(program: Program): void {
     onPageLoaded: jobs.tellJobs,
   });
   startOnboarding(program, { settings, telemetry, chatWindow });
-  registerActivityHistoryHandlers(pages, () => null);
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
     const tools = startTools(program);
@@ -78,6 +77,7 @@ function startProgram(program: Program): void {
       tools,
       chatWindow,
       jobs: jobs.jobs,
+      context: startContext(program, { settings, telemetry, retention: sessions.retention }),
     });
   });
   program.attempt("model service", () => connectModel(settings));

@@ -3,6 +3,7 @@
 import type { UnknownRecord } from "../../records.ts";
 import type { GitContext, SessionModelView } from "../../sessions/sessionRecords.ts";
 import type { WorkingFolderView } from "../../sessions/workingFolder.ts";
+import type { HarnessDetection } from "../../settings/harnessDetection.ts";
 import type {
   ApprovalRequest,
   ApprovalResolvedMessage,
@@ -77,7 +78,7 @@ export const chatRequests = {
     options ?? {},
   ]),
   gitContext: request<[folder?: string], GitContext | null>(),
-  detectHarnesses: request<[]>(),
+  detectHarnesses: request<[refresh?: boolean], HarnessDetection[]>(),
 };
 
 export const chatEvents = {

@@ -1,8 +1,9 @@
 /** Settings, the account, updates and feeds. */
 
-import type { ActivityHistoryCleared, ActivityHistoryStatus } from "../../activityHistory.ts";
 import type { NotificationFeed } from "../../notifications.ts";
 import type { UnknownRecord } from "../../records.ts";
+import type { ActivityHistoryCleared, ActivityHistoryStatus } from "../../settings/activityHistory.ts";
+import type { MachineShape } from "../../settings/machineShape.ts";
 import type { SettingsSnapshot } from "../../settings/settingsSnapshot.ts";
 import { event, eventOnceLoaded, request } from "./pageOperation.ts";
 
@@ -24,7 +25,7 @@ export const settingsRequests = {
   feedsStatus: request<[]>(),
   checkFeeds: request<[]>("mivo:feeds-check"),
   updateFeedItem: request<[key: string]>("mivo:feeds-update"),
-  systemScan: request<[]>(),
+  systemScan: request<[], MachineShape & { summary: string }>(),
 
   // Sign-in
   login: request<[]>("mivo:login-start"),

@@ -6,6 +6,7 @@ import { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
 import { createChatState } from "../../turn/runners/chatSession.ts";
 import { createChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { ContextArea } from "../context/startContext.ts";
 import type { JobsArea } from "../jobs/startJobs.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -26,12 +27,13 @@ export interface ChatsOptions {
   tools: ToolRegistryService;
   chatWindow: ChatWindow;
   jobs: JobsArea["jobs"];
+  context: ContextArea;
 }
 
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
 export function startChats(program: Program, options: ChatsOptions) {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
-  const { settings, telemetry, sessions, tools, chatWindow, jobs } = options;
+  const { settings, telemetry, sessions, tools, chatWindow, jobs, context } = options;
   const { store, snapshots, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
@@ -60,6 +62,7 @@ export function startChats(program: Program, options: ChatsOptions) {
       telemetry.recordTurnException(error, place);
     },
     observeTools: telemetry.observeTools,
+    ...context,
   };
 
   const waitNotifier = createApprovalWaitNotifier({

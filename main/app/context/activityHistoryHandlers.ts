@@ -2,7 +2,7 @@ import {
   type ActivityHistoryCleared,
   type ActivityHistoryStatus,
   activityHistoryUnavailable as unavailable,
-} from "../../../common/activityHistory.ts";
+} from "../../../common/settings/activityHistory.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 
 /** What pages may ask of the activity history. */

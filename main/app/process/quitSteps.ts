@@ -14,6 +14,7 @@ const quitOrder = [
   "watches",
   "connectors",
   "agent server",
+  "memory",
 ] as const;
 
 export type QuitStep = (typeof quitOrder)[number];
