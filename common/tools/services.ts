@@ -3,6 +3,82 @@
  * out, so that none of these need exist.
  */
 import type { CapabilityProvision, EffectiveCapabilityContract } from "./capability.ts";
+import type { ShellRunResult } from "./shellRun.ts";
+
+/** Starts a command that goes on running after the call that started it. */
+export type ProcessSpawner = (request: SpawnRequest) => BackgroundProcess;
+
+export interface SpawnRequest {
+  command?: string;
+  cwd?: string;
+  env?: Record<string, string | undefined>;
+}
+
+export interface BackgroundProcess {
+  readonly pid: number | undefined;
+  readonly command: string;
+  readonly running: boolean;
+  /** The last part of all that it printed. */
+  output(): string;
+  kill(): void;
+}
+
+/** Writes a picture of a web page as PNG; fails when the page doesn't load. */
+export type PageCapture = (request: { url: string; path: string }) => Promise<{ path: string }>;
+
+/** Puts a file where others can see it; answers its link, or nothing. */
+export type FileUpload = (path: string) => Promise<string | null | undefined>;
+
+/** Looks that change nothing, at the user's AWS account and at a repository. What isn't one is refused. */
+export interface DiagnosticProbes {
+  aws(
+    args: readonly string[],
+    options: { timeoutMs: number },
+  ): Promise<{ ok: true; value?: unknown } | { ok: false; error: string }>;
+  repo(command: string, options: { timeoutMs: number; cwd?: string }): Promise<ShellRunResult>;
+}
+
+export interface ClipboardService {
+  readText(): Promise<string>;
+  /** Fails when the text didn't reach the clipboard. */
+  writeText(text: string): Promise<void>;
+}
+
+/** The folders that hold the user's skills, and how they are read: what can't be is empty. */
+export interface SkillLibrary {
+  roots: SkillRoot[];
+  files: {
+    /** The names of a folder's subfolders. */
+    dirs(folder: string): string[];
+    read(path: string): string;
+    join(...parts: string[]): string;
+  };
+}
+
+export interface SkillRoot {
+  dir: string;
+  /** As the user and the model read it, such as "this project". */
+  source: string;
+}
+
+export interface ImageService {
+  /** Throws for what is no readable image. */
+  measure(path: string): { width: number; height: number };
+  exists(path: string): boolean;
+  write(request: ImageWrite): Promise<{ path: string; width: number; height: number; bytes: number }>;
+}
+
+export interface ImageWrite {
+  source: string;
+  outPath: string;
+  format: "png" | "jpeg";
+  width: number;
+  height: number;
+  /** Of a JPEG, 1 to 100. */
+  quality?: number;
+  /** In pixels of the source, before any resize. */
+  crop?: { x: number; y: number; width: number; height: number };
+}
 
 /** Polls a condition in the background and tells once when it holds. */
 export interface WatchService {

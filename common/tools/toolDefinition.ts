@@ -3,6 +3,15 @@
 import type { UnknownRecord } from "../records.ts";
 import type { PlanBoard } from "../sessions/planBoard.ts";
 import type { CapabilityUse, EffectiveCapabilityContract } from "./capability.ts";
+import type {
+  ClipboardService,
+  DiagnosticProbes,
+  FileUpload,
+  ImageService,
+  PageCapture,
+  ProcessSpawner,
+  SkillLibrary,
+} from "./services.ts";
 import type { ShellRunner } from "./shellRun.ts";
 import type {
   AssessmentContext,
@@ -155,13 +164,13 @@ export interface ToolContext {
   peersCovering?(kind: string): unknown[];
   commandSandboxEnabled?: boolean;
   commandSandboxExcludedCommands?: string[];
-  spawn?: unknown;
-  capture?: unknown;
-  upload?: unknown;
-  probes?: unknown;
-  clipboard?: unknown;
-  skills?: unknown;
-  images?: unknown;
+  spawn?: ProcessSpawner;
+  capture?: PageCapture;
+  upload?: FileUpload;
+  probes?: DiagnosticProbes;
+  clipboard?: ClipboardService;
+  skills?: SkillLibrary;
+  images?: ImageService;
   platform?: string;
   hasBin?(program: string): boolean;
   /** Scratch folder of the session. */

@@ -1,4 +1,5 @@
-import type { BackgroundProcess } from "../../tools/shell/backgroundSpawner.ts";
+import type { BackgroundProcess } from "../../../common/tools/services.ts";
+import { createSkillLibrary } from "../../tools/skills/skillLibrary.ts";
 import { createApprovalDecider } from "../../turn/approval/approvalDecider.ts";
 import { createApprovalWaitNotifier } from "../../turn/approval/approvalWaitNotifier.ts";
 import { DenialMemory } from "../../turn/approval/denialMemory.ts";
@@ -50,7 +51,7 @@ export function startChats(program: Program, options: ChatsOptions) {
     snapshots,
     home,
     userDataDir,
-    capabilities: desktopCapabilities(shell, helpers),
+    capabilities: { ...desktopCapabilities(shell, helpers), skills: createSkillLibrary(home) },
     baseContext: () => ({ platform, arch, home, frontApp: "", windowTitle: "" }),
     createSession: events.createSession,
     appendEvent: events.appendEvent,

@@ -2,23 +2,14 @@
 import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
-import type { DesktopShell, Rect, ShellImage } from "../../platform/desktopShell.ts";
-import { type BackgroundProcess, createSpawner } from "../../tools/shell/backgroundSpawner.ts";
+import type { BackgroundProcess } from "../../../common/tools/services.ts";
+import type { DesktopShell, ShellImage } from "../../platform/desktopShell.ts";
+import { createSpawner } from "../../tools/shell/backgroundSpawner.ts";
 import type { TurnCapabilities } from "../../turn/state/turnRequest.ts";
 
 const pageSize = { width: 1280, height: 800 };
 /** What a page needs to draw itself after it has loaded. */
 const settleMs = 900;
-
-export interface ImageRequest {
-  source: string;
-  outPath: string;
-  format: "png" | "jpeg";
-  width: number;
-  height: number;
-  quality?: number;
-  crop?: Rect;
-}
 
 /** `helpers` holds the processes that must end with the program; a page to capture has so long to load. */
 export function desktopCapabilities(
@@ -33,12 +24,12 @@ export function desktopCapabilities(
     return image;
   };
   return {
-    spawn(request: Parameters<typeof spawn>[0]) {
+    spawn(request) {
       const process = spawn(request);
       if (process.running) helpers.add(process);
       return process;
     },
-    async capture({ url, path }: { url: string; path: string }) {
+    async capture({ url, path }) {
       const window = windows.create({ ...pageSize, visible: false });
       try {
         await inTime(window.loadUrl(url), loadTimeoutMs);
@@ -53,9 +44,9 @@ export function desktopCapabilities(
     },
     clipboard,
     images: {
-      measure: (path: string) => readImage(path).size,
-      exists: (path: string) => existsSync(path),
-      async write({ source, outPath, format, width, height, quality = 90, crop }: ImageRequest) {
+      measure: (path) => readImage(path).size,
+      exists: (path) => existsSync(path),
+      async write({ source, outPath, format, width, height, quality = 90, crop }) {
         const read = readImage(source);
         const cropped = crop ? images.crop(read, crop) : read;
         const { size } = cropped;

@@ -2,24 +2,10 @@
 import { type ChildProcess, spawn as spawnChild } from "node:child_process";
 import type { Socket } from "node:net";
 import { homedir } from "node:os";
+import type { BackgroundProcess, ProcessSpawner } from "../../../common/tools/services.ts";
 import { childProcessEnv, shellInvocation } from "../../core/process/shellEnvironment.ts";
 import { killProcessTree } from "./processTree.ts";
 import { spawnErrorText } from "./shellRunner.ts";
-
-export interface BackgroundProcess {
-  readonly pid: number | undefined;
-  readonly command: string;
-  readonly running: boolean;
-  /** The last part of all that it printed. */
-  output(): string;
-  kill(): void;
-}
-
-export interface SpawnRequest {
-  command?: string;
-  cwd?: string;
-  env?: Record<string, string | undefined>;
-}
 
 export interface SpawnerOptions {
   onExit?: (process: BackgroundProcess) => void;
@@ -37,7 +23,7 @@ export function createSpawner({
   processEnv = process.env,
   home = homedir(),
   spawnImpl = spawnChild,
-}: SpawnerOptions = {}): (request: SpawnRequest) => BackgroundProcess {
+}: SpawnerOptions = {}): ProcessSpawner {
   return ({ command = "", cwd, env }) => {
     const folder = cwd || home;
     const group = platform !== "win32";
