@@ -88,6 +88,11 @@ export function foldLower(value: unknown): string {
   return foldText(value).toLowerCase();
 }
 
+/** A label or a name as people compare them: in lower case, with single spaces. */
+export function normalizeText(value: unknown): string {
+  return textOf(value).trim().toLowerCase().replace(/\s+/g, " ");
+}
+
 /** Folded text in which typographic quotes and dashes equal their plain forms. */
 export function foldForMatch(value: unknown): string {
   return foldText(value)
