@@ -1,5 +1,6 @@
 /** Where the relative paths of a call stand. Its own `cwd` counts in every tool, as it does when a call is judged. */
 import path from "node:path";
+import type { CapabilityUse } from "../../../common/tools/capability.ts";
 import type { AssessmentContext, CallPlace } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments, ToolContext } from "../../../common/tools/toolDefinition.ts";
 import { fromHome } from "../../core/files/paths.ts";
@@ -26,6 +27,11 @@ export function callPath(args: ToolArguments, context: Pick<ToolContext, "place"
 /** The same path while the call is judged. */
 export function judgedCallPath({ path }: ToolArguments, { cwd, root }: AssessmentContext): string {
   return resolveToolPath(path, { defaultCwd: cwd ?? root });
+}
+
+/** What a call uses of a contract that does nothing but work with these files and folders. */
+export function pathsUse(operation: string, destinations: string[]): CapabilityUse {
+  return { operation, destinations, credentials: [], network: false, delegates: false };
 }
 
 /** A call's own folder, which may be given from another one on, else that one; empty for none. */
