@@ -1,24 +1,44 @@
 /** Puts the tools of all sources together, in the order in which the model is told of them. */
+import type {
+  ConnectorErrorLookup,
+  LocateBindings,
+  UserToolDefinition,
+} from "../../../common/tools/services.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { toolGuidance } from "../../safety/commands/safetyPack.ts";
+import { createDescribeConnectorErrorTool } from "../connectors/describeConnectorError.ts";
+import { createCopyTextTool } from "../desktop/copyText.ts";
+import { createTransformImageTool } from "../desktop/transformImage.ts";
+import { createCrosscheckTool } from "../figures/crosscheck.ts";
 import { createEditFileTool } from "../files/editFile.ts";
 import { createListDirTool } from "../files/listDir.ts";
 import { createMultiEditTool } from "../files/multiEdit.ts";
 import { createReadFileTool } from "../files/readFile.ts";
 import { createWriteFileTool } from "../files/writeFile.ts";
 import { createGitDescribeTool } from "../git/gitDescribe.ts";
+import { createSweepTool } from "../git/sweep.ts";
+import { createRequestToolTool } from "../requests/requestTool.ts";
+import type { ToolRequestStore } from "../requests/toolRequestStore.ts";
 import { createGlobTool } from "../search/glob.ts";
 import { createGrepTool } from "../search/grep.ts";
+import { createLocateTool } from "../search/locate.ts";
 import { createRunCommandTool } from "../shell/runCommand.ts";
 import { createRunJsTool } from "../shell/runJs.ts";
+import { createUserShellTools } from "../shell/userShellTools.ts";
+import { createUseSkillTool } from "../skills/useSkill.ts";
 import { createUpdatePlanTool } from "../updatePlanTool.ts";
 import { createToolRegistry } from "./toolRegistry.ts";
 
 /** What a turn has for its tools. A tool whose service is missing is left out. */
 export interface ToolRegistryInputs {
   exec?: ShellRunner;
+  /** Remembers over sessions what `locate` found. */
+  locateBindings?: LocateBindings;
+  toolRequests?: ToolRequestStore;
+  connectorErrorContext?: ConnectorErrorLookup;
+  userTools?: readonly UserToolDefinition[];
   routineTools?: readonly ToolDefinition[];
   connectorTools?: readonly ToolDefinition[];
   mcpTools?: readonly ToolDefinition[];
@@ -41,8 +61,18 @@ const builtInTools: readonly ToolSource[] = [
   () => createWriteFileTool(),
   () => createEditFileTool(),
   () => createMultiEditTool(),
+  () => createCrosscheckTool(),
+  ({ locateBindings: bindings }) => createLocateTool(bindings && { bindings, now: Date.now }),
+  createSweepTool,
+  createCopyTextTool,
+  createUseSkillTool,
+  createTransformImageTool,
   ({ includePlanTool = true }) => (includePlanTool ? createUpdatePlanTool() : null),
+  ({ toolRequests: store }) => (store ? createRequestToolTool({ store }) : null),
+  ({ connectorErrorContext }) =>
+    connectorErrorContext ? createDescribeConnectorErrorTool({ connectorErrorContext }) : null,
   createGitDescribeTool,
+  ({ userTools = [], exec }) => createUserShellTools(userTools, { exec }),
 ];
 
 export function buildToolRegistry(inputs: ToolRegistryInputs = {}): ToolRegistry {
