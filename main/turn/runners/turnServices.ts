@@ -15,7 +15,7 @@ import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { FileSnapshotStore } from "../../core/sessions/snapshots/fileSnapshots.ts";
 import type { Instincts } from "../../tools/registry/toolRanking.ts";
 import type { McpPromptTemplate } from "../prompt/promptTemplates.ts";
-import type { ConnectorCatalogEntry } from "../state/connectorOffers.ts";
+import type { OfferedConnector } from "../state/connectorOffers.ts";
 import type { TurnCapabilities } from "../state/turnRequest.ts";
 import type { ChatSession } from "./chatSession.ts";
 import type { MemorySignature, TurnMemory } from "./turnMemory.ts";
@@ -81,7 +81,7 @@ export interface ConnectorHooks {
   /** The prompt templates of those that are connected. */
   prompts(): McpPromptTemplate[];
   /** All that the user could connect. */
-  catalog(): readonly ConnectorCatalogEntry[];
+  catalog(): readonly OfferedConnector[];
 }
 
 /** What is proposed to the user before and after a turn. */

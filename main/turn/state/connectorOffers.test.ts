@@ -1,16 +1,16 @@
 import { describe, expect, test } from "vitest";
 import { connectorToolPrefix } from "../../tools/registry/connectorToolPrefix.ts";
 import {
-  type ConnectorCatalogEntry,
   connectorOffer,
   gapNoteForModel,
   gapNoteForUser,
+  type OfferedConnector,
   offerNoteForModel,
   offerNoteForUser,
   routeGap,
 } from "./connectorOffers.ts";
 
-const catalog: ConnectorCatalogEntry[] = [
+const catalog: OfferedConnector[] = [
   { id: "mac-sheets", title: "Mac Sheets", offerWhen: ["excel"], requires: { platforms: ["darwin"] } },
   { id: "sheet-cli", title: "Sheet CLI", offerWhen: ["excel", "csv"], requires: { bins: ["sheets"] } },
   {

@@ -1,32 +1,15 @@
 /** Tells model and user of connectors that would do what is asked, but aren't installed or can't do just that. */
+import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import { lineBreakPattern } from "../../../common/text/text.ts";
-import type { ToolRequirements } from "../../../common/tools/toolAssessment.ts";
 import { normalizeRequires } from "../../../common/tools/toolRequirements.ts";
 import { connectorToolPrefix } from "../../tools/registry/connectorToolPrefix.ts";
 import { checkRequirements } from "../../tools/registry/requirements.ts";
 
 /** What offers read of a connector. */
-export interface ConnectorCatalogEntry {
-  id: string;
-  title: string;
-  /** Source of the names of its tools, when it isn't the id. */
-  prefix?: string;
-  unlocks?: string;
-  /** Phrases that tell that a prompt is about its subject. */
-  offerWhen?: readonly string[];
-  routeGaps?: readonly ConnectorGap[];
-  requires?: Partial<ToolRequirements>;
-  install?: { command?: string; unavailable?: string };
-}
-
-/** Something that people expect of a connector and that it can't do. */
-export interface ConnectorGap {
-  /** Ends a sentence that begins with "it cannot". */
-  capability: string;
-  when: readonly string[];
-  /** Operations any of which would do it after all. */
-  servedBy: readonly string[];
-}
+export type OfferedConnector = Pick<
+  ConnectorCatalogEntry,
+  "id" | "title" | "prefix" | "unlocks" | "offerWhen" | "routeGaps" | "requires" | "install"
+>;
 
 export interface ConnectorOffer {
   id: string;
@@ -50,7 +33,7 @@ export interface OfferSurroundings {
   platform?: string;
   hasBin?: (program: string) => boolean;
   registeredTools: ReadonlySet<string>;
-  catalog?: readonly ConnectorCatalogEntry[];
+  catalog?: readonly OfferedConnector[];
 }
 
 /** The first connector that is missing here and would do what the prompt asks for. */
@@ -126,13 +109,13 @@ export function gapNoteForUser({ title, capability }: RouteGap): string {
   return `The "${title}" connector is connected here, but it cannot ${capability} — Mivo routes no tool for that, so there was nothing to call.`;
 }
 
-function isPresent(entry: ConnectorCatalogEntry, registeredTools: ReadonlySet<string>): boolean {
+function isPresent(entry: OfferedConnector, registeredTools: ReadonlySet<string>): boolean {
   const start = `${connectorToolPrefix(entry)}_`;
   return [...registeredTools].some((name) => name.startsWith(start));
 }
 
 /** The connector's phrases in a prompt that wants something done; none in a mere question about its subject. */
-function triggersIn(prompt: string, { offerWhen = [] }: ConnectorCatalogEntry): string[] {
+function triggersIn(prompt: string, { offerWhen = [] }: OfferedConnector): string[] {
   const matched = matchPhrases(prompt, offerWhen);
   return matched.length > 0 && asksToAct(prompt, matched) ? matched : [];
 }

@@ -14,7 +14,7 @@ import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import type { ModelClient } from "../../core/model/modelClient.ts";
 import type { Instincts } from "../../tools/registry/toolRanking.ts";
 import type { McpPromptTemplate } from "../prompt/promptTemplates.ts";
-import type { ConnectorCatalogEntry } from "./connectorOffers.ts";
+import type { OfferedConnector } from "./connectorOffers.ts";
 import type { EffortClass } from "./effortClasses.ts";
 import type { TurnBudget } from "./turnBudget.ts";
 import type { UsageMeter, UsageSnapshot } from "./usageMeter.ts";
@@ -82,7 +82,7 @@ export interface TurnRequest {
   includePlanPrompt?: boolean;
   instincts?: Instincts | null;
   hasBin?: (program: string) => boolean;
-  offerCatalog?: readonly ConnectorCatalogEntry[];
+  offerCatalog?: readonly OfferedConnector[];
   traceModel?: () => boolean;
   now?: () => number;
   usage?: UsageMeter;
