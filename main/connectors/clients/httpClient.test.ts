@@ -1,0 +1,97 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { startWebMcpServer, type WebMcpServer } from "../../../testing/publishedMcpServer.ts";
+import { createHttpMcpClient, type HttpMcpClientOptions } from "./httpClient.ts";
+import type { McpClient, McpClientEvent } from "./mcpClient.ts";
+
+const clients: McpClient[] = [];
+const servers: WebMcpServer[] = [];
+
+afterEach(async () => {
+  await Promise.all(clients.splice(0).map((client) => client.stop()));
+  await Promise.all(servers.splice(0).map((server) => server.end()));
+});
+
+function connect(options: HttpMcpClientOptions) {
+  const events: McpClientEvent[] = [];
+  const log: string[] = [];
+  const client = createHttpMcpClient({
+    onEvent: (event) => void events.push(event),
+    onLog: (line) => void log.push(line),
+    ...options,
+  });
+  clients.push(client);
+  return { client, events, log };
+}
+
+test("a published server is listed and called; started anew, it ends the old connection", async () => {
+  const server = await startWebMcpServer();
+  servers.push(server);
+  const { client, events, log } = connect({ url: server.url });
+  expect(await client.start()).toMatchObject({
+    serverInfo: { name: expect.stringContaining("everything") },
+    capabilities: { tools: expect.anything() },
+  });
+  expect((await client.listTools()).map(({ name }) => name)).toContain("echo");
+  expect(await client.callTool("echo", { message: "hello" })).toEqual({
+    content: [{ type: "text", text: "Echo: hello" }],
+  });
+  const onProgress = vi.fn();
+  await client.callTool("trigger-long-running-operation", { duration: 0.2, steps: 2 }, { onProgress });
+  expect(onProgress).toHaveBeenLastCalledWith({ progress: 2, total: 2 });
+  expect(log.join("\n")).not.toContain("HTTP 4");
+
+  await server.end();
+  await expect(client.callTool("echo", { message: "anyone?" })).rejects.toThrow();
+  servers.push(await startWebMcpServer(Number(new URL(server.url).port)));
+  await expect(client.callTool("echo", { message: "it's me" })).rejects.toThrow();
+  await vi.waitFor(() =>
+    expect(events).toContainEqual({
+      type: "status",
+      status: "closed",
+      expected: false,
+      error: expect.stringMatching(/^HTTP 4/),
+    }),
+  );
+  expect(client.isRunning()).toBe(false);
+});
+
+test.each([
+  ["https://example.com/mcp", true],
+  ["http://localhost:8080/mcp", true],
+  ["http://127.0.0.1/mcp", true],
+  ["http://example.com/mcp", false],
+  ["http://127.1/mcp", false],
+  ["http://[::1]/mcp", false],
+  ["http://localhost:80@example.com/mcp", false],
+])("%s may be an endpoint: %s", (url, allowed) => {
+  const make = () => createHttpMcpClient({ url });
+  if (allowed) expect(make).not.toThrow();
+  else expect(make).toThrow("mcp http client: endpoint must use HTTPS");
+});
+
+test("a refused token is renewed once; what fails is told without its secrets", async () => {
+  let token = "old";
+  const seen: (string | null)[] = [];
+  const fetch = vi.fn(async (_: unknown, init?: RequestInit) => {
+    const authorization = new Headers(init?.headers).get("authorization");
+    seen.push(authorization);
+    if (authorization === "Bearer old") return new Response("expired", { status: 401 });
+    return new Response("database password=hunter22 refused", { status: 500, statusText: "Oh no" });
+  });
+  const { client, events, log } = connect({
+    url: "https://example.com/mcp",
+    fetch,
+    authProvider: {
+      token: async () => token,
+      async onUnauthorized() {
+        token = "new";
+      },
+    },
+  });
+  await expect(client.start()).rejects.toThrow();
+  expect(seen).toEqual(["Bearer old", "Bearer new"]);
+  const error = "HTTP 500 Oh no: database password=[redacted:secret] refused";
+  expect(events.at(-1)).toEqual({ type: "status", status: "closed", expected: false, error });
+  expect(log).toContain(`[mcp:example.com] ${error}`);
+  expect(log.join()).not.toContain("hunter22");
+});
