@@ -80,7 +80,7 @@ export interface ToolDefinition<Own extends object = UnknownRecord> {
   version?: string;
   workflowVersion?: string;
   trust?: TrustLevel;
-  mcp?: ToolOrigin & { connectorId?: string; tool?: string };
+  mcp?: ToolOrigin & { connectorId?: string; tool?: string; resource?: string };
   connector?: ToolOrigin & { id?: string; op?: string };
   openapi?: ToolOrigin & { connectorId?: string; path?: string; method?: string };
   manifest?: { filesystem?: boolean; network?: boolean; domains?: string[]; version?: string };

@@ -21,3 +21,18 @@ export const effectLevels: readonly ToolEffect[] = ["read", "write", "network", 
 export function effectOf({ effect }: { effect?: unknown }): ToolEffect {
   return effectLevels.find((level) => level === effect) ?? "danger";
 }
+
+/** The effect of a tool of which only these traits are known. */
+export function effectFromFlags({
+  destructive,
+  readOnly,
+  egress,
+}: {
+  destructive: boolean;
+  readOnly: boolean;
+  egress: boolean;
+}): ToolEffect {
+  if (destructive) return "danger";
+  if (egress) return "network";
+  return readOnly ? "read" : "write";
+}

@@ -1,0 +1,51 @@
+/** What servers answer, as text for the model. */
+import { isRecord, textOf } from "../../../common/records.ts";
+import { cleanText } from "../../../common/text/text.ts";
+
+const mostResourceBytes = 524_288;
+
+export function renderMcpContent(result: unknown): string {
+  const { content, isError } = isRecord(result) ? result : {};
+  const text = (Array.isArray(content) ? content : []).map(contentText).join("\n").trim();
+  if (text) return text;
+  return isError === true ? "(tool reported an error, no detail)" : "(no output)";
+}
+
+function contentText(item: unknown): string {
+  const { type, text, mimeType, resource } = isRecord(item) ? item : {};
+  switch (type) {
+    case "text":
+      return textOf(text);
+    case "image":
+      return `[image ${textOf(mimeType)}]`;
+    case "resource":
+      return `[resource ${isRecord(resource) ? textOf(resource.uri) : ""}]`;
+    default:
+      return `[${textOf(type) || "unknown"} content]`;
+  }
+}
+
+export function renderMcpResourceContents(result: unknown): string {
+  const { contents } = isRecord(result) ? result : {};
+  if (!Array.isArray(contents) || contents.length === 0) return "(resource returned no contents)";
+  const text = contents.map(resourceText).join("\n");
+  return text === "" ? "(resource returned empty contents)" : clipBytes(text);
+}
+
+function resourceText(item: unknown): string {
+  const { text, blob, mimeType } = isRecord(item) ? item : {};
+  if (typeof text === "string") return text;
+  if (typeof blob === "string") {
+    return `[base64 ${cleanText(mimeType, "application/octet-stream")}]\n${blob}`;
+  }
+  return "[unsupported resource content block]";
+}
+
+function clipBytes(text: string): string {
+  const bytes = Buffer.from(text);
+  if (bytes.length <= mostResourceBytes) return text;
+  let end = mostResourceBytes;
+  // Never through a character.
+  while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end--;
+  return `${bytes.subarray(0, end)}\n[resource content clipped at ${mostResourceBytes} bytes]`;
+}
