@@ -33,6 +33,7 @@ function installSystemPrograms() {
     if (!onPath("bwrap")) missing.push("bubblewrap");
     if (!onPath("Xvfb")) missing.push("xvfb");
     if (!onPath("git")) missing.push("git");
+    if (!onPath("openssl")) missing.push("openssl");
   }
   if (missing.length === 0) return;
   const chosen = process.env.MORVANE_MIVO_BROWSER;
