@@ -1,0 +1,382 @@
+/** Keeps one live connection to every connector that can have one, and hands their tools to turns. */
+import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
+import { errorText } from "../../../common/records.ts";
+import { redactSecrets } from "../../../common/text/redaction.ts";
+import { dotnetFailureHint } from "../../core/process/shellEnvironment.ts";
+import { confineLaunch } from "../../safety/confinement/confineLaunch.ts";
+import type { LaunchRequest } from "../../safety/confinement/confinementBackend.ts";
+import { probeConfinementNow } from "../../safety/confinement/confinementProbes.ts";
+import { checkRequirements } from "../../tools/registry/requirements.ts";
+import { defaultCallRuntime, perCallRuntime } from "../calls/callRuntime.ts";
+import { createHttpMcpClient } from "../clients/httpClient.ts";
+import type { McpClient, McpClientEffects, McpClientEvent } from "../clients/mcpClient.ts";
+import { createStdioMcpClient } from "../clients/stdioClient.ts";
+import { perCallRuntimeProblem, resolveExecutable } from "../launch/launchChecks.ts";
+import {
+  confineConnector,
+  disposeQuietly,
+  LaunchRefusal,
+  type LaunchSurroundings,
+  launchOf,
+} from "../launch/prepareLaunch.ts";
+import { type Connection, connectionState, nothingOffered } from "./connection.ts";
+import type { ConnectionManager, ConnectionManagerOptions } from "./managerOptions.ts";
+import { createPerCallTarget } from "./perCallTarget.ts";
+import { readServer } from "./readServer.ts";
+import { createReconnects } from "./reconnects.ts";
+
+const keptLogLines = 20;
+
+export function createMcpConnectionManager(options: ConnectionManagerOptions = {}): ConnectionManager {
+  const {
+    env: {
+      platform = process.platform,
+      processEnv = process.env,
+      hasBin = () => true,
+      hasEnv = (name: string) => Boolean(processEnv[name]),
+      ...env
+    } = {},
+    clientFactory = createStdioMcpClient,
+    httpClientFactory = createHttpMcpClient,
+    auth,
+    onChange,
+    onLog,
+    retryDelays = [1000, 2000, 4000],
+    timers = globalThis,
+    now = Date.now,
+    confinement = confineLaunch,
+    probes = probeConfinementNow,
+    confinementOverride = () => null,
+    callRuntime = defaultCallRuntime,
+  } = options;
+
+  let list = [...(options.catalog ?? [])];
+  const connections = new Map<string, Connection>();
+  let isDisposed = false;
+  /** Changes that wait for the end of an atomic reconcile; null outside. */
+  let heldChanges: number | null = null;
+
+  const log = (id: string, text: string) => onLog?.(`[mcp] ${id.slice(0, 80)}: ${text}`);
+  const reconnects = createReconnects({
+    delays: retryDelays,
+    timers,
+    now,
+    onWait: log,
+    retry(id) {
+      const lost = connections.get(id);
+      if (lost?.status === "error") void launch(lost.connector, { isRetry: true });
+    },
+  });
+
+  function changed(): void {
+    if (heldChanges === null) onChange?.();
+    else heldChanges++;
+  }
+
+  const overrideFor = (connector: ConnectorCatalogEntry) =>
+    connector.run?.confinement ? confinementOverride(connector) : null;
+  const isCurrent = (connection: Connection) =>
+    !isDisposed && connections.get(connection.connector.id) === connection;
+  const isOpen = ({ status }: Connection) => status !== "error";
+  const isRemote = ({ run }: ConnectorCatalogEntry) => run?.transport === "streamable-http";
+
+  function isConnectable(connector: ConnectorCatalogEntry): boolean {
+    const { id, routable, run, auth: signIn, requires } = connector;
+    if (!routable || !(isRemote(connector) ? run?.url : run?.command)) return false;
+    if (signIn?.type && auth?.state(id)?.status !== "connected") return false;
+    return checkRequirements({ requires, surface: "desktop" }, { platform, hasBin, hasEnv }).available;
+  }
+
+  function launch(connector: ConnectorCatalogEntry, { isRetry = false } = {}): Promise<void> {
+    const { id } = connector;
+    if (isDisposed || !connector.run || !list.some((entry) => entry.id === id)) return Promise.resolve();
+    const connection: Connection = {
+      ...nothingOffered,
+      connector,
+      status: "connecting",
+      client: null,
+      callRuntime,
+      capabilities: null,
+      error: null,
+      override: overrideFor(connector),
+      launched: Promise.resolve(),
+      lostWhileStarting: null,
+      isStarting: true,
+      reading: null,
+      readAgain: false,
+      lines: [],
+    };
+    const former = connections.get(id);
+    connections.set(id, connection);
+    if (former) void release(former.client, former);
+    changed();
+    connection.launched = connect(connection, isRetry);
+    return connection.launched;
+  }
+
+  /** Never fails: what goes wrong stands in the connection. */
+  async function connect(connection: Connection, isRetry: boolean): Promise<void> {
+    const { connector } = connection;
+    let problem: string | null = null;
+    let mayRetry = isRetry;
+    try {
+      const client = await makeClient(connection);
+      if (!client) return;
+      const { capabilities } = await client.start();
+      connection.capabilities = capabilities;
+      if (isCurrent(connection)) await read(connection, client);
+      if (connector.mcpRuntime?.execution === "per-call" && isCurrent(connection)) {
+        connection.client = null;
+        await release(client, connection);
+        changed();
+      }
+    } catch (error) {
+      problem = errorText(error);
+      if (error instanceof LaunchRefusal) {
+        Object.assign(connection, error.findings);
+        // A program may be back after an update; what is refused stays refused.
+        mayRetry = isRetry && problem.startsWith("executable not found");
+      }
+    }
+    connection.isStarting = false;
+    const { client, lostWhileStarting } = connection;
+    if (!isCurrent(connection)) {
+      if (client) await release(client, connection);
+      return;
+    }
+    problem ??= lostWhileStarting;
+    if (problem === null) return;
+    fail(connection, problem, mayRetry || lostWhileStarting !== null);
+  }
+
+  /** Null when the connection was given up meanwhile. */
+  async function makeClient(connection: Connection): Promise<McpClient | null> {
+    const { connector, override } = connection;
+    const { id, run = {}, auth: signIn } = connector;
+    const remote = isRemote(connector);
+    const runtimeProblem = perCallRuntimeProblem(connector, remote);
+    if (runtimeProblem) throw new LaunchRefusal(runtimeProblem);
+    const effects: McpClientEffects = {
+      onLog(line) {
+        const clean = redactSecrets(line).clean;
+        connection.lines = [...connection.lines, clean].slice(-keptLogLines);
+        onLog?.(clean);
+      },
+    };
+    const onEvent = (event: McpClientEvent) => react(connection, event);
+    if (remote) {
+      const authProvider = signIn ? (auth?.provider(id) ?? undefined) : undefined;
+      const { url = "", headers } = run;
+      connection.client = httpClientFactory({ url, headers, authProvider, ...effects, onEvent });
+      return connection.client;
+    }
+
+    const surroundings: LaunchSurroundings = {
+      ...env,
+      platform,
+      processEnv,
+      resolve: options.resolve ?? resolveExecutable,
+      confinement,
+      networkBroker: options.networkBroker,
+      onNetworkDenial: options.onNetworkDenial,
+      log: (text) => log(id, text),
+    };
+    const program = launchOf(connector, surroundings);
+    if (run.confinement) await probes({ platform, env: processEnv });
+    if (!isCurrent(connection)) return null;
+    const prepared = await confineConnector(connector, program, override, surroundings);
+    if (!isCurrent(connection)) {
+      await disposeQuietly(prepared.disposeBroker);
+      return null;
+    }
+    const start = ({ command, args, cwd, env }: LaunchRequest, events?: McpClientEffects["onEvent"]) =>
+      clientFactory({ command, args, cwd, env, ...effects, onEvent: events });
+    if (connector.mcpRuntime?.execution === "per-call") {
+      const target = createPerCallTarget({
+        connector,
+        launch: program,
+        override,
+        surroundings,
+        makeClient: start,
+      });
+      connection.callRuntime = perCallRuntime(target);
+    }
+    const { confinement: enforcement, networkBroker, disposeBroker } = prepared;
+    Object.assign(connection, { confinement: enforcement, networkBroker, disposeBroker });
+    connection.client = start(prepared.launch, onEvent);
+    return connection.client;
+  }
+
+  function react(connection: Connection, event: McpClientEvent): void {
+    if (!isCurrent(connection) || !isOpen(connection)) return;
+    if (event.type !== "status") {
+      if (connection.client) void read(connection, connection.client).catch(() => {});
+    } else if (event.status === "closed" && !event.expected) {
+      const reason = event.error ?? "MCP server closed";
+      if (connection.isStarting) connection.lostWhileStarting = reason;
+      else fail(connection, reason, true);
+    }
+  }
+
+  /** One reading at a time; what changes meanwhile is read by one more after it. Fails only during the launch. */
+  function read(connection: Connection, client: McpClient): Promise<void> {
+    if (connection.reading) {
+      connection.readAgain = true;
+      return connection.reading;
+    }
+    connection.reading = readOnce(connection, client).finally(() => {
+      connection.reading = null;
+      if (!connection.readAgain || !isCurrent(connection) || connection.client !== client) return;
+      connection.readAgain = false;
+      void read(connection, client).catch(() => {});
+    });
+    return connection.reading;
+  }
+
+  async function readOnce(connection: Connection, client: McpClient): Promise<void> {
+    const { id } = connection.connector;
+    const isFirst = connection.status === "connecting";
+    const isStale = () => !isCurrent(connection) || connection.client !== client;
+    if (!isFirst) {
+      Object.assign(connection, { status: "refreshing", error: null });
+      changed();
+    }
+    try {
+      const offered = await readServer(connection, client, {
+        hasChanged() {
+          const { readAgain } = connection;
+          connection.readAgain = false;
+          return readAgain;
+        },
+        log: (text) => log(id, text),
+      });
+      if (isStale()) return;
+      Object.assign(connection, offered, { status: "connected", error: null, errorDetail: undefined });
+      connection.lines = [];
+      if (isFirst) reconnects.noteConnected(id);
+    } catch (error) {
+      if (isStale()) return;
+      if (isFirst) throw error;
+      const message = errorText(error);
+      // What it offered before is still worth trying.
+      Object.assign(connection, { status: "connected", error: message });
+      log(id, `catalog refresh failed: ${message}`);
+    }
+    changed();
+  }
+
+  function fail(connection: Connection, failure: string, mayRetry: boolean): void {
+    const { id } = connection.connector;
+    const reason = redactSecrets(failure).clean;
+    const { client, lines } = connection;
+    const detail = lines.join("\n");
+    const hint = dotnetFailureHint(`${reason}\n${detail}`, { env: processEnv, platform, ...env });
+    Object.assign(connection, nothingOffered, {
+      status: "error",
+      client: null,
+      error: hint ? `${reason} — ${hint}` : reason,
+      errorDetail: detail || undefined,
+    });
+    log(id, (connection.error ?? "").slice(0, 200));
+    void release(client, connection);
+    if (mayRetry) reconnects.schedule(id);
+    changed();
+  }
+
+  /** Ends what a connection holds. */
+  async function release(client: McpClient | null, connection: Connection): Promise<void> {
+    const { disposeBroker } = connection;
+    connection.disposeBroker = undefined;
+    await client?.stop().catch(() => {});
+    await disposeQuietly(disposeBroker);
+  }
+
+  async function remove(id: string): Promise<void> {
+    const connection = connections.get(id);
+    connections.delete(id);
+    reconnects.forget(id);
+    if (connection) await release(connection.client, connection);
+  }
+
+  async function connectAll(): Promise<void> {
+    await Promise.all(
+      list.map((connector) => {
+        const known = connections.get(connector.id);
+        if (known && isOpen(known)) return known.launched;
+        return isConnectable(connector) ? launch(connector) : undefined;
+      }),
+    );
+  }
+
+  function refreshOne(connector: ConnectorCatalogEntry): Promise<void> | undefined {
+    reconnects.reset(connector.id);
+    const known = connections.get(connector.id);
+    if (known?.status === "connecting" || known?.status === "refreshing") return known.launched;
+    if (known?.status === "connected") {
+      if (!known.client) return undefined;
+      if (known.client.isRunning()) return read(known, known.client);
+    }
+    return isConnectable(connector) ? launch(connector) : undefined;
+  }
+
+  /** Whether a connection would be started the same way from the new list. */
+  function isSameLaunch({ connector, override }: Connection): boolean {
+    const next = list.find(({ id }) => id === connector.id);
+    return (
+      next !== undefined &&
+      JSON.stringify(next.run) === JSON.stringify(connector.run) &&
+      JSON.stringify(overrideFor(next)) === JSON.stringify(override)
+    );
+  }
+
+  const state = () =>
+    [...connections.values()].map((connection) =>
+      connectionState(connection, reconnects.recovery(connection.connector.id)),
+    );
+  const connected = () =>
+    [...connections.values()].filter(({ status }) => status === "connected" || status === "refreshing");
+
+  return {
+    connectAll,
+    async refresh(connectorId) {
+      const wanted = list.filter(({ id }) => connectorId === undefined || id === connectorId);
+      await Promise.all(wanted.map(refreshOne));
+    },
+    async reconcile(connectors, { atomic = false } = {}) {
+      if (atomic) heldChanges ??= 0;
+      try {
+        list = [...(connectors ?? [])];
+        const gone: string[] = [];
+        for (const [id, connection] of connections) {
+          if (!isSameLaunch(connection)) gone.push(id);
+          else if (!isOpen(connection)) reconnects.reset(id);
+        }
+        await Promise.all(gone.map(remove));
+        changed();
+        await connectAll();
+        return state();
+      } finally {
+        if (atomic) {
+          const held = heldChanges ?? 0;
+          heldChanges = null;
+          if (held > 0) changed();
+        }
+      }
+    },
+    tools: () => connected().flatMap(({ tools }) => tools),
+    prompts: () => connected().flatMap(({ prompts }) => prompts),
+    state,
+    async disconnect(connectorId) {
+      const isKnown = connections.has(connectorId);
+      await remove(connectorId);
+      if (isKnown) changed();
+    },
+    async disposeAll() {
+      isDisposed = true;
+      reconnects.dispose();
+      const ending = [...connections.values()];
+      connections.clear();
+      await Promise.all(ending.map((connection) => release(connection.client, connection)));
+    },
+  };
+}
