@@ -31,7 +31,10 @@ export const sessionRequests = {
     SessionSearchSummary
   >(),
   cancelSessionSearch: request<[requestId?: unknown], { ok: true }>(),
-  deleteSession: request<[id: string]>(),
+  deleteSession: request<
+    [id: string],
+    { ok: boolean; error?: string; sessions: SessionListRow[]; archived: SessionListRow[] }
+  >(),
   triggerFromSession: request<
     [id: string],
     { ok: true; draft: SessionTriggerDraft } | { ok: false; error: string }

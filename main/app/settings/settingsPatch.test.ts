@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { baseChecks, onboardingPatch, sanitizeSettingsPatch } from "./settingsPatch.ts";
+import { baseChecks, checkedAllowlist, onboardingPatch, sanitizeSettingsPatch } from "./settingsPatch.ts";
 
 test.each([
   [{ voiceSpeakRate: 5 }, { voiceSpeakRate: 3 }],
@@ -30,6 +30,12 @@ test.each([
   ["no record", {}],
 ])("of %j a window may set %j", (patch, expected) => {
   expect(sanitizeSettingsPatch(patch).patch).toEqual(expected);
+});
+
+test("a page's changes to the allowed commands leave those of other windows", () => {
+  const change = { added: ["make", "make", "# no"], removed: ["ls", "unknown"] };
+  expect(checkedAllowlist(change, ["ls", "pwd"])).toEqual(["pwd", "make"]);
+  expect(checkedAllowlist({ added: "make" }, ["pwd"])).toEqual(["pwd"]);
 });
 
 test("what other areas check is taken as far as they accept it", () => {

@@ -12,6 +12,14 @@ export interface UpperChecks {
   connectorConfig?(value: UnknownRecord): UnknownRecord;
 }
 
+/** The rules as a whole, or what a page `added` and `removed`: other windows may have added some meanwhile. */
+export function checkedAllowlist(value: unknown, stored: readonly string[]): string[] {
+  if (!isRecord(value)) return cleanAllowlistRules(value);
+  const { added, removed } = value;
+  const kept = stored.filter((rule) => !Array.isArray(removed) || !removed.includes(rule));
+  return cleanAllowlistRules([...kept, ...(Array.isArray(added) ? added : [])]);
+}
+
 export const baseChecks: Readonly<UpperChecks> = { allowlist: cleanAllowlistRules };
 
 export interface CheckedPatch {
@@ -23,7 +31,7 @@ export interface CheckedPatch {
 export function sanitizeSettingsPatch(given: unknown, upper: UpperChecks = baseChecks): CheckedPatch {
   let userToolErrors: string[] = [];
   const checksAbove: Record<string, PageCheck> = {
-    allowlist: (value) => (isListOrText(value) ? upper.allowlist(value) : undefined),
+    allowlist: (value) => (isListOrText(value) || isRecord(value) ? upper.allowlist(value) : undefined),
     userTools(value) {
       const parsed = isListOrText(value) ? upper.userTools?.(value) : undefined;
       userToolErrors = parsed?.errors ?? [];

@@ -9,7 +9,7 @@ import { keychainSecretBox } from "./keychainSecretBox.ts";
 import { createModelConnection, type ModelConnection } from "./modelConnection.ts";
 import { createSettingsChanges, type SettingsChanges } from "./settingsChanges.ts";
 import { registerSettingsHandlers, type SaveSettingsPatch } from "./settingsHandlers.ts";
-import { baseChecks, type UpperChecks } from "./settingsPatch.ts";
+import { baseChecks, checkedAllowlist, type UpperChecks } from "./settingsPatch.ts";
 import { buildSettingsView } from "./settingsView.ts";
 
 export interface SettingsArea {
@@ -63,7 +63,10 @@ export function startSettings({ shell, env, home, userDataDir, log, pages, tell 
   changes.on("notice", ({ userToolErrors }) =>
     tell("settingsChanged", { ...view(), ...(userToolErrors && { userToolErrors }) }),
   );
-  const checks: UpperChecks = { ...baseChecks };
+  const checks: UpperChecks = {
+    ...baseChecks,
+    allowlist: (value) => checkedAllowlist(value, store.ownAllowlist()),
+  };
   const saveSettingsPatch = registerSettingsHandlers({ pages, tell, changes, view, checks });
   pages.handle("warm", () => {
     model.warm();

@@ -137,9 +137,15 @@ export class SettingsStore {
 
   /** Adds rules to the user's own; rules of other scopes are never copied. */
   addAllowlistRules(rules: readonly unknown[]): Settings {
+    return this.save({
+      allowlist: [...this.ownAllowlist(), ...rules.filter((rule) => typeof rule === "string")],
+    });
+  }
+
+  /** The user's own rules, without those of other scopes. */
+  ownAllowlist(): string[] {
     const stored = this.#file.read().allowlist;
-    const all = [...(Array.isArray(stored) ? stored : []), ...rules];
-    return this.save({ allowlist: all.filter((rule) => typeof rule === "string") });
+    return Array.isArray(stored) ? stored.filter((rule) => typeof rule === "string") : [];
   }
 
   replaceUserTriggers(triggers: unknown[]): Settings {
