@@ -3,8 +3,10 @@ import { useEffect, useMemo, useRef } from "react";
 import { escapeConsumed } from "../../shared/controls/popUps.ts";
 import { PageApiProvider, pageApi } from "../../shared/state/pageApi.ts";
 import { useStore } from "../../shared/state/store.ts";
+import { isModKey } from "../../shared/text/composerKeys.ts";
 import styles from "./ChatApp.module.css";
 import { MainPane } from "./MainPane.tsx";
+import { SettingsOverlay } from "./settings/SettingsOverlay.tsx";
 import { Sidebar } from "./sidebar/Sidebar.tsx";
 import { createChatRoot } from "./state/chatRoot.ts";
 
@@ -25,8 +27,14 @@ export function ChatApp() {
   }, [root]);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || event.isComposing || escapeConsumed(event)) return;
-      root.stop();
+      if (event.isComposing) return;
+      if (event.key === "," && isModKey(event, root.api.platform) && !event.altKey && !event.shiftKey) {
+        event.preventDefault();
+        root.openSettings();
+      }
+      if (event.key !== "Escape" || escapeConsumed(event)) return;
+      if (root.store.get().settingsOpening) root.closeSettings();
+      else root.stop();
     };
     document.addEventListener("keydown", onKey);
     return () => document.removeEventListener("keydown", onKey);
@@ -37,13 +45,17 @@ export function ChatApp() {
       for (const type of dropEvents) document.removeEventListener(type, refuseFile);
     };
   }, []);
-  const isCollapsed = useStore(root.store, ({ sidebarCollapsed }) => sidebarCollapsed);
+  const { isCollapsed, settingsOpening } = useStore(root.store, (state) => ({
+    isCollapsed: state.sidebarCollapsed,
+    settingsOpening: state.settingsOpening,
+  }));
   return (
     <PageApiProvider value={root.api}>
-      <div className={styles.window}>
+      <div className={styles.window} inert={settingsOpening !== null}>
         {!isCollapsed && <Sidebar root={root} />}
         <MainPane root={root} textbox={textbox} />
       </div>
+      {settingsOpening && <SettingsOverlay root={root} opening={settingsOpening} />}
     </PageApiProvider>
   );
 }

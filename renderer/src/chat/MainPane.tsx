@@ -5,6 +5,7 @@ import { PanelLeftOpen, TriangleAlert } from "../../shared/controls/icons.ts";
 import { MorvaneMark } from "../../shared/controls/MorvaneMark.tsx";
 import { useStore, useStorePerFrame } from "../../shared/state/store.ts";
 import { revealDecisionCard } from "./approvals/ApprovalCard.tsx";
+import { PendingDecisionBanner } from "./approvals/PendingDecisionBanner.tsx";
 import { useWaitedTime } from "./approvals/useWaitedTime.ts";
 import { Composer } from "./composer/Composer.tsx";
 import styles from "./MainPane.module.css";
@@ -12,7 +13,7 @@ import type { ChatRoot } from "./state/chatRoot.ts";
 import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
 import { useFollowScroll } from "./transcript/followScroll.ts";
-import { turnStatusLine, waitingText } from "./transcript/model/turnStatus.ts";
+import { turnStatusLine } from "./transcript/model/turnStatus.ts";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
 
 export interface MainPaneProps {
@@ -138,12 +139,11 @@ function Transcript({ root }: { root: ChatRoot }) {
         </div>
       </div>
       {isBlocked && !isCardSeen && (
-        <p className={styles.pending} role="status">
-          <TriangleAlert size={15} />
-          {waitingText(waitedMs)}
-          {shown.length > 1 && <b>{shown.length} decisions waiting</b>}
-          <Button onClick={() => revealDecisionCard(firstCard.current)}>Show me</Button>
-        </p>
+        <PendingDecisionBanner
+          waitedMs={waitedMs}
+          pending={shown.length}
+          onReveal={() => revealDecisionCard(firstCard.current)}
+        />
       )}
     </>
   );

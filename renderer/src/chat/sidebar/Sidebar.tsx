@@ -8,6 +8,7 @@ import {
   PanelLeftClose,
   Plus,
   Search,
+  Settings,
   SquarePen,
 } from "../../../shared/controls/icons.ts";
 import { MorvaneMark } from "../../../shared/controls/MorvaneMark.tsx";
@@ -45,6 +46,9 @@ export function Sidebar({ root }: { root: ChatRoot }) {
       {showSearch && <SearchBox root={root} query={query} />}
       {showSearch && scanning && query.trim() && <p className={styles.scanning}>Searching transcripts…</p>}
       <SessionList root={root} />
+      <Button className={styles.settings} onClick={() => root.openSettings()}>
+        <Settings size={15} /> Settings
+      </Button>
     </nav>
   );
 }

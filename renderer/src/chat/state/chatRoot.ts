@@ -59,7 +59,9 @@ export function createChatRoot({
   const sidebar = createSidebarActions(context);
   const approvals = createApprovals(api, store, async ([first]) => {
     const target = first?.sessionId || store.get().foregroundSession;
-    if (target) await navigation.bringUp(target);
+    if (!target) return;
+    navigation.closeSettings();
+    await navigation.bringUp(target);
   });
 
   /** A window that opens later finds what already runs and waits. */

@@ -15,6 +15,7 @@ import type { WorkingFolderView } from "../../../../common/sessions/workingFolde
 import type { ApprovalsState } from "../../../shared/slices/approvals.ts";
 import type { BusySlice } from "../../../shared/slices/busy.ts";
 import type { SettingsState } from "../../../shared/slices/settings.ts";
+import type { SettingsPageId } from "../settings/model/settingsSearch.ts";
 import { latestWorkingFolder, pickWorkingFolder } from "../transcript/model/sessionLabels.ts";
 import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
 
@@ -41,6 +42,8 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   events: readonly StoredEvent[];
   hookProvenance: HookProvenance | null;
   view: "home" | "session";
+  /** Covers the window with the settings, opened at a page; each opening is another record. */
+  settingsOpening: { page: SettingsPageId } | null;
 
   sidebarCollapsed: boolean;
   collapsedGroups: readonly string[];
@@ -84,6 +87,7 @@ export function initialChatState(stored: {
     approvals: [],
     hookProvenance: null,
     view: "home",
+    settingsOpening: null,
     ...stored,
     sessions: [],
     showSearch: false,

@@ -3,6 +3,7 @@
 import type { SessionEventMessage } from "../../../../common/pages/pageRecords.ts";
 import { errorText } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { SettingsPageId } from "../settings/model/settingsSearch.ts";
 import { beginsTurn, startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { Drafts } from "./drafts.ts";
@@ -17,6 +18,8 @@ export interface Navigation {
   startNewChat(): Promise<void>;
   newChatInProject(folder: string): Promise<void>;
   goHome(): void;
+  openSettings(page?: SettingsPageId): void;
+  closeSettings(): void;
 }
 
 export function createNavigation(
@@ -100,6 +103,7 @@ export function createNavigation(
 
   const navigation: Navigation = {
     async showSession(id) {
+      navigation.closeSettings();
       // What waits is for the current chat.
       if (id !== store.get().foregroundSession) dropQueue();
       drafts.join(id);
@@ -112,13 +116,18 @@ export function createNavigation(
       await open(id);
     },
     followConversation() {
-      const ends = [api.onEvent(onEvent), api.onNewChat(() => void navigation.startNewChat())];
+      const ends = [
+        api.onEvent(onEvent),
+        api.onNewChat(() => void navigation.startNewChat()),
+        api.onShowSettings(() => navigation.openSettings()),
+      ];
       return () => {
         for (const end of ends) end();
       };
     },
     async startNewChat() {
       opening++;
+      navigation.closeSettings();
       dropQueue();
       drafts.join(null);
       store.set({
@@ -143,9 +152,12 @@ export function createNavigation(
     },
     goHome() {
       opening++;
+      navigation.closeSettings();
       drafts.join(null);
       store.set({ view: "home", hookProvenance: null, composerError: "" });
     },
+    openSettings: (page = "account") => store.set({ settingsOpening: { page } }),
+    closeSettings: () => store.set({ settingsOpening: null }),
   };
   return navigation;
 }

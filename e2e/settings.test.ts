@@ -1,0 +1,39 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { until } from "../testing/browserWindows.ts";
+import { says } from "../testing/modelService.ts";
+import { type StartedProgram, startedProgram } from "./startedProgram.ts";
+
+let program: StartedProgram;
+
+beforeEach(async () => {
+  program = await startedProgram();
+});
+afterEach(async ({ task }) => {
+  if (task.result?.state === "fail") await program.keepScreenshot(task.name);
+  await program.end();
+});
+
+async function openSettings(): Promise<void> {
+  await program.chat.waitForSelector("textarea");
+  await program.chat.keyboard.down("Control");
+  await program.chat.keyboard.press(",");
+  await program.chat.keyboard.up("Control");
+}
+
+test("the user's instructions reach the model, also when the settings are closed at once", async () => {
+  await openSettings();
+  await program.chat.locator("aria/Customization[role='button']").click();
+  await program.chat.locator("#setting-customInstructions").fill("Answer like a pirate.");
+  await program.chat.keyboard.press("Escape");
+  await program.restart();
+  await openSettings();
+  await program.chat.locator("aria/Customization[role='button']").click();
+  const text = () => program.chat.evaluate("document.querySelector('#setting-customInstructions')?.value");
+  await until(async () => (await text()) === "Answer like a pirate.", "the instructions to be there again");
+  await program.chat.keyboard.press("Escape");
+  program.service.answer(says("Arr."));
+  await program.chat.locator("textarea").fill("Hello");
+  await program.chat.keyboard.press("Enter");
+  await until(() => program.service.chats().length > 0, "the question to arrive");
+  expect(JSON.stringify(program.service.chats()[0]?.messages)).toContain("Answer like a pirate.");
+});

@@ -1,0 +1,154 @@
+/** The pages of the settings and the search over all of them; in a narrow window, icons only. */
+import { useEffect, useRef, useState } from "react";
+import { IconButton } from "../../../shared/controls/controls.tsx";
+import {
+  Archive,
+  CircleUserRound,
+  LockKeyhole,
+  Pencil,
+  Search,
+  ShieldCheck,
+} from "../../../shared/controls/icons.ts";
+import { consumeEscape } from "../../../shared/controls/popUps.ts";
+import { type SettingsPageId, settingsPageLabels } from "./model/settingsSearch.ts";
+import { Tooltip } from "./rows/Tooltip.tsx";
+import styles from "./SettingsScreen.module.css";
+
+const icons: Record<SettingsPageId, typeof Search> = {
+  account: CircleUserRound,
+  safety: ShieldCheck,
+  customization: Pencil,
+  archive: Archive,
+  privacy: LockKeyhole,
+};
+
+export interface SettingsNavProps {
+  page: SettingsPageId;
+  search: string;
+  collapsed: boolean;
+  onSearch(text: string): void;
+  onSelect(page: SettingsPageId): void;
+}
+
+export function SettingsNav({ page, search, collapsed, onSearch, onSelect }: SettingsNavProps) {
+  const [isSearchOpen, setSearchOpen] = useState(false);
+  const toggle = useRef<HTMLDivElement>(null);
+  const isSearching = search.trim() !== "";
+  const select = (id: SettingsPageId) => {
+    setSearchOpen(false);
+    onSelect(id);
+  };
+  const closeSearch = () => {
+    onSearch("");
+    setSearchOpen(false);
+    toggle.current?.querySelector("button")?.focus();
+  };
+  return (
+    <nav className={styles.nav} data-collapsed={collapsed} aria-label="Settings navigation">
+      {collapsed ? (
+        <div ref={toggle} className={styles.searchToggle}>
+          <Tooltip label="Search settings" delay={0} side="right">
+            <IconButton
+              label="Search settings"
+              title=""
+              aria-expanded={isSearchOpen}
+              onClick={() => setSearchOpen(!isSearchOpen)}
+            >
+              <Search size={16} />
+            </IconButton>
+          </Tooltip>
+          {isSearchOpen && (
+            <div className={styles.searchPanel}>
+              <SearchBox search={search} onSearch={onSearch} onEscape={closeSearch} />
+            </div>
+          )}
+        </div>
+      ) : (
+        <SearchBox search={search} onSearch={onSearch} />
+      )}
+      {!collapsed && <p className={styles.group}>Settings</p>}
+      {Object.entries(settingsPageLabels).map(([key, label]) => {
+        const id = key as SettingsPageId;
+        const isActive = id === page && !isSearching;
+        return (
+          <PageButton
+            key={id}
+            id={id}
+            label={label}
+            collapsed={collapsed}
+            isActive={isActive}
+            onSelect={select}
+          />
+        );
+      })}
+    </nav>
+  );
+}
+
+function PageButton({
+  id,
+  label,
+  collapsed,
+  isActive,
+  onSelect,
+}: {
+  id: SettingsPageId;
+  label: string;
+  collapsed: boolean;
+  isActive: boolean;
+  onSelect(id: SettingsPageId): void;
+}) {
+  const Icon = icons[id];
+  const button = (
+    <button
+      type="button"
+      className={styles.page}
+      aria-label={label}
+      aria-current={isActive ? "page" : undefined}
+      onClick={() => onSelect(id)}
+    >
+      <Icon size={16} />
+      {!collapsed && label}
+    </button>
+  );
+  return collapsed ? (
+    <Tooltip label={label} delay={0} side="right">
+      {button}
+    </Tooltip>
+  ) : (
+    button
+  );
+}
+
+function SearchBox({
+  search,
+  onSearch,
+  onEscape,
+}: {
+  search: string;
+  onSearch(text: string): void;
+  onEscape?: () => void;
+}) {
+  const box = useRef<HTMLInputElement>(null);
+  const isOwnPanel = onEscape !== undefined;
+  useEffect(() => {
+    if (isOwnPanel) box.current?.focus();
+  }, [isOwnPanel]);
+  return (
+    <input
+      ref={box}
+      className={styles.search}
+      type="search"
+      placeholder="Search settings…"
+      aria-label="Search settings"
+      spellCheck={false}
+      value={search}
+      onChange={({ target }) => onSearch(target.value)}
+      onKeyDown={({ key, nativeEvent }) => {
+        if (key !== "Escape" || nativeEvent.isComposing || !onEscape) return;
+        consumeEscape(nativeEvent);
+        onEscape();
+      }}
+    />
+  );
+}

@@ -1,0 +1,124 @@
+/** The settings, which take the place of everything else in the window while they are open. */
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { Button } from "../../../shared/controls/controls.tsx";
+import { ArrowLeft, Settings } from "../../../shared/controls/icons.ts";
+import { createQuestions, QuestionDialog } from "../../../shared/controls/Question.tsx";
+import { usePageApi } from "../../../shared/state/pageApi.ts";
+import { useStore } from "../../../shared/state/store.ts";
+import { createArchivedChats } from "./model/archivedChats.ts";
+import { createSettingsPanel } from "./model/settingsPanel.ts";
+import { type SettingsPageId, settingsPageLabels, shownSettings } from "./model/settingsSearch.ts";
+import { AccountPage } from "./pages/AccountPage.tsx";
+import { ArchivePage } from "./pages/ArchivePage.tsx";
+import { CustomizationPage } from "./pages/CustomizationPage.tsx";
+import { PrivacyPage } from "./pages/PrivacyPage.tsx";
+import { SafetyPage } from "./pages/SafetyPage.tsx";
+import { SettingsPanelProvider, ShownSettingsProvider } from "./rows/panelContext.ts";
+import { Tooltip } from "./rows/Tooltip.tsx";
+import { SettingsNav } from "./SettingsNav.tsx";
+import { SettingsRecoveryBanner } from "./SettingsRecoveryBanner.tsx";
+import styles from "./SettingsScreen.module.css";
+
+const narrowPx = 820;
+
+export interface SettingsScreenProps {
+  /** Another record each time that somebody asks for a page. */
+  opening: { page: SettingsPageId };
+  onBack(): void;
+  /** What waits for the user behind this screen. */
+  pendingDecision?: ReactNode;
+}
+
+export function SettingsScreen({ opening, onBack, pendingDecision }: SettingsScreenProps) {
+  const api = usePageApi();
+  const { panel, archive, questions } = useMemo(() => {
+    const questions = createQuestions();
+    const schedule = (action: () => void, ms: number) => {
+      const timer = setTimeout(action, ms);
+      return () => clearTimeout(timer);
+    };
+    return {
+      questions,
+      panel: createSettingsPanel({ api, schedule, ask: questions.ask }),
+      archive: createArchivedChats(api, questions.ask),
+    };
+  }, [api]);
+  useEffect(() => panel.start(), [panel]);
+  useLayoutEffect(() => panel.showPage(opening.page), [panel, opening]);
+  const body = useRef<HTMLDivElement>(null);
+  const isNarrow = useIsNarrow(body);
+  const { loaded, page, search, recovery, status } = useStore(panel.store, (state) => ({
+    loaded: state.loaded,
+    page: state.page,
+    search: state.search,
+    recovery: state.recovery,
+    status: state.status,
+  }));
+  const shown = useMemo(() => shownSettings(page, search), [page, search]);
+  const column = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top.
+  useEffect(() => {
+    if (column.current) column.current.scrollTop = 0;
+  }, [page, shown.searching]);
+
+  return (
+    <div className={styles.screen}>
+      <header className={styles.head}>
+        <Tooltip label="Close settings (Esc)">
+          <Button onClick={onBack}>
+            <ArrowLeft size={15} /> Back
+          </Button>
+        </Tooltip>
+        <b>
+          <Settings size={15} /> Settings
+        </b>
+      </header>
+      {pendingDecision}
+      <div ref={body} className={styles.body}>
+        <SettingsNav
+          page={page}
+          search={search}
+          collapsed={isNarrow}
+          onSearch={panel.setSearch}
+          onSelect={panel.showPage}
+        />
+        <main ref={column} className={styles.column}>
+          <div className={styles.content}>
+            <h1>{shown.searching ? `Search: “${search.trim()}”` : settingsPageLabels[page]}</h1>
+            <SettingsRecoveryBanner recovery={recovery} />
+            {/* Nothing can be changed before it is known what there is. */}
+            <fieldset disabled={!loaded} className={styles.pages} aria-busy={!loaded}>
+              <SettingsPanelProvider value={panel}>
+                <ShownSettingsProvider value={shown}>
+                  <AccountPage />
+                  <SafetyPage />
+                  <CustomizationPage />
+                  <ArchivePage archive={archive} />
+                  <PrivacyPage />
+                </ShownSettingsProvider>
+              </SettingsPanelProvider>
+            </fieldset>
+            {shown.sections.size === 0 && <p>No settings match “{search.trim()}”.</p>}
+            <p role="status" className={styles.status} data-kind={status.kind}>
+              {status.text}
+            </p>
+          </div>
+        </main>
+      </div>
+      <QuestionDialog questions={questions} />
+    </div>
+  );
+}
+
+function useIsNarrow(element: { current: HTMLElement | null }): boolean {
+  const [isNarrow, setNarrow] = useState(false);
+  useEffect(() => {
+    if (!element.current || typeof ResizeObserver === "undefined") return;
+    const observer = new ResizeObserver(([entry]) =>
+      setNarrow((entry?.contentRect.width ?? narrowPx) < narrowPx),
+    );
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element]);
+  return isNarrow;
+}

@@ -1,0 +1,124 @@
+/** The settings as their screen edits them: texts and switches, made from the resolved record of the main process. */
+import { isRecord } from "../../../../../common/records.ts";
+import { stripClipMarker } from "./customInstructions.ts";
+
+/** What a field shows before the settings have arrived, and for what they leave empty. */
+export const settingsDefaults = {
+  baseUrl: "",
+  model: "",
+  hotkey: "",
+  hotkeyText: "Alt+Shift+T",
+  hotkeyContext: "Alt+Shift+C",
+  hotkeyWindow: "Alt+Shift+W",
+  hotkeyMini: "Alt+Shift+M",
+  hotkeyInvestigate: "Alt+Shift+I",
+  hotkeySuggestions: "Alt+Shift+S",
+  captureContextLevel: "standard",
+  autoApproveReads: false,
+  allowContentReads: false,
+  allowNetworkReads: true,
+  customInstructions: "",
+  includeProjectAgentsMd: true,
+  includeGlobalAgentsMd: false,
+  voiceEnabled: false,
+  delegationStrategy: "fixed",
+  morvaneReasoning: true,
+  toolsEnabled: true,
+  speculation: false,
+  ambientOverlay: false,
+  mcpServer: false,
+  frontier: "off",
+  frontierEffort: "medium",
+  dictationAutoSend: true,
+  voiceReplies: true,
+  voiceSpeakRate: "1",
+  voiceSpeakVoice: "",
+  liveAutoApproveReads: true,
+  liveIdleTimeoutMins: "30",
+  roundBudget: "16",
+  liveAnnounceExternalJobs: false,
+  liveAnnounceExternalAgents: true,
+  liveAnnounceExternalWatches: true,
+  allowlist: "",
+  shareModelImprovement: false,
+  shareProductAnalytics: true,
+  shareToolSafety: true,
+  useCommunityInstincts: false,
+  sessionRetentionDays: "30",
+  sessionModelTrace: false,
+  personalAgentEnabled: false,
+  personalSessionsEphemeral: true,
+  proactiveContentLogging: false,
+  personalSources: "",
+  activityHistoryEnabled: false,
+  activityHistoryApps: "",
+  triggerBarHidden: false,
+  awsProfile: "",
+  awsRegion: "us-west-2",
+};
+
+export type SettingsForm = typeof settingsDefaults;
+export type FieldKey = keyof SettingsForm;
+export type FieldOf<Kind> = { [Key in FieldKey]: SettingsForm[Key] extends Kind ? Key : never }[FieldKey];
+
+/** Lists are edited as one text. */
+const listSeparators: Partial<Record<FieldKey, string>> = {
+  allowlist: "\n",
+  activityHistoryApps: "\n",
+  personalSources: ", ",
+};
+
+/** Always saved together. */
+export const privacySettingKeys = [
+  "shareModelImprovement",
+  "shareProductAnalytics",
+  "shareToolSafety",
+  "useCommunityInstincts",
+] as const satisfies readonly FieldOf<boolean>[];
+
+/** Where the value of a connection setting is from. */
+export const settingsSourceLabels: Readonly<Record<string, string>> = {
+  settings: "saved here",
+  environment: "from MORVANE_* environment",
+  file: "from credentials file",
+  default: "default",
+  none: "not set",
+};
+
+export function toSettingsForm(settings: { readonly [Key in FieldKey]?: unknown }): SettingsForm {
+  const fields = Object.entries(settingsDefaults).map(([key, fallback]) => [
+    key,
+    fieldValue(key as FieldKey, settings[key as FieldKey], fallback),
+  ]);
+  return Object.fromEntries(fields) as SettingsForm;
+}
+
+function fieldValue(key: FieldKey, value: unknown, fallback: string | boolean): string | boolean {
+  const separator = listSeparators[key];
+  if (separator) {
+    return Array.isArray(value) ? value.filter((entry) => typeof entry === "string").join(separator) : "";
+  }
+  if (typeof fallback === "boolean") return value === undefined || value === null ? fallback : Boolean(value);
+  if (key === "delegationStrategy") return value === "smart" ? "smart" : "fixed";
+  const text = String(value ?? "") || fallback;
+  return key === "customInstructions" ? stripClipMarker(text) : text;
+}
+
+/** The form of the values that hold when nothing is stored. */
+export function baselineForm(settings: { defaults?: unknown }): SettingsForm {
+  return isRecord(settings.defaults) ? toSettingsForm(settings.defaults) : settingsDefaults;
+}
+
+export function isFieldModified(form: SettingsForm, baseline: SettingsForm, key: FieldKey): boolean {
+  if (key === "allowlist")
+    return linesOf(form.allowlist).join("\n") !== linesOf(baseline.allowlist).join("\n");
+  return form[key] !== baseline[key];
+}
+
+/** The lines of a text that say something. */
+export function linesOf(text: string): string[] {
+  return text
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter(Boolean);
+}

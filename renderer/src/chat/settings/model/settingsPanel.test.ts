@@ -1,0 +1,123 @@
+import { beforeEach, expect, test } from "vitest";
+import { type Answers, fakeMain } from "../../../../../testing/fakeMain.ts";
+import { createSettingsPanel, type SettingsPanel } from "./settingsPanel.ts";
+
+const settled = () => new Promise((done) => setTimeout(done, 0));
+const stored = {
+  configured: true,
+  baseUrl: "https://one.example",
+  baseUrlSource: "settings",
+  apiKeySet: false,
+  apiKeySource: "none",
+  models: [],
+  allowlist: ["ls", "pwd"],
+  roundBudget: 16,
+  sessionRetentionDays: 30,
+  defaults: { roundBudget: 16, baseUrl: "https://maker.example", allowlist: [] },
+};
+
+let answers: Answers;
+let main: ReturnType<typeof fakeMain>;
+let timers: Set<() => void>;
+let says: boolean;
+let questions: string[];
+let panel: SettingsPanel;
+let close: () => void;
+
+beforeEach(async () => {
+  answers = { getSettings: () => stored, saveSettings: () => stored, setPrivacy: () => stored };
+  main = fakeMain(answers);
+  timers = new Set();
+  questions = [];
+  says = false;
+  panel = createSettingsPanel({
+    api: main.api,
+    schedule(action) {
+      timers.add(action);
+      return () => timers.delete(action);
+    },
+    async ask(question) {
+      questions.push(question);
+      return says;
+    },
+  });
+  panel.setNow("toolsEnabled", false);
+  close = panel.start();
+  await settled();
+});
+
+const pause = () => {
+  for (const run of [...timers]) {
+    timers.delete(run);
+    run();
+  }
+};
+const saved = () => main.called("saveSettings").map(([patch]) => patch);
+const form = () => panel.store.get().form;
+
+test("nothing is saved before the settings are there; then typed text once it rests, and what is closed on as well", () => {
+  expect(saved()).toEqual([]);
+  expect(form().toolsEnabled).toBe(true);
+  panel.setText("roundBudget", "2");
+  panel.setText("roundBudget", "20");
+  pause();
+  expect(saved()).toEqual([{ roundBudget: 20 }]);
+  panel.setText("roundBudget", "");
+  pause();
+  panel.setText("customInstructions", "Be brief.");
+  close();
+  expect(saved().slice(1)).toEqual([{ customInstructions: "Be brief." }]);
+});
+
+test("an address is saved when its box is left, never half typed, and forgotten when the user goes back on it", () => {
+  panel.setText("baseUrl", "https://tw");
+  pause();
+  expect(saved()).toEqual([]);
+  panel.revert("baseUrl");
+  expect(form().baseUrl).toBe("https://one.example");
+  panel.setText("baseUrl", "https://two.example");
+  panel.flush("baseUrl");
+  panel.flush("baseUrl");
+  expect(saved()).toEqual([{ baseUrl: "https://two.example" }]);
+});
+
+test("of the allowed commands only changes are sent, again with each save in case one failed", async () => {
+  answers.saveSettings = () => Promise.reject(new Error("full"));
+  panel.setText("allowlist", "pwd\nma");
+  pause();
+  await settled();
+  expect(panel.store.get().status.kind).toBe("error");
+  panel.setText("allowlist", "pwd\nmake");
+  pause();
+  expect(saved()).toEqual([
+    { allowlist: { added: ["ma"], removed: ["ls"] } },
+    { allowlist: { added: ["make"], removed: ["ls", "ma"] } },
+  ]);
+});
+
+test("a shorter retention is asked about first", async () => {
+  await panel.setRetention("7");
+  expect(questions).toEqual([expect.stringContaining("only 7 days")]);
+  expect(form().sessionRetentionDays).toBe("30");
+  await panel.setRetention("90");
+  says = true;
+  await panel.setRetention("0");
+  expect(saved()).toEqual([{ sessionRetentionDays: 90 }, { sessionRetentionDays: 0 }]);
+  expect(questions).toHaveLength(2);
+});
+
+test("the sharing choices are saved together, and a reset goes back to what holds without any", () => {
+  panel.setNow("shareToolSafety", false);
+  expect(main.called("setPrivacy")).toEqual([
+    [
+      {
+        shareModelImprovement: false,
+        shareProductAnalytics: true,
+        shareToolSafety: false,
+        useCommunityInstincts: false,
+      },
+    ],
+  ]);
+  panel.reset("baseUrl");
+  expect(saved()).toEqual([{ baseUrl: "https://maker.example" }]);
+});

@@ -1,0 +1,298 @@
+/** The settings screen's state and all that can be done on it. Every change is saved by itself, a typed one once a pause comes. */
+import type { PageApi } from "../../../../../common/pages/channels/pageChannels.ts";
+import { textOf, type UnknownRecord } from "../../../../../common/records.ts";
+import type { SettingsRecovery } from "../../../../../common/settings/settings.ts";
+import type { SettingsSnapshot } from "../../../../../common/settings/settingsSnapshot.ts";
+import { createStore, type Store } from "../../../../shared/state/store.ts";
+import { clipCustomInstructions } from "./customInstructions.ts";
+import {
+  baselineForm,
+  type FieldKey,
+  type FieldOf,
+  isFieldModified,
+  linesOf,
+  privacySettingKeys,
+  type SettingsForm,
+  settingsDefaults,
+  settingsSourceLabels,
+  toSettingsForm,
+} from "./settingsForm.ts";
+import type { SettingsPageId } from "./settingsSearch.ts";
+
+export interface SaveStatus {
+  text: string;
+  kind: "" | "ok" | "warn" | "error";
+}
+
+export interface SettingsPanelState {
+  /** Nothing can be changed before the settings have arrived. */
+  loaded: boolean;
+  form: SettingsForm;
+  baseline: SettingsForm;
+  status: SaveStatus;
+  recovery: SettingsRecovery | null;
+  baseHint: string;
+  keyHint: string;
+  models: readonly string[];
+  resolvedModel: string;
+  /** The last change of the instructions didn't fit. */
+  clipped: boolean;
+  /** Fields whose save takes long. */
+  saving: readonly FieldKey[];
+  page: SettingsPageId;
+  search: string;
+}
+
+export interface SettingsPanelOptions {
+  api: PageApi;
+  /** Answers what takes it back. */
+  schedule(action: () => void, ms: number): () => void;
+  /** A yes/no question. */
+  ask(question: string): Promise<boolean>;
+}
+
+export interface SettingsPanel {
+  store: Store<SettingsPanelState>;
+  start(): () => void;
+  showPage(page: SettingsPageId): void;
+  setSearch(text: string): void;
+  /** For switches and choices: saved at once. */
+  setNow<Key extends FieldKey>(key: Key, value: SettingsForm[Key]): void;
+  /** For typed text: saved once the user pauses. */
+  setText(key: FieldOf<string>, text: string): void;
+  /** Saves at once what waits, for a box that is left. */
+  flush(key: FieldKey): void;
+  /** Takes back what was typed into a box and not yet saved. */
+  revert(key: FieldKey): void;
+  reset(key: FieldKey): void;
+  setRetention(days: string): Promise<void>;
+}
+
+const textPauseMs = 500;
+const spinnerDelayMs = 500;
+
+/** Numbers are saved only from here on. */
+const leastNumbers: Partial<Record<FieldKey, number>> = {
+  roundBudget: 1,
+  liveIdleTimeoutMins: 1,
+  sessionRetentionDays: 0,
+};
+
+export const retentionChoices: readonly (readonly [days: string, label: string])[] = [
+  ["0", "Never — do not persist sessions"],
+  ["7", "7 days"],
+  ["30", "30 days"],
+  ["90", "90 days"],
+  ["365", "1 year"],
+];
+
+export function retentionLabel(days: string): string {
+  return retentionChoices.find(([value]) => value === days)?.[1] ?? `${days} days`;
+}
+
+export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions): SettingsPanel {
+  const store = createStore<SettingsPanelState>({
+    loaded: false,
+    form: settingsDefaults,
+    baseline: settingsDefaults,
+    status: { text: "", kind: "" },
+    recovery: null,
+    baseHint: "",
+    keyHint: "",
+    models: [],
+    resolvedModel: "",
+    clipped: false,
+    saving: [],
+    page: "account",
+    search: "",
+  });
+  /** Fields that were typed in and not yet saved, with what ends their pause and what stood there before. */
+  const waiting = new Map<FieldKey, { cancel(): void; before: SettingsForm[FieldKey] }>();
+  const spinners = new Map<FieldKey, () => void>();
+  let privacySaves = 0;
+  /** The rules that stood in the box at first, and all that it ever held. */
+  let firstRules: string[] = [];
+  const knownRules = new Set<string>();
+
+  const setField = (key: FieldKey, value: unknown) =>
+    store.set(({ form }) => ({ form: { ...form, [key]: value } }));
+
+  function hydrate(settings: SettingsSnapshot): void {
+    const form = toSettingsForm(settings);
+    firstRules = linesOf(form.allowlist);
+    for (const rule of firstRules) knownRules.add(rule);
+    store.set({
+      loaded: true,
+      form,
+      baseline: baselineForm(settings),
+      status: settings.configured
+        ? { text: "Configured ✓", kind: "ok" }
+        : { text: "Not configured", kind: "warn" },
+      ...hintsOf(settings),
+    });
+  }
+
+  async function save(key: FieldKey, patch: UnknownRecord): Promise<void> {
+    const isPrivacy = isPrivacyKey(key);
+    spinners.get(key)?.();
+    const endSpinner = schedule(
+      () => store.set(({ saving }) => ({ saving: [...saving.filter((other) => other !== key), key] })),
+      spinnerDelayMs,
+    );
+    spinners.set(key, endSpinner);
+    store.set({ status: { text: "Saving…", kind: "" } });
+    if (isPrivacy) privacySaves++;
+    try {
+      const settings = await (isPrivacy ? api.setPrivacy(patch) : api.saveSettings(patch));
+      store.set({ ...hintsOf(settings), status: { text: "Saved", kind: "ok" } });
+    } catch {
+      store.set({ status: { text: "Couldn't save — check your connection", kind: "error" } });
+    } finally {
+      if (isPrivacy) privacySaves--;
+      endSpinner();
+      if (spinners.get(key) === endSpinner) {
+        spinners.delete(key);
+        store.set(({ saving }) => ({ saving: saving.filter((other) => other !== key) }));
+      }
+    }
+  }
+
+  /** Saves what the form holds now. */
+  function saveField(key: FieldKey): void {
+    waiting.get(key)?.cancel();
+    waiting.delete(key);
+    const { form, loaded } = store.get();
+    if (!loaded) return;
+    if (isPrivacyKey(key)) {
+      void save(key, Object.fromEntries(privacySettingKeys.map((privacy) => [privacy, form[privacy]])));
+      return;
+    }
+    const least = leastNumbers[key];
+    if (least !== undefined) {
+      const text = String(form[key]).trim();
+      const number = Number(text);
+      if (text !== "" && Number.isFinite(number) && number >= least) void save(key, { [key]: number });
+      return;
+    }
+    void save(key, { [key]: key === "allowlist" ? ruleChanges(form.allowlist) : form[key] });
+  }
+
+  /** Only what was changed here, as other windows add rules as well. Each save tells all of it, should one have failed. */
+  function ruleChanges(text: string): UnknownRecord {
+    const rules = linesOf(text);
+    for (const rule of rules) knownRules.add(rule);
+    return {
+      added: rules.filter((rule) => !firstRules.includes(rule)),
+      removed: [...knownRules].filter((rule) => !rules.includes(rule)),
+    };
+  }
+
+  const panel: SettingsPanel = {
+    store,
+    start() {
+      let isOpen = true;
+      void api
+        .getSettings()
+        .then((settings) => isOpen && hydrate(settings))
+        .catch(() => {
+          store.set({
+            status: {
+              text: "Couldn't read your settings — close this page and open it again",
+              kind: "error",
+            },
+          });
+        });
+      const end = api.onSettingsChanged((settings) => {
+        const { form, loaded } = store.get();
+        if (!loaded) return;
+        const now = toSettingsForm(settings);
+        const shares = privacySettingKeys.map((key) => [key, now[key]]);
+        store.set({
+          form: {
+            ...form,
+            triggerBarHidden: now.triggerBarHidden,
+            ...(privacySaves === 0 && Object.fromEntries(shares)),
+          },
+        });
+      });
+      return () => {
+        for (const key of [...waiting.keys()]) saveField(key);
+        isOpen = false;
+        end();
+        for (const endSpinner of spinners.values()) endSpinner();
+      };
+    },
+    showPage: (next) => store.set({ page: next, search: "" }),
+    setSearch: (search) => store.set({ search }),
+    setNow(key, value) {
+      setField(key, value);
+      saveField(key);
+    },
+    setText(key, text) {
+      const before = waiting.get(key)?.before ?? store.get().form[key];
+      waiting.get(key)?.cancel();
+      const { text: kept, clipped } =
+        key === "customInstructions" ? clipCustomInstructions(text) : { text, clipped: false };
+      setField(key, kept);
+      if (key === "customInstructions") store.set({ clipped });
+      // Each save sends the key to the address that stands there: never to a half-typed one.
+      const cancel = key === "baseUrl" ? () => {} : schedule(() => saveField(key), textPauseMs);
+      waiting.set(key, { cancel, before });
+    },
+    flush(key) {
+      if (waiting.has(key)) saveField(key);
+    },
+    revert(key) {
+      const typed = waiting.get(key);
+      if (!typed) return;
+      typed.cancel();
+      waiting.delete(key);
+      setField(key, typed.before);
+    },
+    reset(key) {
+      setField(key, store.get().baseline[key]);
+      saveField(key);
+    },
+    async setRetention(days) {
+      const stored = store.get().form.sessionRetentionDays;
+      if (days === stored) return;
+      if (Number(days) < Number(stored)) {
+        const question =
+          days === "0"
+            ? "Never keep sessions? All sessions stored on this computer are removed now. This cannot be undone."
+            : `Keep sessions for only ${retentionLabel(days)}? Older ones are removed from this computer now. This cannot be undone.`;
+        if (!(await ask(question))) return;
+      }
+      panel.setNow("sessionRetentionDays", days);
+    },
+  };
+  return panel;
+}
+
+const isPrivacyKey = (key: FieldKey) => (privacySettingKeys as readonly FieldKey[]).includes(key);
+
+/** Whether a field differs from what holds when nothing is stored. */
+export function isModified({ form, baseline }: SettingsPanelState, key: FieldKey): boolean {
+  return isFieldModified(form, baseline, key);
+}
+
+/** What the rows say about the values beside them. */
+function hintsOf(settings: SettingsSnapshot): Partial<SettingsPanelState> {
+  const { baseUrlSource, apiKeySet, apiKeySource, credentialsPath, apiKeyEncrypted } = settings;
+  const label = (source: string) => settingsSourceLabels[source] ?? source;
+  const origin =
+    apiKeySource === "file" && credentialsPath ? `discovered in ${credentialsPath}` : label(apiKeySource);
+  const sealed = apiKeyEncrypted ? ", stored in the keychain" : "";
+  return {
+    recovery: settings.settingsRecovery,
+    baseHint:
+      baseUrlSource === "default"
+        ? "Using the default Morvane endpoint."
+        : `Currently ${label(baseUrlSource)}.`,
+    keyHint: apiKeySet
+      ? `A key is set (${origin}${sealed}) — it stays set until you disconnect.`
+      : "No API key — connect your Morvane account to get one.",
+    models: settings.models.filter((model) => typeof model === "string" && model !== ""),
+    resolvedModel: textOf(settings.resolvedModel),
+  };
+}

@@ -1,0 +1,115 @@
+/** The pages of the settings, their sections and rows, and the words by which each is found. */
+
+export const settingsPageLabels = {
+  account: "Account",
+  safety: "Safety",
+  customization: "Customization",
+  archive: "Archive",
+  privacy: "Privacy",
+} as const;
+
+export type SettingsPageId = keyof typeof settingsPageLabels;
+
+export interface SettingsSectionEntry {
+  page: SettingsPageId;
+  title: string;
+  keywords: string;
+  /** Words of its rows, by which they are found alone. */
+  rows: Readonly<Record<string, string>>;
+}
+
+/** In the order in which a search shows them. */
+export const settingsSections = {
+  connection: {
+    page: "account",
+    title: "Connection",
+    keywords: "morvane account sign in login connection endpoint",
+    rows: {
+      baseUrl: "base url endpoint server address self-hosted advanced",
+      apiKey: "api key credential secret token",
+      model: "default model which model automatic",
+      morvaneReasoning: "reasoning thinking think before answering chain of thought morvane model slow fast",
+      toolsEnabled: "tools disable turn off no tools plain chat answer only model alone eval",
+    },
+  },
+  safety: {
+    page: "safety",
+    title: "Safety",
+    keywords: "safety permissions approve ask",
+    rows: {
+      autoApproveReads:
+        "auto approve read-only tools without asking run harmless steps allowed commands verified",
+      allowContentReads:
+        "let commands print file contents cat grep head tail git diff show read files privacy disclosure reveal contents to the model stop asking",
+      allowNetworkReads:
+        "commands that read remote services gh kubectl npm view network reads leave this machine offline",
+      roundBudget:
+        "round budget tool use rounds per message loop limit how many steps investigation long task iterations",
+      allowlist: "always allowed commands allowlist always allow rules",
+    },
+  },
+  customization: {
+    page: "customization",
+    title: "Customization",
+    keywords:
+      "customization custom instructions standing instructions steer persona style agents.md agents md project global guidance",
+    rows: {
+      customInstructions:
+        "custom instructions standing instructions system prompt steer style persona always never",
+      includeProjectAgentsMd: "agents.md agents md project repository repo guidance instructions ingest",
+      includeGlobalAgentsMd: "agents.md agents md global personal everywhere guidance instructions ingest",
+    },
+  },
+  archive: {
+    page: "archive",
+    title: "Archive",
+    keywords:
+      "archive archived chats sessions restore restore chat deleted delete permanently put away hidden history",
+    rows: {
+      archivedChats: "archived chats restore a chat delete permanently remove conversation for good",
+    },
+  },
+  privacy: {
+    page: "privacy",
+    title: "Privacy",
+    keywords: "privacy data sharing telemetry cloud sync posthog analytics",
+    rows: {
+      shareModelImprovement: "help improve ai models training prompts responses opt in",
+      shareProductAnalytics: "product analytics anonymous usage stats views clicks",
+      shareToolSafety: "tool safety accept reject signals community",
+      useCommunityInstincts: "community instincts tool routing shared reputation opt in",
+      sessionRetentionDays:
+        "session transcript retention days keep history screenshots metadata model traces never do not persist privacy delete local sessions",
+      sessionModelTrace: "local detailed model trace audit trajectory history provider envelopes",
+    },
+  },
+} as const satisfies Readonly<Record<string, SettingsSectionEntry>>;
+
+export type SettingsSectionId = keyof typeof settingsSections;
+export type SettingsRowId = {
+  [Id in SettingsSectionId]: keyof (typeof settingsSections)[Id]["rows"];
+}[SettingsSectionId];
+
+export interface ShownSettings {
+  /** A search shows its hits from all pages. */
+  searching: boolean;
+  sections: ReadonlySet<SettingsSectionId>;
+  rows: ReadonlySet<SettingsRowId>;
+}
+
+/** What is drawn: one page whole, or the rows of all pages that hold the searched words as they stand. */
+export function shownSettings(page: SettingsPageId, search: string): ShownSettings {
+  const query = search.trim().toLowerCase();
+  const sections = new Set<SettingsSectionId>();
+  const rows = new Set<SettingsRowId>();
+  for (const [id, entry] of Object.entries<SettingsSectionEntry>(settingsSections)) {
+    const text = `${entry.title} ${entry.keywords} ${settingsPageLabels[entry.page]}`.toLowerCase();
+    const isWhole = query === "" ? entry.page === page : text.includes(query);
+    const found = Object.entries(entry.rows).filter(
+      ([, keywords]) => isWhole || (query !== "" && keywords.includes(query)),
+    );
+    for (const [row] of found) rows.add(row as SettingsRowId);
+    if (isWhole || found.length > 0) sections.add(id as SettingsSectionId);
+  }
+  return { searching: query !== "", sections, rows };
+}

@@ -1,0 +1,71 @@
+/** How the program reaches its model. */
+import { useStore } from "../../../../shared/state/store.ts";
+import { modelLabel } from "../../composer/pickerChoices.ts";
+import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
+import styles from "../rows/SettingRows.module.css";
+import { CheckboxSetting, SelectSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+
+export function AccountPage() {
+  const panel = useSettingsPanel();
+  const { keyHint, models, resolvedModel } = useStore(panel.store, (state) => ({
+    keyHint: state.keyHint,
+    models: state.models,
+    resolvedModel: state.resolvedModel,
+  }));
+  const used = resolvedModel ? modelLabel(resolvedModel) : "its default model";
+  const alone = models.length <= 1 ? " No other model is published yet." : "";
+  return (
+    <SettingsSection id="connection" subtitle="How Mivo reaches the Morvane model.">
+      <BaseUrlRow />
+      <SettingRow row="apiKey" label="API key" help={keyHint} stacked>
+        {null}
+      </SettingRow>
+      <SelectSetting
+        field="model"
+        label="Default model"
+        help={`Which model Mivo runs a task on unless the task picks its own. “Automatic” pins nothing, so Mivo uses ${used}.${alone}`}
+        choices={[
+          ["", "Automatic"],
+          ...[...new Set(models)].map((model) => [model, modelLabel(model)] as const),
+        ]}
+        labelOf={modelLabel}
+      />
+      <CheckboxSetting field="toolsEnabled">
+        Let Mivo use tools — run commands, read and edit files, reach connectors. Turning it off leaves Mivo
+        answering in words alone: it is told it has none, and none are offered to the model.
+      </CheckboxSetting>
+      <CheckboxSetting field="morvaneReasoning">
+        Let the Morvane model think before it answers — slower replies, better on multi-step work. Turning it
+        off asks the model to answer straight away.
+      </CheckboxSetting>
+    </SettingsSection>
+  );
+}
+
+function BaseUrlRow() {
+  const panel = useSettingsPanel();
+  const { value, mark } = useSetting("baseUrl");
+  const help = useStore(panel.store, ({ baseHint }) => baseHint);
+  return (
+    <SettingRow row="baseUrl" label="Base URL" htmlFor="setting-baseUrl" help={help} mark={mark}>
+      <input
+        id="setting-baseUrl"
+        className={styles.field}
+        type="text"
+        inputMode="url"
+        placeholder="https://…"
+        autoComplete="off"
+        spellCheck={false}
+        value={value}
+        aria-describedby="setting-baseUrl-help"
+        onChange={({ target }) => panel.setText("baseUrl", target.value)}
+        onBlur={() => panel.flush("baseUrl")}
+        onKeyDown={({ key, nativeEvent }) => {
+          if (nativeEvent.isComposing) return;
+          if (key === "Enter") panel.flush("baseUrl");
+          if (key === "Escape") panel.revert("baseUrl");
+        }}
+      />
+    </SettingRow>
+  );
+}

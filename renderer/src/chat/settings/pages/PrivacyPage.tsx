@@ -1,0 +1,57 @@
+/** What the program shares and what it keeps. */
+import { retentionChoices, retentionLabel } from "../model/settingsPanel.ts";
+import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { CheckboxSetting, SelectSetting, SettingsSection } from "../rows/SettingRows.tsx";
+import styles from "./PrivacyPage.module.css";
+
+export function PrivacyPage() {
+  const panel = useSettingsPanel();
+  const { searching } = useShownSettings();
+  return (
+    <SettingsSection id="privacy" subtitle="What Mivo shares, and what stays on your computer.">
+      {!searching && (
+        <p className={styles.note}>
+          The two anonymous shares are on by default and were confirmed when you set up Mivo — turn either off
+          here any time. “Improve AI models” is off unless you opt in, and syncs from your Morvane account
+          when you sign in.
+        </p>
+      )}
+      <CheckboxSetting field="shareModelImprovement">
+        <b>Help improve Morvane AI models</b> — allow this session's prompts and responses to be used in model
+        development. Synced from your Morvane account; off means Mivo asks the service not to train on your
+        sessions.
+      </CheckboxSetting>
+      <CheckboxSetting field="shareProductAnalytics">
+        <b>Help improve Morvane Mivo</b> — record anonymous product-usage interactions (views, clicks — never
+        your prompts, tasks, or results) so we can see which features get used. Crash reports ride this share:
+        if Mivo crashes, it sends the exception and its stack trace, with home paths folded to <code>~</code>,
+        to the Morvane team. Turn this off and the next crash goes unreported.
+      </CheckboxSetting>
+      <CheckboxSetting field="shareToolSafety">
+        <b>Help keep Morvane Mivo tools safe</b> — contribute anonymous accept/decline signals to the shared
+        safety effort. In exchange, Mivo uses the crowd's signal to rank suggestions; off means neither.
+      </CheckboxSetting>
+      <CheckboxSetting field="useCommunityInstincts">
+        <b>Use community instincts in turns</b> — after you ask an explicit question, let supported shared
+        tool outcomes weakly order the registered tools Mivo presents to the model. It never starts a task,
+        chooses a tool, changes approval, or overrides your own history. Turn this off to ignore cached
+        community priors.
+      </CheckboxSetting>
+      <SelectSetting
+        field="sessionRetentionDays"
+        label="Session transcript retention"
+        help="Keep session events, screenshots, metadata, and model-trace envelopes on this computer for the selected window. On an upgrade from a build without this setting, existing sessions remain until you save a retention choice; later startup cleanup and changes to this setting remove expired sessions. Never writes no session transcript and removes existing session directories when selected. While Never is selected, new background job-tail writes and cross-session memory accretion are also suppressed; existing job records (including summaries), job tails, and memory are not deleted. Opt-in diagnostic traces under MORVANE_TRACE_DIR and file-history backups are not covered; this build has no file-history backup writer."
+        choices={retentionChoices}
+        labelOf={retentionLabel}
+        onChoose={(days) => void panel.setRetention(days)}
+        marked={false}
+        stacked
+      />
+      <CheckboxSetting field="sessionModelTrace">
+        <b>Keep detailed local model traces</b> — save the bounded, redacted provider requests and responses
+        needed for trajectory inspection. These stay on this computer and are never sent to analytics or a
+        remote controller. Turn this off to keep only the ordinary chat and tool history.
+      </CheckboxSetting>
+    </SettingsSection>
+  );
+}

@@ -1,0 +1,78 @@
+/** What the agent may do without asking. */
+import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
+import styles from "../rows/SettingRows.module.css";
+import { CheckboxSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+
+const allowlistPlaceholder =
+  "One rule per line, e.g.\nmake\nnpm run lint\nmake build (in /Users/you/project)";
+
+export function SafetyPage() {
+  return (
+    <SettingsSection id="safety" subtitle="What Mivo may do on its own, and what it always asks about first.">
+      <CheckboxSetting field="autoApproveReads">
+        Run verified read-only tools without asking (what they read may be sent to the AI model)
+      </CheckboxSetting>
+      <CheckboxSetting field="allowContentReads">
+        Let read-only commands print file contents (cat, grep, git diff and the like stop asking — what they
+        print goes to the AI model)
+      </CheckboxSetting>
+      <CheckboxSetting field="allowNetworkReads">
+        Let read-only commands query remote services (gh, kubectl, npm view; turning this off makes them ask
+        every time)
+      </CheckboxSetting>
+      <RoundBudgetRow />
+      <AllowlistRow />
+    </SettingsSection>
+  );
+}
+
+function RoundBudgetRow() {
+  const panel = useSettingsPanel();
+  const { value, mark } = useSetting("roundBudget");
+  return (
+    <SettingRow
+      row="roundBudget"
+      label="Tool-use rounds per message"
+      htmlFor="setting-roundBudget"
+      help="How many times Mivo may go back to the model for another tool call while answering one message. Raise it for long investigations; the ceiling is 100, because a turn keeps everything it has read and eventually stops fitting."
+      mark={mark}
+    >
+      <input
+        id="setting-roundBudget"
+        className={styles.field}
+        type="number"
+        min={1}
+        max={100}
+        value={value}
+        aria-describedby="setting-roundBudget-help"
+        onChange={({ target }) => panel.setText("roundBudget", target.value)}
+      />
+    </SettingRow>
+  );
+}
+
+function AllowlistRow() {
+  const panel = useSettingsPanel();
+  const { value, mark } = useSetting("allowlist");
+  return (
+    <SettingRow
+      row="allowlist"
+      label="Always-allowed commands"
+      htmlFor="setting-allowlist"
+      help="These run without asking. A rule has to describe the whole command, so “make” allows only bare “make”; to stop being asked about a command with arguments, name the whole line and the folder it runs in. Common read-only commands are always allowed, and picking “Always allow” on an approval adds the right rule here for you."
+      mark={mark}
+      stacked
+    >
+      <textarea
+        id="setting-allowlist"
+        className={styles.area}
+        rows={5}
+        spellCheck={false}
+        placeholder={allowlistPlaceholder}
+        value={value}
+        aria-describedby="setting-allowlist-help"
+        onChange={({ target }) => panel.setText("allowlist", target.value)}
+      />
+    </SettingRow>
+  );
+}

@@ -1,0 +1,172 @@
+/** The pieces of which every page of the settings is made: sections, and rows with their label, help and control. */
+import type { ReactNode } from "react";
+import { LoaderCircle, RotateCcw } from "../../../../shared/controls/icons.ts";
+import type { FieldOf } from "../model/settingsForm.ts";
+import {
+  type SettingsRowId,
+  type SettingsSectionId,
+  settingsPageLabels,
+  settingsSections,
+} from "../model/settingsSearch.ts";
+import { type RowMark, useSetting, useSettingsPanel, useShownSettings } from "./panelContext.ts";
+import styles from "./SettingRows.module.css";
+import { Tooltip } from "./Tooltip.tsx";
+
+/** A section of a page; nothing while another page is shown or the search finds nothing in it. */
+export function SettingsSection({
+  id,
+  subtitle,
+  children,
+}: {
+  id: SettingsSectionId;
+  subtitle: string;
+  children: ReactNode;
+}) {
+  const { sections, searching } = useShownSettings();
+  if (!sections.has(id)) return null;
+  const { page, title } = settingsSections[id];
+  const pageLabel = settingsPageLabels[page];
+  // The page's own heading says it already.
+  const isPageTitle = !searching && (title as string) === pageLabel;
+  return (
+    <section className={styles.section} aria-label={title}>
+      {searching && <p className={styles.category}>{pageLabel}</p>}
+      {!isPageTitle && <h2>{title}</h2>}
+      <p className={styles.subtitle}>{subtitle}</p>
+      <div className={styles.card}>{children}</div>
+    </section>
+  );
+}
+
+interface RowProps {
+  row: SettingsRowId;
+  label?: ReactNode;
+  htmlFor?: string;
+  help?: ReactNode;
+  mark?: RowMark;
+  /** Wide controls stand below their label. */
+  stacked?: boolean;
+  children: ReactNode;
+}
+
+export function SettingRow({ row, label, htmlFor, help, mark, stacked = false, children }: RowProps) {
+  if (!useShownSettings().rows.has(row)) return null;
+  return (
+    <div className={styles.row} data-stacked={stacked}>
+      <ResetMark mark={mark} />
+      <div className={styles.about}>
+        {label && (
+          <label htmlFor={htmlFor}>
+            {label}
+            <SavingMark mark={mark} />
+          </label>
+        )}
+        {help && <p id={htmlFor && `${htmlFor}-help`}>{help}</p>}
+      </div>
+      <div className={styles.control}>{children}</div>
+    </div>
+  );
+}
+
+export function CheckboxSetting({
+  field,
+  children,
+}: {
+  field: FieldOf<boolean> & SettingsRowId;
+  children: ReactNode;
+}) {
+  const panel = useSettingsPanel();
+  const { value, mark } = useSetting(field);
+  if (!useShownSettings().rows.has(field)) return null;
+  return (
+    <div className={styles.row}>
+      <ResetMark mark={mark} />
+      <label className={styles.checkbox}>
+        <input
+          type="checkbox"
+          checked={value}
+          onChange={({ target }) => panel.setNow(field, target.checked)}
+        />
+        <span>{children}</span>
+        <SavingMark mark={mark} />
+      </label>
+    </div>
+  );
+}
+
+export interface SelectSettingProps {
+  field: FieldOf<string> & SettingsRowId;
+  label: string;
+  help: ReactNode;
+  choices: readonly (readonly [value: string, label: string])[];
+  /** Says what a stored value is that isn't among the choices. */
+  labelOf?: (value: string) => string;
+  onChoose?: (value: string) => void;
+  stacked?: boolean;
+  marked?: boolean;
+}
+
+export function SelectSetting({
+  field,
+  label,
+  help,
+  choices,
+  labelOf = (value) => value,
+  onChoose,
+  stacked,
+  marked = true,
+}: SelectSettingProps) {
+  const panel = useSettingsPanel();
+  const { value, mark } = useSetting(field);
+  const isKnown = choices.some(([known]) => known === value);
+  const shown = isKnown ? choices : [...choices, [value, labelOf(value)] as const];
+  const id = `setting-${field}`;
+  return (
+    <SettingRow
+      row={field}
+      label={label}
+      htmlFor={id}
+      help={help}
+      stacked={stacked}
+      {...(marked && { mark })}
+    >
+      <select
+        id={id}
+        className={styles.field}
+        value={value}
+        aria-describedby={`${id}-help`}
+        onChange={({ target }) => (onChoose ?? ((chosen) => panel.setNow(field, chosen)))(target.value)}
+      >
+        {shown.map(([choice, text]) => (
+          <option key={choice} value={choice}>
+            {text}
+          </option>
+        ))}
+      </select>
+    </SettingRow>
+  );
+}
+
+function SavingMark({ mark }: { mark: RowMark | undefined }) {
+  if (!mark) return null;
+  return (
+    <span className={styles.saving}>
+      {mark.saving && <LoaderCircle size={13} role="img" aria-label="Saving" />}
+    </span>
+  );
+}
+
+/** A bar at the edge of a row that isn't as it came, and the way back. */
+function ResetMark({ mark }: { mark: RowMark | undefined }) {
+  if (!mark?.modified) return null;
+  return (
+    <>
+      <i className={styles.edge} aria-hidden />
+      <Tooltip label="Reset to default" delay={350} side="right" className={styles.reset}>
+        <button type="button" aria-label="Reset to default" onClick={mark.onReset}>
+          <RotateCcw size={11} />
+        </button>
+      </Tooltip>
+    </>
+  );
+}

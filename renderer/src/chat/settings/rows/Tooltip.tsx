@@ -1,0 +1,66 @@
+/** A short label beside what the pointer rests on or the keyboard has reached. */
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import styles from "./Tooltip.module.css";
+
+type Side = "bottom" | "top" | "right";
+
+export interface TooltipProps {
+  label: string;
+  delay?: number;
+  side?: Side;
+  className?: string;
+  children: ReactNode;
+}
+
+export function Tooltip({ label, delay = 1000, side = "bottom", className = "", children }: TooltipProps) {
+  const anchor = useRef<HTMLSpanElement>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const [place, setPlace] = useState<{ left: number; top: number } | null>(null);
+
+  const show = () => {
+    const box = anchor.current?.getBoundingClientRect();
+    if (box) setPlace(besides(box, side));
+  };
+  const hide = () => {
+    clearTimeout(timer.current);
+    setPlace(null);
+  };
+  const isShown = place !== null;
+  useEffect(() => () => clearTimeout(timer.current), []);
+  useEffect(() => {
+    if (!isShown) return;
+    const follow = () => anchor.current && setPlace(besides(anchor.current.getBoundingClientRect(), side));
+    addEventListener("scroll", follow, true);
+    return () => removeEventListener("scroll", follow, true);
+  }, [isShown, side]);
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only looks on; what it holds is what is used.
+    <span
+      ref={anchor}
+      className={`${styles.anchor} ${className}`}
+      onPointerEnter={() => {
+        if (delay <= 0) show();
+        else timer.current = setTimeout(show, delay);
+      }}
+      onPointerLeave={hide}
+      onFocus={({ target }) => target.matches(":focus-visible") && show()}
+      onBlur={hide}
+    >
+      {children}
+      {place &&
+        createPortal(
+          <span role="tooltip" className={styles.tooltip} data-side={side} style={place}>
+            {label}
+          </span>,
+          document.body,
+        )}
+    </span>
+  );
+}
+
+function besides(box: DOMRect, side: Side): { left: number; top: number } {
+  if (side === "right") return { left: box.right + 8, top: box.top + box.height / 2 };
+  return { left: box.left + box.width / 2, top: side === "top" ? box.top - 6 : box.bottom + 6 };
+}
