@@ -1,8 +1,8 @@
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { telemetryConsent } from "../../core/settings/sharing.ts";
-import { audienceOf } from "../account/audience.ts";
 import type { Program } from "../process/programFrame.ts";
+import { audienceOf } from "../settings/audience.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import { classifyAnalyticsEnvironment } from "./analyticsEnvironment.ts";
 import {
@@ -23,6 +23,7 @@ export interface TelemetryArea {
   recordException(record: Partial<ExceptionRecord>): void;
   /** A turn that failed; `place` names whose turn it was, such as "main:chat". */
   recordTurnException(error: unknown, place: string): void;
+  associateApiKey(apiKey: string): void;
   associateInternalUser(isInternal: boolean): void;
   /** Watches the events of one turn for the tools that it runs. */
   observeTools(): (event: StoredEvent) => void;
@@ -81,6 +82,7 @@ export function startTelemetry(
       const record = toCrashRecord(error, place, foldHome);
       client.recordException({ ...record, fingerprint: crashFingerprint(record) });
     },
+    associateApiKey: (apiKey) => client.associateApiKey(apiKey),
     associateInternalUser: (isInternal) => client.associateInternalUser(isInternal),
     observeTools: () => pairToolInvocations((name, props) => client.record(name, props)),
     rebuild,
