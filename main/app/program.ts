@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { ensureLoginShellEnv } from "../core/process/loginShellEnv.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
+import { startAccount } from "./account/startAccount.ts";
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
 import { startContext } from "./context/startContext.ts";
@@ -62,6 +63,7 @@ function startProgram(program: Program): void {
     onPageLoaded: jobs.tellJobs,
   });
   startOnboarding(program, { settings, telemetry, chatWindow });
+  program.attempt("account", () => startAccount(program, { settings, telemetry }));
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
     const tools = startTools(program);

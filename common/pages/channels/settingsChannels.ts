@@ -3,6 +3,7 @@
 import type { NotificationFeed } from "../../notifications.ts";
 import type { UnknownRecord } from "../../records.ts";
 import type { ActivityHistoryCleared, ActivityHistoryStatus } from "../../settings/activityHistory.ts";
+import type { CreditBalance, SignInOutcome } from "../../settings/consoleAccount.ts";
 import type { MachineShape } from "../../settings/machineShape.ts";
 import type { SettingsSnapshot } from "../../settings/settingsSnapshot.ts";
 import { event, eventOnceLoaded, request } from "./pageOperation.ts";
@@ -13,7 +14,7 @@ export const settingsRequests = {
   saveSettings: request<[patch: UnknownRecord], SettingsSnapshot>(),
   setPrivacy: request<[choice: unknown], SettingsSnapshot>(),
   completeOnboarding: request<[answers?: UnknownRecord], true>(),
-  getCredit: request<[]>(),
+  getCredit: request<[], CreditBalance | null>(),
   remoteStatus: request<[]>(),
   setRemote: request<[patch: UnknownRecord]>(),
   stopIncoming: request<[id?: unknown]>("mivo:remote-stop-incoming"),
@@ -28,7 +29,7 @@ export const settingsRequests = {
   systemScan: request<[], MachineShape & { summary: string }>(),
 
   // Sign-in
-  login: request<[]>("mivo:login-start"),
+  login: request<[], { ok: true; alreadyRunning?: true }>("mivo:login-start"),
   cancelLogin: request<[], true>("mivo:login-cancel"),
   logout: request<[], SettingsSnapshot>(),
 
@@ -49,6 +50,6 @@ export const settingsEvents = {
     expiresIn: number;
     handoffDelayMs: number;
   }>(),
-  loginDone: event<UnknownRecord>(),
+  loginDone: event<SignInOutcome>(),
   remotePresence: event<UnknownRecord>(),
 };

@@ -2,6 +2,7 @@
 const quitOrder = [
   "windows",
   "activity history",
+  "sign-in",
   "telemetry",
   "hooks",
   "voice",

@@ -1,0 +1,62 @@
+import { resolveConnection } from "../../core/settings/serviceConnection.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import { createCloudAccount } from "./cloudAccount.ts";
+import { consoleUrl } from "./consoleRequests.ts";
+import { registerLoginIpc } from "./loginHandlers.ts";
+import { createManagementRefresher, createRefreshTokenSource } from "./managementRefresher.ts";
+
+export interface AccountArea {
+  consoleUrl(): string;
+  /** For calls to the console; empty when nobody is signed in. */
+  managementToken(): string;
+  /** A new token in place of one that the console no longer takes. */
+  renewToken(): Promise<string>;
+  /** Runs after each sign-in, once the account was read. */
+  onSynced(run: () => void): void;
+}
+
+/** The user's account at the maker's console. */
+export function startAccount(
+  { shell, env, home, log, pages, tell, atQuit }: Program,
+  { settings, telemetry }: { settings: SettingsArea; telemetry: TelemetryArea },
+): AccountArea {
+  const { store, changes } = settings;
+  const area = {
+    consoleUrl: () => consoleUrl(env),
+    managementToken: () => resolveConnection({ saved: store.load(), env, home }).managementToken,
+  };
+  const source = createRefreshTokenSource(store, env);
+  const refresher = createManagementRefresher({ settings: changes, source, consoleUrl: area.consoleUrl });
+  const followers: (() => void)[] = [];
+  const account = createCloudAccount({
+    ...area,
+    settings,
+    telemetry,
+    refresher,
+    source,
+    onSynced: () => followers.forEach((run) => void run()),
+  });
+  const endLogin = registerLoginIpc({
+    ...area,
+    pages,
+    tell,
+    changes,
+    telemetry,
+    openExternal: (url) => shell.desktop.openInBrowser(url),
+    invalidateCredentials: refresher.invalidate,
+    clientConfigured: () => settings.model.client().configured,
+    settingsView: settings.view,
+    resetCredit: account.resetCredit,
+    syncCloudAccount: account.syncCloudAccount,
+  });
+  atQuit("sign-in", endLogin);
+  pages.handle("getCredit", () => account.getCreditBalance().catch(() => null));
+
+  const { apiKey, managementToken } = resolveConnection({ saved: store.load(), env, home });
+  if (apiKey && managementToken) {
+    account.syncAccountProfile(managementToken).catch(() => log("morvane-mivo: the account wasn't stored"));
+  }
+  return { ...area, renewToken: refresher.refresh, onSynced: (run) => void followers.push(run) };
+}
