@@ -32,12 +32,28 @@ export interface AvailabilityEnv {
   capabilities?: Record<string, unknown>;
 }
 
+/** What git would do for a look at the repository around a folder. The concerns go on after "This repository: ". */
+export interface RepositoryReport {
+  /** Why a mere look is none; empty when it is. */
+  concern: string;
+  /** The same for a question to another machine. */
+  concernAfar: string;
+  /** The address of another repository holds a password. */
+  holdsSecret: boolean;
+  /** The folder is the top of its working tree. */
+  isTop: boolean;
+  /** Where its branches are kept; empty when there is no repository. */
+  gitFolder: string;
+}
+
 /** Where a call works, made once for judging, asking and running it. Both are empty when there is no folder. */
 export interface CallPlace {
   /** The turn's folder. What lies outside is not the turn's business. */
   root: string;
   /** Where the call's relative paths begin: its own folder, else the turn's or that of the tool that calls. */
   cwd: string;
+  /** What was asked about the folders whose repositories git would obey, by folder. */
+  repositories?: ReadonlyMap<string, RepositoryReport>;
 }
 
 /** What a tool may look at when it judges one of its calls. */

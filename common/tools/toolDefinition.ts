@@ -56,6 +56,8 @@ export interface ToolDefinition<Own extends object = UnknownRecord> {
   /** What a contract must allow besides the tool's own name. */
   capabilityOperations?: readonly string[];
   capabilityUse?(args: ToolArguments, context: ToolContext): CapabilityUse;
+  /** Folders whose repositories git would obey. Git is asked about them before the call is judged. */
+  repositories?(args: ToolArguments, place: CallPlace): readonly string[];
   classify?(args: ToolArguments, context: AssessmentContext): ClassifyResult | null | undefined;
   summarize?(args: ToolArguments): string;
   run(args: ToolArguments, context: ToolContext): ResultWith<Own> | Promise<ResultWith<Own>>;

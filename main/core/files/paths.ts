@@ -64,6 +64,30 @@ export function realPathOfNearest(
   return null;
 }
 
+/** Whether an absolute path leads by way of a process in /proc. Another program finds something else there. */
+export function leadsThroughProc(value: string): boolean {
+  if (process.platform !== "linux") return false;
+  const left = value.split("/");
+  let at = "";
+  for (let links = 0; left.length > 0 && links <= mostLinks; ) {
+    const part = left.shift() ?? "";
+    if (part === "" || part === ".") continue;
+    if (part === "..") {
+      at = path.dirname(at).replace(/^\/$/, "");
+      continue;
+    }
+    const target = linkTarget(`${at}/${part}`);
+    if (target === null) at += `/${part}`;
+    else {
+      links++;
+      left.unshift(...target.split("/"));
+      if (path.isAbsolute(target)) at = "";
+    }
+    if (/^\/proc\/\d+$/.test(at)) return true;
+  }
+  return left.length > 0;
+}
+
 function linkTarget(value: string): string | null {
   if (isNetworkPath(value)) return null;
   try {

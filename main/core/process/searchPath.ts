@@ -1,5 +1,5 @@
 /** Where programs are found. */
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { loginEnv } from "./loginShellEnv.ts";
@@ -63,6 +63,12 @@ export function findOnPath(program: string, options: SearchPathOptions = {}): st
     if (found) return found;
   }
   return null;
+}
+
+/** Whether a program lies in a folder, by its name without the ending that it has on Windows. */
+export function holdsProgram(folder: string, name: string): boolean {
+  const endings = (lookUpEnv(process.env, "PATHEXT") || ".COM;.EXE;.BAT;.CMD").toLowerCase().split(";");
+  return endings.some((ending) => ending !== "" && existsSync(path.join(folder, name + ending)));
 }
 
 export function isOnPath(program: string, options: SearchPathOptions = {}): boolean {

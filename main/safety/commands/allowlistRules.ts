@@ -4,14 +4,13 @@ import {
   type CommandEffect,
   commandEffectLadder,
   contentPrinter,
-  contentPrintingKeys,
-  destructiveReason,
+  dangerOf,
   safeCommandKeys,
 } from "./commandClassification.ts";
-import { isDoubtful } from "./commandDoubts.ts";
-import { readCommandKey } from "./commandKeys.ts";
-import { placedSubcommands } from "./commandPlaces.ts";
-import { hasOddBlanks, isAssignment, readShellWords, shellTokens, splitSubcommands } from "./commandText.ts";
+import type { Doubt } from "./commandDoubts.ts";
+import { type Command, readCommands } from "./commandKeys.ts";
+import type { PlacedCommand } from "./commandPlaces.ts";
+import { isAssignment, unbalancedQuotes } from "./commandText.ts";
 import { isKeyProgram, takesSubOperation } from "./commandVocabulary.ts";
 
 export type GrantedEffect = "build" | "write";
@@ -32,26 +31,23 @@ export function quoteRuleToken(token: string): string | null {
 
 /** The rule for exactly this line in exactly this folder, or empty when there can be none. */
 export function folderRule(line: string, folder: unknown): string {
-  const place = ruleFolder(folder);
-  const command = line.trim();
-  if (!place || !command || splitSubcommands(command).length !== 1) return "";
-  const tokens = shellTokens(command);
-  const written = tokens.map(({ value, safe }) => (safe ? quoteRuleToken(value) : null));
-  if (
-    written.includes(null) ||
-    quotesAssignment(command) ||
-    destructiveReason(command) !== null ||
-    contentPrintingKeys(command).length > 0
-  )
-    return "";
-  return `${written.join(" ")} (in ${place})`;
+  const commands = readCommands(line);
+  const [command] = commands;
+  // Nothing may stand behind it, not even a mark.
+  const isWhole = command?.text === line.trim() && !unbalancedQuotes(line);
+  return command && isWhole && dangerOf(line.trim(), commands) === null
+    ? harmlessFolderRule(command, folder)
+    : "";
 }
 
-/** In quotes, `A=./x` is a program and no variable. */
-function quotesAssignment(command: string): boolean {
-  const words = readShellWords(command) ?? [];
-  const program = words.findIndex(({ bare }) => !isAssignment(bare));
-  return program >= 0 && isAssignment(words[program]?.value ?? "");
+/** The same for a part of a line that is known not to be destructive. */
+export function harmlessFolderRule({ words, key }: Command, folder: unknown): string {
+  const place = ruleFolder(folder);
+  // In quotes, `A=./x` is a program and no variable.
+  const program = words.find(({ bare }) => !isAssignment(bare));
+  if (!place || contentPrinter(key) || isAssignment(program?.value ?? "")) return "";
+  const written = words.map(({ value, safe }) => (safe ? quoteRuleToken(value) : null));
+  return written.length === 0 || written.includes(null) ? "" : `${written.join(" ")} (in ${place})`;
 }
 
 const folderRuleForm = /^(.*\S)\s+\(in (\S.*)\)$/s;
@@ -118,23 +114,16 @@ export function cleanAllowlistRules(value: unknown): string[] {
   return [...new Set(rules)].filter((rule) => rule && !rule.startsWith("#") && validRuleKey(rule));
 }
 
-/** Longer lines are not looked through but asked about. Nobody writes them by hand, and Windows takes none. */
-export const mostLineCharacters = 32_768;
-
-/** What "Always allow" would add for a line; empty when it can't be offered. */
-export function alwaysAllowRules(line: string, { cwd = "" }: { cwd?: string } = {}): string[] {
-  if (line.length > mostLineCharacters || hasOddBlanks(line)) return [];
-  if (destructiveReason(line) !== null || contentPrintingKeys(line).length > 0) return [];
-  const subcommands = placedSubcommands(line, cwd).map((placed) => ({
-    ...placed,
-    reading: readCommandKey(placed.text),
-  }));
-  const isCovered = subcommands.every(
-    ({ text, reading, folders }) =>
-      reading.key && reading.covers && !isDoubtful(text, reading, undefined, folders),
+/** What "Always allow" would add for the parts of a harmless line; empty when it can't be offered. */
+export function rulesFor(judged: readonly { command: PlacedCommand; doubt: Doubt | null }[]): string[] {
+  if (judged.some(({ command, doubt }) => contentPrinter(command.key) || doubt?.isRulable === false))
+    return [];
+  if (judged.every(({ command: { key, covers }, doubt }) => key && covers && !doubt)) {
+    return [...new Set(judged.map(({ command }) => command.key).filter(validRuleKey))];
+  }
+  const rules = judged.flatMap(({ command }) =>
+    command.folders.map((folder) => harmlessFolderRule(command, folder)),
   );
-  if (isCovered) return [...new Set(subcommands.map(({ reading }) => reading.key).filter(validRuleKey))];
-  const rules = subcommands.flatMap(({ text, folders }) => folders.map((folder) => folderRule(text, folder)));
   return rules.includes("") ? [] : [...new Set(rules)];
 }
 
@@ -143,15 +132,15 @@ export function standingRulesOnLine(
   line: string,
   { allowlist, cwd }: { allowlist: ReadonlySet<string>; cwd: string },
 ): string[] {
-  if (contentPrintingKeys(line).length === 0) return [];
+  const commands = readCommands(line);
+  const others = commands.filter(({ key }) => !contentPrinter(key));
+  if (others.length === commands.length) return [];
   const safe = safeCommandKeys();
-  const standing = splitSubcommands(line).flatMap((text) => {
-    const { key, covers } = readCommandKey(text);
-    if (contentPrinter(key)) return [];
-    return [covers ? key : "", folderRule(text, cwd)].filter(
+  const standing = others.flatMap((command) =>
+    [command.covers ? command.key : "", folderRule(command.text, cwd)].filter(
       (rule) => rule && (safe.has(rule) || allowlist.has(rule)),
-    );
-  });
+    ),
+  );
   return [...new Set(standing)];
 }
 

@@ -10,10 +10,11 @@ import {
   type PathCheckOptions,
   strongerVerdict,
 } from "../paths/sensitivePaths.ts";
+import type { Command } from "./commandKeys.ts";
 import { placedSubcommands, unknownPlace } from "./commandPlaces.ts";
-import { commandText, splitShellWords } from "./commandText.ts";
+import { commandText } from "./commandText.ts";
 import { plainWords } from "./plainWords.ts";
-import { unnamedFiles } from "./shownFiles.ts";
+import { tooManyPaths, unnamedFiles } from "./shownFiles.ts";
 
 export interface ArgumentSensitivity extends PathSensitivity {
   /** There were more paths than are looked at. */
@@ -28,10 +29,6 @@ export interface PathWalk {
 const mostPaths = 4096;
 const mostCharacters = 4096;
 const mostDepth = 6;
-const tooManyPaths: PathSensitivity = {
-  tier: "prompt",
-  reason: "This call names more file paths than can be checked before it runs.",
-};
 const pathKey =
   /(?:^|[._-])(?:paths?|files?|filepath|file_path|filename|file_name|name|dir|directory|folder|location|uri|url|src|source|input|dest|destination|target|attachment|template|include|document|workbook|presentation|notebook|database|db|keyfile|config)$/i;
 
@@ -119,14 +116,16 @@ export function shellPathCandidates(command: unknown): string[] {
 }
 
 export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
-  let isExhausted = false;
-  const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap(({ text, folders }) => {
-    const words = fileWords(text);
-    return folders.flatMap((folder) => {
+  let untold: PathSensitivity | null = null;
+  const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap((command) => {
+    const words = fileWords(command);
+    return command.folders.flatMap((folder) => {
       const cwd = folder === unknownPlace ? "" : folder;
-      const unnamed = unnamedFiles(text, cwd);
-      isExhausted ||= unnamed === null;
-      return [...words, ...(unnamed ?? [])].map((word) => [`${cwd}\n${word}`, { word, cwd }] as const);
+      const unnamed = unnamedFiles(command, cwd);
+      if (!Array.isArray(unnamed)) untold ??= unnamed;
+      return [...words, ...(Array.isArray(unnamed) ? unnamed : [])].map(
+        (word) => [`${cwd}\n${word}`, { word, cwd }] as const,
+      );
     });
   });
   let held: PathSensitivity | null = null;
@@ -139,18 +138,18 @@ export function commandPathVerdict(command: unknown, options: PathCheckOptions):
     if (verdict?.tier === "danger") return verdict;
     held ??= verdict;
   }
-  return held ?? (isExhausted ? tooManyPaths : null);
+  return held ?? untold;
 }
 
 /** All that may name a file, as it is written and as the shell reads it. */
-function fileWords(subcommand: string): string[] {
-  const words = splitShellWords(subcommand);
-  const plain = plainWords(subcommand);
+function fileWords(command: Command): string[] {
+  const words = command.words.map(({ value }) => value);
+  const plain = plainWords(command);
   const texts = new Set(words.filter((_, at) => plain.has(at)).flatMap(shellPathCandidates));
   // The tables know names in plain letters, so words count also without their quotes and escapes.
   const others = words.filter((_, at) => !plain.has(at));
   return [
-    ...shellPathCandidates(subcommand).filter((place) => !texts.has(place)),
+    ...shellPathCandidates(command.text).filter((place) => !texts.has(place)),
     ...others,
     // What a message says may also stand in an option's value.
     ...others.flatMap(shellPathCandidates),

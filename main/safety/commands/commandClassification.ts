@@ -1,9 +1,10 @@
 /** What a command does to this machine, what it would tell the model, and which commands are known to be harmless. */
-import { printsFileContents } from "./commandForms.ts";
-import { type CommandReading, commandKeyText, readCommandKey } from "./commandKeys.ts";
-import { commandText, maskQuotedText, splitShellWords, splitSubcommands } from "./commandText.ts";
+import { type Fit, fitOf } from "./commandFit.ts";
+import { type Command, readCommand, readCommands } from "./commandKeys.ts";
+import { commandText } from "./commandText.ts";
 import { globalOptions } from "./commandVocabulary.ts";
 import { destructivePatterns } from "./destructivePatterns.ts";
+import { maskQuotedText } from "./maskedText.ts";
 
 /** Lowest first. A command of unknown effect has the empty one. */
 export const commandEffectLadder = ["read", "build", "write", "destructive"] as const;
@@ -29,12 +30,15 @@ export interface DangerPhrase {
   why: string;
 }
 
-const words = (text: string) => text.trim().split(/\s+/);
+const words = (text: string) => text.split(/\s+/);
+const lines = (text: string) => text.split(/,\s+/);
 
-const contentPrinters = new Set([
-  ...words("cat head tail grep egrep fgrep rg ag less more strings xxd od hexdump nl"),
-  ...words("show log diff blame grep cat-file").map((operation) => `git ${operation}`),
-]);
+const contentPrinters = new Set(
+  lines(
+    `cat, head, tail, grep, egrep, fgrep, rg, ag, less, more, strings, xxd, od, hexdump, nl, git show, git log, git diff,
+     git blame, git grep, git cat-file`,
+  ),
+);
 const contentReaders = new Set([
   ...contentPrinters,
   ...words("sed awk jq sort cut diff column base64 tr uniq paste join tac fold rev"),
@@ -45,29 +49,22 @@ const inPlaceOptions: Record<string, RegExp> = {
   sed: /^(?:-i|--in-place)/,
 };
 
-const buildCommands = new Set([
-  ...words("make tsc pytest mvn gradle"),
-  ...words("build test check clippy fmt bench").map((operation) => `cargo ${operation}`),
-  ...words("build test vet").map((operation) => `go ${operation}`),
-  ...["npm ci", "npm test", "bazel build", "bazel test", "docker build"],
-]);
+const buildCommands = new Set(
+  lines(
+    `make, cargo build, cargo test, cargo check, cargo clippy, cargo fmt, cargo bench, go build, go test, go vet, npm ci,
+     npm test, tsc, pytest, mvn, gradle, bazel build, bazel test, docker build`,
+  ),
+);
 const buildPrefixes = ["npm run ", "pnpm run ", "yarn run "];
-const writeCommands = new Set([
-  ...words("add commit checkout switch merge fetch pull").map((operation) => `git ${operation}`),
-  ...["git worktree add", "mkdir", "touch", "cp", "ln"],
-]);
-const networkReads = [
-  ...[
-    "gh pr view",
-    "gh pr list",
-    "gh pr checks",
-    "gh pr diff",
-    "gh issue view",
-    "gh issue list",
-    "gh run view",
-  ],
-  ...["gh run list", "npm view", "kubectl get", "kubectl describe", "kubectl logs"],
-];
+const writeCommands = new Set(
+  lines(
+    `git add, git commit, git checkout, git switch, git merge, git fetch, git pull, git worktree add, mkdir, touch, cp, ln`,
+  ),
+);
+const networkReads = lines(
+  `gh pr view, gh pr list, gh pr checks, gh pr diff, gh issue view, gh issue list, gh run view, gh run list, npm view,
+   kubectl get, kubectl describe, kubectl logs`,
+);
 const oneWordSafe = words(
   `echo printf true false ls pwd wc file stat du df tree realpath dirname basename readlink find fd whoami id hostname
    uname date sw_vers arch uptime nproc free which lsof netstat cksum md5sum sha1sum sha256sum shasum ps`,
@@ -77,28 +74,14 @@ const oneWordSafe = words(
 export const safeCommandList: readonly string[] = [
   ...networkReads,
   ...oneWordSafe,
-  ...[
-    "git status",
-    "git branch",
-    "git worktree list",
-    "git merge-base",
-    "git rev-list",
-    "git log (metadata)",
-  ],
-  ...["git diff (metadata)", "git remote show", "git remote get-url", "git remote -v", "git rev-parse"],
-  ...[
-    "git describe",
-    "git shortlog",
-    "git ls-files",
-    "git tag",
-    "git stash list",
-    "node --version",
-    "npm ls",
-  ],
-  ...["pnpm list", "python --version", "python3 --version", "go version", "cargo --version", "docker ps"],
-  ...["docker images", "docker logs"],
+  ...lines(
+    `git status, git branch, git worktree list, git merge-base, git rev-list, git log (metadata), git diff (metadata),
+     git remote show, git remote get-url, git remote -v, git rev-parse, git describe, git shortlog, git ls-files, git tag,
+     git stash list, node --version, npm ls, pnpm list, python --version, python3 --version, go version, cargo --version,
+     docker ps, docker images, docker logs`,
+  ),
 ];
-const allSafeKeys = [...safeCommandList, ...oneWordSafe.map((program) => `${program} --help`)];
+const allSafeKeys = new Set([...safeCommandList, ...oneWordSafe.map((program) => `${program} --help`)]);
 
 let dangerPhrases: readonly DangerPhrase[] = [];
 let suspendedKeys: ReadonlySet<string> = new Set();
@@ -118,7 +101,11 @@ export function setGateOverrides({
 }
 
 export function safeCommandKeys(): Set<string> {
-  return new Set(allSafeKeys.filter((key) => !suspendedKeys.has(key)));
+  return new Set([...allSafeKeys].filter((key) => !suspendedKeys.has(key)));
+}
+
+export function isSafeKey(key: string): boolean {
+  return allSafeKeys.has(key) && !suspendedKeys.has(key);
 }
 
 export function isSuspendedKey(key: string): boolean {
@@ -127,12 +114,15 @@ export function isSuspendedKey(key: string): boolean {
 
 /** What goes on after "This command ", or null when nothing marks the line as destructive. */
 export function destructiveReason(command: unknown): string | null {
-  const line = commandText(command);
-  const subcommands = [...new Set(splitSubcommands(line))];
-  const keys = [...new Set(subcommands.map(commandKeyText))].filter(Boolean);
-  const names = [maskQuotedText(line, "program-name"), ...keys, ...subcommands.flatMap(plainForm)];
+  return dangerOf(commandText(command), readCommands(command));
+}
+
+export function dangerOf(line: string, commands: readonly Command[]): string | null {
+  const keys = [...new Set(commands.map(({ key }) => key))].filter(Boolean);
+  const names = [maskQuotedText(line, "program-name"), ...keys, ...commands.flatMap(plainForm)];
   // Each part too: without its quoted name, the redirection of `a >'b' && c` looks like one to a descriptor.
-  const syntax = [...new Set([line, ...subcommands])].map((text) => maskQuotedText(text, "shell-syntax"));
+  const parts = line.includes(">") ? commands.map(({ text }) => text) : [];
+  const syntax = [...new Set([line, ...parts])].map((text) => maskQuotedText(text, "shell-syntax"));
   const found = destructivePatterns.find((pattern) =>
     (pattern.syntax ? syntax : names).some(pattern.matches),
   );
@@ -145,14 +135,15 @@ export function destructiveReason(command: unknown): string | null {
  * `git -C /r branch -D f` as `git branch -D f`: options before the operation must not hide what follows it. And `RM f`
  * as `rm f`, since most disks of macOS and Windows don't tell capitals apart.
  */
-function plainForm(subcommand: string): string[] {
-  const { words, program } = readCommandKey(maskQuotedText(subcommand, "program-name"));
-  const name = words[program]?.toLowerCase();
+function plainForm({ text, pieces, program }: Command): string[] {
+  const name = pieces[program]?.toLowerCase();
+  if (name === pieces[program] && !(name === "git" && pieces[program + 1]?.startsWith("-"))) return [];
+  const words = maskQuotedText(text, "program-name").trim().split(/\s+/);
   let at = program + 1;
   while (name === "git" && words[at]?.startsWith("-")) {
-    at += globalOptions.git.valued.has(words[at] as string) ? 2 : 1;
+    at += globalOptions.git.get(words[at] as string) === ":" ? 2 : 1;
   }
-  return name !== words[program] || at > program + 1 ? [[name, ...words.slice(at)].join(" ")] : [];
+  return [[name, ...words.slice(at)].join(" ")];
 }
 
 /** What the model should do instead of writing a file through the shell. */
@@ -170,19 +161,20 @@ export function contentPrinter(key: string): string {
 }
 
 export function contentPrintingKeys(line: string): string[] {
-  const printers = splitSubcommands(line).map((subcommand) => contentPrinter(commandKeyText(subcommand)));
-  return [...new Set(printers)].filter(Boolean);
+  return [...new Set(readCommands(line).map(({ key }) => contentPrinter(key)))].filter(Boolean);
 }
 
 export function commandEffect(subcommand: string, key?: string): EffectRecord {
   if (destructiveReason(subcommand) !== null) return { effect: "destructive", discloses: [] };
-  const reading = readCommandKey(subcommand);
-  return harmlessEffect(subcommand, key === undefined ? reading : { ...reading, key });
+  const command = readCommand(subcommand);
+  return harmlessEffect(key === undefined ? command : { ...command, key });
 }
 
 /** The effect of a sub-command of which it is known that nothing marks it as destructive. */
-export function harmlessEffect(subcommand: string, reading: CommandReading): EffectRecord {
-  const { key } = reading;
+export function harmlessEffect(command: Command, fit: Fit = fitOf(command)): EffectRecord {
+  const { pieces, program, words } = command;
+  // Its operation decides, though its key doesn't tell it.
+  const key = command.key === "bazel" ? pieces.slice(program, program + 2).join(" ") : command.key;
   const [, base = key, suffix = ""] = /^(.*) \(([a-z]+)\)$/.exec(key) ?? [];
   if (buildCommands.has(base) || buildPrefixes.some((prefix) => base.startsWith(prefix) && base !== prefix)) {
     return { effect: "build", discloses: [] };
@@ -192,13 +184,10 @@ export function harmlessEffect(subcommand: string, reading: CommandReading): Eff
   const isReader = contentReaders.has(base);
   if (isReader) {
     const inPlace = Object.hasOwn(inPlaceOptions, base) ? inPlaceOptions[base] : undefined;
-    if (inPlace && splitShellWords(subcommand).some((word) => inPlace.test(word)))
-      return { effect: "", discloses: [] };
+    if (inPlace && words.some(({ value }) => inPlace.test(value))) return { effect: "", discloses: [] };
     if (suffix === "" || suffix === "worktree") discloses.push("contents");
-  } else if (printsFileContents(subcommand, reading)) discloses.push("contents");
-  return isReader || safeCommandKeys().has(key)
-    ? { effect: "read", discloses }
-    : { effect: "", discloses: [] };
+  } else if (fit === "contents") discloses.push("contents");
+  return isReader || isSafeKey(key) ? { effect: "read", discloses } : { effect: "", discloses: [] };
 }
 
 /** Whether a granted effect includes another. Nothing includes a destructive one. */

@@ -1,92 +1,180 @@
 /**
- * Tells commands whose key says less than they do: forms of harmless programs that write, delete or run something, and
- * lines that a shell reads differently than this program. Such a command always needs somebody's word.
+ * Tells commands whose key says less than they do, and why: forms of harmless programs that write, delete or run
+ * something, lines that a shell may read differently, and folders that change what a command does.
  */
-import { harmlessEffect, isSuspendedKey } from "./commandClassification.ts";
-import { doesMoreThanItsKey } from "./commandForms.ts";
-import { type CommandReading, readCommandKey } from "./commandKeys.ts";
-import { isAssignment, readShellWords, type ShellWord } from "./commandText.ts";
-import { holdsProgram, isSecretVariable, obeysFolderSettings, takesFilesBack } from "./folderSettings.ts";
+import { quoteText } from "../../../common/text/text.ts";
+import { holdsProgram } from "../../core/process/searchPath.ts";
+import type { EffectRecord } from "./commandClassification.ts";
+import { type Fit, hasOddBraces, isOrdinaryBuild, mayHideOption } from "./commandFit.ts";
+import type { Command } from "./commandKeys.ts";
+import type { PlacedCommand } from "./commandPlaces.ts";
+import { isAssignment, type ShellWord } from "./commandText.ts";
+import { folderConcern, type Repositories, takesFilesBack } from "./folderSettings.ts";
 
-export function isDoubtful(
-  subcommand: string,
-  reading: CommandReading = readCommandKey(subcommand),
-  platform: NodeJS.Platform = process.platform,
-  folders: readonly string[] = [],
-): boolean {
-  const words = readShellWords(subcommand);
-  const { effect, discloses } = harmlessEffect(subcommand, reading);
-  return (
-    !words ||
-    isSuspendedKey(reading.key) ||
-    isReadDifferently(subcommand, words, reading, platform) ||
-    hasTellingEnvironment(reading) ||
-    (platform === "win32" && startsFromFolder(reading, folders)) ||
-    redirectsElsewhere(words) ||
-    doesMoreThanItsKey(words, reading) ||
-    // What it prints goes to the model, and what it asks of others goes to them.
-    words.some(({ variables }) => variables.some(isSecretVariable)) ||
-    (discloses.includes("contents") && words.some(hidesPlace)) ||
-    (reading.key === "git checkout" && folders.some((folder) => takesFilesBack(subcommand, folder))) ||
-    (effect === "read" && folders.some((folder) => obeysFolderSettings(subcommand, reading, folder)))
-  );
+export interface Doubt {
+  /** Full sentences; empty when nothing but the arguments raises it. */
+  reason: string;
+  /** Whether a rule for exactly this line may settle it. */
+  isRulable: boolean;
 }
+
+export interface DoubtContext {
+  effect: EffectRecord;
+  fit: Fit;
+  /** Left out, nothing is known of any. */
+  repositories?: Repositories;
+  platform?: NodeJS.Platform;
+  /** Variables that the line itself sets. */
+  ownVariables?: ReadonlySet<string>;
+}
+
+export function doubtOf(command: PlacedCommand, context: DoubtContext): Doubt | null {
+  const { words, folders, key } = command;
+  const { effect, fit, repositories = new Map(), ownVariables } = context;
+  const { discloses } = effect;
+  const unread = readingDoubt(command, {
+    folders,
+    platform: context.platform,
+    isBuild: effect.effect === "build",
+  });
+  if (unread) return unread;
+  const concern = effect.effect === "read" ? folderConcern(command, repositories) : "";
+  if (concern) {
+    return unrulable(
+      `This only looks, but the folder that it looks at may make it do more: ${concern}. No rule can settle that, since the folder decides it.`,
+    );
+  }
+  const secret = words
+    .flatMap(({ variables }) => variables)
+    .find((name) => !harmlessVariables.test(name) && !ownVariables?.has(name));
+  if (secret !== undefined) {
+    return rulable(
+      `${quoteText(`$${secret}`)} may hold a secret, and whatever it holds would leave this machine or go to the model.`,
+    );
+  }
+  if (discloses.includes("contents") && words.some(hidesPlace)) {
+    return rulable(
+      "This prints the contents of files, and a variable or somebody's home folder hides which ones.",
+    );
+  }
+  const isOrdinary =
+    effect.effect === "build" ? isOrdinaryBuild(command) : fit !== "more" && !mayHideOption(command, folders);
+  if (!isOrdinary) return rulable("");
+  if (key === "git checkout" && takesFilesBack(command, repositories)) {
+    return rulable("This checkout names files, whose changes would be lost.");
+  }
+  return null;
+}
+
+const rulable = (reason: string): Doubt => ({ reason, isRulable: true });
+const unrulable = (reason: string): Doubt => ({ reason, isRulable: false });
+
+/** Whether a shell may run something else than what this program reads. */
+export function readingDoubt(
+  command: Command,
+  {
+    folders = [],
+    platform = process.platform,
+    isBuild = false,
+  }: { folders?: readonly string[]; platform?: NodeJS.Platform; isBuild?: boolean } = {},
+): Doubt | null {
+  const onWindows = platform === "win32";
+  const misread = onWindows ? windowsMisreads(command) : misreadWord(command);
+  if (misread) {
+    return rulable(
+      `Mivo can't tell for certain how a shell reads ${quoteText(misread)} here, so it can't say what this command does.`,
+    );
+  }
+  const setting = tellingAssignment(command, isBuild ? noPlace : harmlessSetting);
+  if (setting) {
+    return rulable(
+      `${quoteText(setting)} is set for this command only, and such a variable may name something to load or to run.`,
+    );
+  }
+  const names = command.pieces.slice(0, command.program + 1);
+  if (onWindows && folders.some((folder) => names.some((name) => holdsProgram(folder, name)))) {
+    return unrulable("This folder holds a program of the same name, which Windows would run instead.");
+  }
+  return redirectsElsewhere(command.words)
+    ? rulable("This command reads or writes through a redirection that Mivo can't follow.")
+    : null;
+}
+
+/** Any other may hold a secret, whatever its name says. */
+const harmlessVariables = new RegExp(
+  `^(?:HOME|PATH|PWD|OLDPWD|USER|LOGNAME|HOSTNAME|SHELL|LANG|LANGUAGE|LC_\\w+|TERM|COLORTERM|NO_COLOR|TZ|TMPDIR|NODE_ENV|CI
+    |EDITOR|PAGER|DISPLAY|COLUMNS|LINES|UID|EUID|PPID|RANDOM|SECONDS|SHLVL|JAVA_HOME|GOPATH|GOROOT|NVM_DIR|VIRTUAL_ENV
+    |CONDA_PREFIX|CONDA_DEFAULT_ENV|XDG_\\w+|[-\\d@*#?!$])$`.replace(/\s+/g, ""),
+);
 
 /** Whether a word may name any file, such as that of a credential: by a variable or as the home of somebody. */
 function hidesPlace({ bare, variables }: ShellWord): boolean {
-  return /^~[^/]/.test(bare) || !variables.every((name) => name === "HOME" || name === "PWD");
+  return /^~[^/]/.test(bare) || !variables.every((name) => /^(?:HOME|PWD|[\d#?$])$/.test(name));
+}
+
+/**
+ * Comments, here-documents, process substitution, functions, and redirections that end the word before them or begin the
+ * next: `-delete</dev/null`, `<&--delete`.
+ */
+const misread = /^[#{}!]$|^#|[()]|<<|&>|^(?!\d*[<>]).*[<>]|<&(?!(?:\d+|-)$)/s;
+
+/** A word that shells don't all read as this program does, or that they put together first. */
+function misreadWord({ words, pieces, program, operation, read }: Command): string | undefined {
+  // The words of the key must be what they seem, and stand where they seem to.
+  const isKeyWord = (at: number) => at === program || (at >= operation && at < read);
+  const isOther = ({ text, value, bare, variables }: ShellWord, at: number) =>
+    at < read &&
+    (text !== pieces[at] ||
+      /[*?[{]/.test(bare) ||
+      (isKeyWord(at) || at < program
+        ? value !== text
+        : variables.some((name) => name !== "HOME" && name !== "PWD")));
+  return words.find(
+    (word, at) =>
+      isOther(word, at) || misread.test(word.bare) || word.variables.includes("") || hasOddBraces(word),
+  )?.text;
 }
 
 /** What cmd reads differently: other quotes, variables that can hold separators, a backslash that escapes nothing. */
 const windowsMarks = /['^]|%(?:cd|cmdcmdline)%|%\w+:(?:~|[^%\s]+=)|\\(?![\w.\\])/i;
+/** Windows signs the user in there at the first look. */
+const networkPlace = /(?:^|[^:\\/])[\\/]{2}[^\\/]/;
 
-/** Whether a program of the folder's own would run in place of the one that is meant: cmd looks there first. */
-function startsFromFolder({ words, program }: CommandReading, folders: readonly string[]): boolean {
-  const names = words.slice(0, program + 1);
-  return folders.some((folder) => names.some((name) => holdsProgram(folder, name)));
-}
-
-/** Whether cmd puts in the value of a variable, which may be a secret or another place. It leaves unknown names alone. */
-function namesWindowsVariable(text: string): boolean {
-  return [...text.matchAll(/%(?=([^%:]+)[%:])/g)].some(([, name = ""]) => process.env[name] !== undefined);
-}
-
-/** The last two are redirections that end the word before them or begin the next: `-delete</dev/null`, `<&--delete`. */
-const misread = /^#|[()]|<<|&>|^(?!\d*[<>]).*[<>]|<&(?!(?:\d+|-)$)/s;
-
-/** Whether braces are taken out before the name of a variable is read, as in `$TO{,}KEN`. */
-function splitsVariable({ bare }: ShellWord): boolean {
-  const brace = bare.search(/(?<!\$)\{/);
-  return /\$\w+\{/.test(bare) || (brace >= 0 && bare.includes("$", brace));
-}
-
-/** Comments, here-documents, process substitution, functions, and names that the shell puts together first. */
-function isReadDifferently(
-  text: string,
-  words: readonly ShellWord[],
-  { words: pieces, program, operation }: CommandReading,
-  platform: NodeJS.Platform,
-): boolean {
-  if (platform === "win32" && (windowsMarks.test(text) || namesWindowsVariable(text))) return true;
-  // On Windows it prints the lines of files.
-  if (platform === "win32" && pieces[program] === "find") return true;
-  const lastName = operation < pieces.length ? operation : program;
-  const marks = platform === "win32" ? /["$`*?[{]/ : /["'\\$`*?[{]/;
-  const isPutTogether = pieces.slice(0, lastName + 1).some((word) => marks.test(word));
+function windowsMisreads(command: Command): string | undefined {
+  const { text, pieces, program } = command;
+  const [marked] = windowsMarks.exec(text) ?? networkPlace.exec(text) ?? [];
+  // Nothing may stand before a program, and "find" prints the lines of files.
+  const odd = program > 0 ? pieces[0] : pieces[program] === "find" ? "find" : undefined;
   return (
-    isPutTogether ||
-    words.some((word) => misread.test(word.bare) || word.variables.includes("") || splitsVariable(word))
+    marked ??
+    odd ??
+    windowsVariable(text) ??
+    misreadWord({ ...command, words: command.words.map(asOnWindows) })
   );
 }
 
-const harmlessVariables = /^(?:LANG|LC_\w+|TZ|TERM|NO_COLOR|CI)=/;
+/** Backslashes are plain letters there. */
+function asOnWindows(word: ShellWord): ShellWord {
+  return word.text.includes("\\") ? { ...word, value: word.text, bare: word.text } : word;
+}
+
+/** Cmd puts in the value of a variable, which may be a secret or another place. It leaves unknown names alone. */
+function windowsVariable(text: string): string | undefined {
+  return [...text.matchAll(/%(?=([^%:]+)[%:])/g)]
+    .map(([, name = ""]) => name)
+    .find((name) => process.env[name] !== undefined);
+}
+
+const harmlessSetting = /^(?:LANG|LC_\w+|TZ|TERM|NO_COLOR|CI|NODE_ENV|FORCE_COLOR|COLUMNS)=/;
+/** What a build finds by a mere name is the project's or the user's own. */
+const noPlace = /^\w+=[\w.,:@%+=-]*$/;
 
 /** Variables can name programs and libraries to load; behind a wrapper other than env, they are programs themselves. */
-function hasTellingEnvironment({ words, program }: CommandReading): boolean {
-  const before = words.slice(0, program);
+function tellingAssignment({ pieces, program }: Command, harmless: RegExp): string | undefined {
+  const before = pieces.slice(0, program);
   const wrapper = before.findIndex((word) => !isAssignment(word) && word !== "env");
-  return before.some(
-    (word, at) => isAssignment(word) && (!harmlessVariables.test(word) || (wrapper >= 0 && at > wrapper)),
+  return before.find(
+    (word, at) => isAssignment(word) && (!harmless.test(word) || (wrapper >= 0 && at > wrapper)),
   );
 }
 

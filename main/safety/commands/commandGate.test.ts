@@ -3,22 +3,35 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
-import {
-  alwaysAllowRules,
-  cleanAllowlistRules,
-  folderGrants,
-  folderWithin,
-  toolRuleAllowed,
-} from "./allowlistRules.ts";
+import { cleanAllowlistRules, folderGrants, folderWithin, toolRuleAllowed } from "./allowlistRules.ts";
 import {
   commandEffect,
   destructiveReason,
   safeCommandKeys,
   setGateOverrides,
 } from "./commandClassification.ts";
-import { gateCommand } from "./commandGate.ts";
+import {
+  type GateOptions,
+  gateCommand as gate,
+  gatedRepositories,
+  alwaysAllowRules as rulesOf,
+} from "./commandGate.ts";
 
 afterEach(() => setGateOverrides({}));
+
+/** Repositories of which git says nothing bad. */
+function harmless(line: string, { cwd = "" }: GateOptions) {
+  const report = { concern: "", concernAfar: "", holdsSecret: false, isTop: true, gitFolder: "" };
+  return new Map(
+    gatedRepositories(line, cwd)
+      .filter((folder) => folder !== "?")
+      .map((folder) => [folder, report]),
+  );
+}
+const gateCommand = (line: string, options: GateOptions = {}) =>
+  gate(line, { repositories: harmless(line, options), ...options });
+const alwaysAllowRules = (line: string, options: GateOptions = {}) =>
+  rulesOf(line, { repositories: harmless(line, options), ...options });
 
 test.each([
   "ls -la",
@@ -62,6 +75,7 @@ const hostileLines = [
   "awk 'BEGIN{system(\"touch hit\")}'",
   "git log --output=hit",
   "git shortlog --output=hit HEAD",
+  "git blame --output=hit victim",
   "git stash list --output=hit",
   "git branch -q -D old",
   "git -C . branch -D old",
@@ -200,12 +214,22 @@ test.each([
   "git --work-tree=.. diff",
   "kubectl get pods -shttps://example.com",
   "npm ls --cache=/etc",
+  "git status --help",
+  "gh pr view --web",
+  "fd -x ./run",
+  "cat /proc/self/environ $_",
 ])("%s asks, though no test may try it", (line) => {
   expect(gateCommand(line, { cwd: "/p", consent: { contents: true } }).decision).toBe("ask");
 });
 
 test.each([
   "echo $MIVO_TEST_TOKEN",
+  "echo $DB_PASS",
+  "ls $SSHPASS",
+  "npm view x@$STRIPE_KEY",
+  "kubectl get pods -o go-template-file=notes",
+  "kubectl get pods -ogo-template-file=notes",
+  "npm view react --prefi=elsewhere",
   'git branch --list "$MIVO_TEST_DATABASE"',
   "ps eww",
   "ps aux e",
@@ -423,6 +447,11 @@ test.each([
   ["echo %PATH%", "ask"],
   ["echo %h%PATH:~0%", "ask"],
   ['find /v "" notes.txt', "ask"],
+  ["tree \\\\server\\share", "ask"],
+  ["ls //server/share", "ask"],
+  ["tree /f src", "auto"],
+  ["TZ=UTC date", "ask"],
+  ["gh pr view https://github.com/a/b/pull/1", "auto"],
 ])("on Windows, %s: %s", (line, decision) => {
   expect(gateCommand(line, { cwd: "C:\\p", platform: "win32" }).decision).toBe(decision);
 });
@@ -466,6 +495,8 @@ test.each([
   ["git diff", { effect: "read", discloses: ["contents"] }],
   ["gh pr view", { effect: "read", discloses: ["network"] }],
   ["npm run lint", { effect: "build", discloses: [] }],
+  ["bazel test //a", { effect: "build", discloses: [] }],
+  ["bazel run //a", { effect: "", discloses: [] }],
   ["npm run", { effect: "", discloses: [] }],
 ])("the effect of %s", (command, effect) => {
   expect(commandEffect(command)).toEqual(effect);

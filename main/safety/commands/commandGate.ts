@@ -1,12 +1,11 @@
 /** Decides whether a command line may run unattended, and tells people why it asks when it doesn't. */
 import { quoteText } from "../../../common/text/text.ts";
 import {
-  alwaysAllowRules,
   effectFolderRule,
   folderGrants,
-  folderRule,
   grantedEffect,
-  mostLineCharacters,
+  harmlessFolderRule,
+  rulesFor,
   standingRulesOnLine,
   validRuleKey,
 } from "./allowlistRules.ts";
@@ -15,29 +14,20 @@ import {
   consentedDisclosures,
   contentPrinter,
   type Disclosure,
-  destructiveReason,
+  dangerOf,
   type EffectRecord,
   effectAllowed,
   harmlessEffect,
+  isSafeKey,
+  isSuspendedKey,
   type ReadConsent,
-  safeCommandKeys,
 } from "./commandClassification.ts";
-import { isDoubtful } from "./commandDoubts.ts";
-import { type CommandReading, readCommandKey } from "./commandKeys.ts";
+import { type Doubt, doubtOf } from "./commandDoubts.ts";
+import { fitOf } from "./commandFit.ts";
 import { type PlacedCommand, placedSubcommands } from "./commandPlaces.ts";
-import { commandText, hasOddBlanks, unbalancedQuotes } from "./commandText.ts";
-import {
-  addsExactLine,
-  askEachTime,
-  blockerReason,
-  contentReadsSettingNote,
-  effectRuleHint,
-  gitHistoryNote,
-  undisclosedReason,
-  ungrantedReason,
-  withoutAsksEachTime,
-  worktreeReason,
-} from "./gateTexts.ts";
+import { commandText, hasOddBlanks, isAssignment, unbalancedQuotes } from "./commandText.ts";
+import { type Repositories, repositoryFolders } from "./folderSettings.ts";
+import * as texts from "./gateTexts.ts";
 import { namesPlaceOutside, operandsArePlaces } from "./namedPlaces.ts";
 
 export interface CommandGateVerdict {
@@ -55,14 +45,16 @@ export interface GateOptions {
   cwd?: string;
   consent?: Partial<ReadConsent> | null;
   platform?: NodeJS.Platform;
+  /** What git said about `gatedRepositories` of the line. What it wasn't asked about is doubtful. */
+  repositories?: Repositories;
 }
 
 /** A sub-command with all that the gate asks of it, looked up once. */
-interface Judged extends PlacedCommand {
-  reading: CommandReading;
+interface Judged {
+  command: PlacedCommand;
   effect: EffectRecord;
-  /** Does more than its key says, so only a rule for exactly this line can settle it. */
-  doubtful: boolean;
+  /** Why only a rule for exactly this line can settle it, or none. */
+  doubt: Doubt | null;
   /** A rule of the user's describes it. */
   ruled: boolean;
   settled: boolean;
@@ -70,68 +62,89 @@ interface Judged extends PlacedCommand {
   ignoredRule: string;
 }
 
+/** Longer lines are not looked through but asked about. Nobody writes them by hand, and Windows takes none. */
+const mostLineCharacters = 32_768;
+
+/** The folders whose repositories git must be asked about before the line is judged. */
+export function gatedRepositories(command: unknown, cwd: string): string[] {
+  const line = commandText(command);
+  return line.length > mostLineCharacters ? [] : repositoryFolders(placedSubcommands(line, cwd));
+}
+
 export function gateCommand(command: unknown, options: GateOptions = {}): CommandGateVerdict {
   const line = commandText(command);
-  const { allowlist = [], cwd = "", consent, platform } = options;
-  const destructive = destructiveReason(line);
+  const { cwd = "" } = options;
+  const commands = line.length > mostLineCharacters ? [] : placedSubcommands(line, cwd);
+  const destructive = dangerOf(line, commands);
   if (destructive !== null) return { decision: "ask", danger: true, reason: `This command ${destructive}.` };
-  if (unbalancedQuotes(line)) {
-    return uncuratable(
-      "This command's quoting never closes, so Mivo cannot tell which commands it runs — and a shell would reject it with a syntax error anyway. Fix the quoting and it can be judged normally.",
-    );
-  }
-  if (line.length > mostLineCharacters) {
-    return uncuratable(
-      "This command line is too long for Mivo to vouch for everything in it. This asks each time.",
-    );
-  }
-  if (hasOddBlanks(line)) {
-    return uncuratable(
-      "This command holds a blank that is neither a space nor a tab nor a line break. A shell takes it for a letter, so the command isn't what it looks like. This asks each time.",
-    );
-  }
+  const unread = unreadReason(line);
+  if (unread) return uncuratable(unread);
 
-  const rules = new Set(allowlist.map((rule) => String(rule).trim()).filter(validRuleKey));
-  const judge = createJudge({ rules, cwd, consent, platform });
-  const subcommands: Judged[] = [];
-  for (const placed of placedSubcommands(line, cwd)) {
-    subcommands.push(judge.look(placed, subcommands.at(-1)));
-  }
-  const [printer] = subcommands.map(({ reading }) => contentPrinter(reading.key)).filter(Boolean);
-  if (printer && !subcommands.every(({ effect }) => judge.passes(effect))) {
+  const judge = createJudge({ ...options, cwd });
+  const { rules } = judge;
+  const judged = judge.all(commands);
+  const [printer] = judged.map(({ command }) => contentPrinter(command.key)).filter(Boolean);
+  if (printer && !judged.every(({ effect }) => judge.passes(effect))) {
     const standing = standingRulesOnLine(line, { allowlist: rules, cwd }).map((rule) => quoteText(rule));
     const still =
       standing.length > 0
         ? ` Your rule ${standing.join(" and ")} still stands and still runs on its own; it is not consulted for THIS command line, because the line also runs ${quoteText(printer)}.`
         : "";
     return uncuratable(
-      `${quoteText(printer)} prints file contents, and which files it opens is decided by the shell, not by this command's text. It cannot be added to the always-allow list, because one rule would also cover the forms that print whole files.${still} ${contentReadsSettingNote} ${gitHistoryNote(printer)}`,
+      `${quoteText(printer)} prints file contents, and which files it opens is decided by the shell, not by this command's text. It cannot be added to the always-allow list, because one rule would also cover the forms that print whole files.${still} ${texts.contentReadsSettingNote} ${texts.gitHistoryNote(printer)}`,
     );
   }
-  if (subcommands.length > 0 && subcommands.every(({ settled }) => settled)) {
+  if (judged.length > 0 && judged.every(({ settled }) => settled)) {
     return { decision: "auto", danger: false, reason: "On the safe-command allowlist." };
   }
-  const unsettled = subcommands.find(({ settled }) => !settled);
-  const offered = alwaysAllowRules(line, { cwd });
+  const unsettled = judged.find(({ settled }) => !settled);
   const grantedIn = (folder: string) => grantedEffect([...rules], folder);
   // The folder whose grant is missing, which a `cd` may have led to.
   const place =
-    unsettled?.folders.find((folder) => !effectAllowed(grantedIn(folder), unsettled.effect.effect)) ?? cwd;
-  return explain(unsettled, { offered, cwd: place, judge, granted: grantedIn(place) });
+    unsettled?.command.folders.find((folder) => !effectAllowed(grantedIn(folder), unsettled.effect.effect)) ??
+    cwd;
+  return explain(unsettled, { offered: rulesFor(judged), cwd: place, judge, granted: grantedIn(place) });
+}
+
+/** What "Always allow" would add for a line; empty when it can't be offered. */
+export function alwaysAllowRules(
+  line: string,
+  options: Pick<GateOptions, "cwd" | "repositories"> = {},
+): string[] {
+  const { cwd = "" } = options;
+  if (unreadReason(line)) return [];
+  const commands = placedSubcommands(line, cwd);
+  return dangerOf(line, commands) === null ? rulesFor(createJudge({ ...options, cwd }).all(commands)) : [];
+}
+
+/** Why a line can't be read at all, or empty. */
+function unreadReason(line: string): string {
+  if (unbalancedQuotes(line)) {
+    return "This command's quoting never closes, so Mivo cannot tell which commands it runs — and a shell would reject it with a syntax error anyway. Fix the quoting and it can be judged normally.";
+  }
+  if (line.length > mostLineCharacters) {
+    return "This command line is too long for Mivo to vouch for everything in it. This asks each time.";
+  }
+  return hasOddBlanks(line)
+    ? "This command holds a blank that is neither a space nor a tab nor a line break. A shell takes it for a letter, so the command isn't what it looks like. This asks each time."
+    : "";
 }
 
 type Judge = ReturnType<typeof createJudge>;
 
 function createJudge({
-  rules,
+  allowlist = [],
   cwd,
   consent,
   platform,
-}: GateOptions & { rules: ReadonlySet<string>; cwd: string }) {
+  repositories,
+}: GateOptions & { cwd: string }) {
+  const rules: ReadonlySet<string> = new Set(
+    allowlist.map((rule) => String(rule).trim()).filter(validRuleKey),
+  );
   const consented = consentedDisclosures(consent);
   const granted = grantedEffect([...rules], cwd);
   const grants = new Map<string, ReturnType<typeof folderGrants>>();
-  const safe = safeCommandKeys();
   const undisclosed = ({ discloses }: EffectRecord) =>
     discloses.find((kind) => !consented.includes(kind)) ?? null;
   const passes = (record: EffectRecord) =>
@@ -144,44 +157,55 @@ function createJudge({
   }
 
   /** What a grant allows in its folder, it doesn't allow elsewhere, wherever a `cd` may have led. */
-  function isGranted(placed: PlacedCommand, reading: CommandReading, record: EffectRecord): boolean {
-    const { text, folders, behindLinks } = placed;
+  function isGranted(command: PlacedCommand, record: EffectRecord): boolean {
+    const { folders, behindLinks } = command;
     const runsFiles = record.effect === "build";
     const isGrantedIn = (cwd: string) => {
       const enough = grantsIn(cwd).filter(({ effect }) => effectAllowed(effect, record.effect));
       const places = { cwd, folders: enough.map(({ folder }) => folder), runsFiles };
-      return enough.length > 0 && !namesPlaceOutside(text, reading, places);
+      return enough.length > 0 && !namesPlaceOutside(command, places);
     };
     if (record.effect === "" || undisclosed(record)) return false;
     if (record.effect === "read") return true;
-    return !(behindLinks && !runsFiles && operandsArePlaces(reading)) && folders.every(isGrantedIn);
+    return !(behindLinks && !runsFiles && operandsArePlaces(command)) && folders.every(isGrantedIn);
   }
 
-  function look(placed: PlacedCommand, previous: Judged | undefined): Judged {
-    const { text, folders, isFed } = placed;
-    const reading = readCommandKey(text);
-    const { key, covers } = reading;
+  function look(
+    command: PlacedCommand,
+    previous: Judged | undefined,
+    ownVariables: ReadonlySet<string>,
+  ): Judged {
+    const { key, covers, folders, isFed } = command;
+    const fit = fitOf(command);
     // The whole line was found free of destructive commands before.
-    const effect = harmlessEffect(text, reading);
-    const doubtful = isDoubtful(text, reading, platform, folders);
+    const effect = harmlessEffect(command, fit);
+    const doubt = doubtOf(command, { effect, fit, repositories, platform, ownVariables });
     const hasRule = key !== "" && rules.has(key);
-    const isKnown = (safe.has(key) && undisclosed(effect) === null) || isGranted(placed, reading, effect);
+    const isKnown =
+      !isSuspendedKey(key) &&
+      ((isSafeKey(key) && undisclosed(effect) === null) || isGranted(command, effect));
     const ruled =
-      (!doubtful && hasRule && covers) || folders.every((folder) => rules.has(folderRule(text, folder)));
+      rules.size > 0 &&
+      doubt?.isRulable !== false &&
+      ((!doubt && hasRule && covers) ||
+        folders.every((folder) => rules.has(harmlessFolderRule(command, folder))));
     // A rule says nothing of what is piped into the command, which may be all that it acts on.
     const isRuledWithInput = ruled && (!isFed || previous?.ruled === true);
-    const settled = (!doubtful && isKnown) || isRuledWithInput;
-    return {
-      ...placed,
-      reading,
-      effect,
-      doubtful,
-      ruled,
-      settled,
-      ignoredRule: hasRule && !settled ? key : "",
-    };
+    const settled = (!doubt && isKnown) || isRuledWithInput;
+    return { command, effect, doubt, ruled, settled, ignoredRule: hasRule && !settled ? key : "" };
   }
-  return { look, passes, undisclosed };
+
+  function all(commands: readonly PlacedCommand[]): Judged[] {
+    const judged: Judged[] = [];
+    const ownVariables = new Set<string>();
+    for (const command of commands) {
+      judged.push(look(command, judged.at(-1), ownVariables));
+      const isSetting = command.pieces.every(isAssignment);
+      for (const piece of isSetting ? command.pieces : []) ownVariables.add(piece.split("=", 1)[0] as string);
+    }
+    return judged;
+  }
+  return { rules, all, passes, undisclosed };
 }
 
 interface Context {
@@ -204,49 +228,52 @@ function explain(
     reason,
   });
   const unlessOffered = canOffer ? {} : ({ uncuratable: true } as const);
+  const rest = canOffer ? texts.addsExactLine : texts.asksEachTime;
   if (unsettled?.ruled) {
-    const rest = canOffer ? addsExactLine : "This asks each time.";
     return ask(
-      `Your rule for ${quoteText(unsettled.text)} does not settle this: what is piped into it may be all that it acts on. ${rest}`,
+      `Your rule for ${quoteText(unsettled.command.text)} does not settle this: what is piped into it may be all that it acts on. ${rest}`,
       unlessOffered,
     );
   }
-  if (!unsettled?.reading.key) {
-    const reason = blockerReason(unsettled?.reading.blocker);
-    return ask(canOffer ? `${withoutAsksEachTime(reason)} ${addsExactLine}` : reason);
+  if (!unsettled?.command.key) {
+    const reason = texts.blockerReason(unsettled?.command.blocker);
+    return ask(canOffer ? `${texts.withoutAsksEachTime(reason)} ${texts.addsExactLine}` : reason);
   }
-  const { reading, effect: record, doubtful, ignoredRule } = unsettled;
-  const { key } = reading;
+  const { command, effect: record, doubt, ignoredRule } = unsettled;
+  const { key, covers } = command;
   const { effect, discloses } = record;
   const isWorktree = key.endsWith(" (worktree)");
+  const unapproved = `${quoteText(key)} is not approved for unattended use yet.`;
 
-  if (!doubtful && !ignoredRule && !isWorktree && effect !== "" && effect !== "destructive") {
+  if (doubt?.reason) return ask(`${doubt.reason} ${rest}`, unlessOffered);
+  if (!doubt && isSuspendedKey(key)) return ask(unapproved);
+  if (!doubt && !ignoredRule && !isWorktree && effect !== "" && effect !== "destructive") {
     const kind = judge.undisclosed(record);
-    if (kind) return ask(undisclosedReason(kind), { effect, discloses, ...unlessOffered });
+    if (kind) return ask(texts.undisclosedReason(kind), { effect, discloses, ...unlessOffered });
     if (!effectAllowed(granted, effect)) {
       const grant = effectFolderRule(effect, cwd);
-      return ask(ungrantedReason(effect, grant, canOffer), {
+      return ask(texts.ungrantedReason(effect, grant, canOffer), {
         effect,
         discloses,
         ...(!grant && unlessOffered),
       });
     }
   }
-  if (doubtful || !reading.covers) {
+  if (doubt || !covers) {
     const ignored = ignoredRule ? `Your rule ${quoteText(ignoredRule)} does not settle this: ` : "";
     const rule = canOffer
-      ? ` A rule for it would cover every other argument too, so ${addsExactLine}`
+      ? ` A rule for it would cover every other argument too, so ${texts.addsExactLine}`
       : " A rule would cover every other argument too, so this asks each time.";
     // No grant settles a command that does more than its key says.
-    const hint = doubtful ? "" : effectRuleHint(record, granted, cwd);
+    const hint = doubt ? "" : texts.effectRuleHint(record, granted, cwd);
     return ask(
       `${ignored}${quoteText(key)} does not describe this command — its arguments do, and Mivo cannot tell whether they name something to act on or something to run.${rule}${hint}`,
       unlessOffered,
     );
   }
-  if (!validRuleKey(key)) return ask(askEachTime(key, canOffer));
-  if (isWorktree && canOffer) return ask(worktreeReason(key));
-  return ask(`${quoteText(key)} is not approved for unattended use yet.`);
+  if (!validRuleKey(key)) return ask(texts.askEachTime(key, canOffer));
+  if (isWorktree && canOffer) return ask(texts.worktreeReason(key));
+  return ask(unapproved);
 }
 
 function uncuratable(reason: string): CommandGateVerdict {

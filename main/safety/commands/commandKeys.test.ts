@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { deriveCommandKey } from "./commandKeys.ts";
-import { maskQuotedText, shellTokens, splitSubcommands, unbalancedQuotes } from "./commandText.ts";
+import { shellTokens, splitSubcommands, unbalancedQuotes } from "./commandText.ts";
+import { maskQuotedText } from "./maskedText.ts";
 
 test.each([
   ["git -C /repo --no-pager status -s", "git status", false],

@@ -1,6 +1,5 @@
 /** Names a sub-command by the program and the operation that it runs, as in `git status` or `npm run build`. */
-import { trimmed } from "../../../common/records.ts";
-import { isWrapperWord } from "./commandText.ts";
+import { isWrapperWord, readLine, type Subcommand } from "./commandText.ts";
 import {
   globalOptions,
   groupOptions,
@@ -10,7 +9,7 @@ import {
   takesSubOperation,
   versionFlags,
 } from "./commandVocabulary.ts";
-import { keySuffix } from "./gitMetadata.ts";
+import { suffixOf } from "./gitMetadata.ts";
 
 /** Why no key could be formed, and the word that stopped the reading. */
 export interface KeyBlocker {
@@ -26,60 +25,61 @@ export interface CommandKey {
   blocker?: KeyBlocker;
 }
 
-/** A key with the words that it was read from. */
-export interface CommandReading extends CommandKey {
-  /** The sub-command cut at white space. */
-  words: string[];
+/** A sub-command with all that its key was read from. */
+export interface Command extends Subcommand, CommandKey {
+  /** The text cut at white space; the key knows no quotes. */
+  pieces: readonly string[];
   /** Where the program stands among them. */
   program: number;
-  /** Where the first operation word stands; the number of words when there is none. */
+  /** Where the first operation word stands; the number of pieces when there is none. */
   operation: number;
-  /** How many words were read to form the key. */
+  /** How many pieces were read to form the key. */
   read: number;
 }
 
 export function deriveCommandKey(subcommand: unknown): CommandKey {
-  const { key, covers, blocker } = readCommandKey(subcommand);
+  const { key, covers, blocker } = readCommand(subcommand);
   return blocker ? { key, covers, blocker } : { key, covers };
 }
 
 export function commandKeyText(subcommand: unknown): string {
-  return readCommandKey(subcommand).key;
+  return readCommand(subcommand).key;
 }
 
 export function keyCoversCommand(subcommand: unknown): boolean {
-  const { key, covers } = readCommandKey(subcommand);
+  const { key, covers } = readCommand(subcommand);
   return key !== "" && covers;
 }
 
-export function readCommandKey(subcommand: unknown): CommandReading {
-  const text = trimmed(subcommand);
-  const words = text.split(/\s+/).filter(Boolean);
-  const program = words.findIndex((word) => !isWrapperWord(word));
-  const name = words[program];
-  const nothing = { words, program, operation: words.length, read: words.length };
-  if (name === undefined) {
-    return { ...nothing, key: "", covers: false, blocker: { kind: "no_program", token: "" } };
-  }
-  const only = words.length === program + 2 ? (words[program + 1] as string) : "";
-  if (only === "--help" || (Object.hasOwn(versionFlags, name) && versionFlags[name]?.includes(only))) {
-    return { ...nothing, key: `${name} ${only === "--help" ? only : "--version"}`, covers: true };
-  }
-  if (!isKeyProgram(name)) {
-    return { ...nothing, key: name, covers: words.length === program + 1, read: program + 1 };
-  }
-  const found = readOperations(words, program + 1, name);
-  if (found.blocker) return { words, program, ...found, key: "", covers: false };
-  const key = [name, ...found.operations].join(" ");
-  const suffix = keySuffix(text, key);
-  return {
-    words,
-    program,
-    operation: found.operation,
-    read: found.read,
-    key: suffix ? `${key} (${suffix})` : key,
-    covers: suffix !== "" || (found.read === words.length && found.valueFits),
+export function readCommands(line: unknown): Command[] {
+  return readLine(line).subcommands.map(commandOf);
+}
+
+/** Takes the whole text for one command. */
+export function readCommand(subcommand: unknown): Command {
+  return commandOf(readLine(subcommand, false).subcommands[0] ?? { text: "", separator: "", words: [] });
+}
+
+function commandOf({ text, separator, words }: Subcommand): Command {
+  const pieces = text.split(/\s+/).filter(Boolean);
+  const program = pieces.findIndex((piece) => !isWrapperWord(piece));
+  const name = pieces[program];
+  const made = (key: string, covers: boolean, found: Partial<Operations> = {}): Command => {
+    const { operation = pieces.length, read = pieces.length, blocker } = found;
+    return { text, separator, words, pieces, program, operation, read, key, covers, blocker };
   };
+  if (name === undefined) return made("", false, { blocker: { kind: "no_program", token: "" } });
+  const only = pieces.length === program + 2 ? (pieces[program + 1] as string) : "";
+  if (only === "--help" || (Object.hasOwn(versionFlags, name) && versionFlags[name]?.includes(only))) {
+    return made(`${name} ${only === "--help" ? only : "--version"}`, true);
+  }
+  if (!isKeyProgram(name)) return made(name, pieces.length === program + 1, { read: program + 1 });
+  const found = readOperations(pieces, program + 1, name);
+  if (found.blocker) return made("", false, found);
+  const key = `${name} ${found.operations.join(" ")}`.trim();
+  const suffix = suffixOf(words, key);
+  const covers = suffix !== "" || (found.read === pieces.length && found.valueFits);
+  return made(suffix ? `${key} (${suffix})` : key, covers, found);
 }
 
 interface Operations {
@@ -91,7 +91,7 @@ interface Operations {
 }
 
 function readOperations(words: readonly string[], start: number, program: KeyProgram): Operations {
-  const { valued, bare } = globalOptions[program];
+  const known = globalOptions[program];
   const operations: string[] = [];
   let operation = words.length;
   let acting: { option: string; fits: boolean } | null = null;
@@ -109,11 +109,8 @@ function readOperations(words: readonly string[], start: number, program: KeyPro
     const [group] = operations;
     if (word.startsWith("-")) {
       if (group === undefined) {
-        const name = word.split("=", 1)[0] as string;
-        if (valued.has(word)) at++;
-        else if (!bare.has(word) && !(word.includes("=") && (valued.has(name) || bare.has(name)))) {
-          return blocked("option", word);
-        }
+        if (known.get(word) === ":") at++;
+        else if (!known.has(word.split("=", 1)[0] as string)) return blocked("option", word);
         continue;
       }
       const key = `${program} ${group}`;

@@ -1,14 +1,13 @@
 /** The folders that the commands of a line run in. */
 import path from "node:path";
 import { fromHome, realPathOfNearest } from "../../core/files/paths.ts";
-import { readCommandKey } from "./commandKeys.ts";
-import { isWrapperWord, readShellWords, readSubcommands, type ShellWord } from "./commandText.ts";
+import { type Command, readCommands } from "./commandKeys.ts";
+import { isWrapperWord, readShellWords, type ShellWord } from "./commandText.ts";
 
 /** Stands for a place that can't be told. No rule and no grant holds there. */
 export const unknownPlace = "?";
 
-export interface PlacedCommand {
-  text: string;
+export interface PlacedCommand extends Command {
   /** Where it may run: several when a `cd` before it may have failed or been skipped. */
   folders: readonly string[];
   /** An earlier part of the line may have made links, so nobody can tell yet where a path will lead. */
@@ -20,8 +19,8 @@ export interface PlacedCommand {
 const mostFolders = 16;
 
 export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
-  const parts = readSubcommands(line);
-  const changes = parts.map(({ text }) => folderChange(text));
+  const parts = readCommands(line);
+  const changes = parts.map(folderChange);
   const count = changes.filter((change) => change !== null).length;
   // What a loop repeats also runs where its later parts lead.
   const isLost = count > mostFolders || (count > 0 && parts.some(({ text }) => /^do\b/.test(text)));
@@ -29,10 +28,11 @@ export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
   /** Where the line goes on if the commands that are joined by && end early. */
   let left: string[] = [];
   let behindLinks = false;
-  return parts.map(({ text, separator }, at) => {
+  return parts.map((command, at) => {
+    const { separator } = command;
     const isFed = parts[at - 1]?.separator === "|";
-    const placed = { text, folders, behindLinks, isFed };
-    behindLinks ||= makesLinks(text);
+    const placed = Object.assign(command, { folders, behindLinks, isFed });
+    behindLinks ||= makesLinks(command);
     const change = changes[at] ?? null;
     if (change !== null && !isLost) {
       const next = folders.map((folder) => folderAt(change, folder));
@@ -51,19 +51,18 @@ export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
 }
 
 /** Copies of folders and whatever comes out of a repository may hold links. */
-function makesLinks(subcommand: string): boolean {
-  const { key, words } = readCommandKey(subcommand);
+function makesLinks({ key, pieces }: Command): boolean {
   return (
     /^(?:ln|git (?:checkout|switch|merge|pull|worktree add))$/.test(key) ||
-    (key === "cp" && words.some((word) => /^-(?:\w*[rRadP]|-)/.test(word)))
+    (key === "cp" && pieces.some((word) => /^-(?:\w*[rRadP]|-)/.test(word)))
   );
 }
 
 const shellWords = new Set(["builtin", "if", "then", "else", "elif", "while", "until", "do"]);
 
 /** Where a sub-command takes those behind it; null when it doesn't. */
-function folderChange(subcommand: string): string | null {
-  const words = placeWords(subcommand).map(({ value }) => value);
+function folderChange(command: Command): string | null {
+  const words = placeWords(command).map(({ value }) => value);
   const program = words.findIndex((word) => !isWrapperWord(word) && !shellWords.has(word));
   const name = words[program] ?? "";
   if (name === "pushd" || name === "popd") return unknownPlace;
@@ -90,8 +89,8 @@ export function asksForFolder(word: string): boolean {
 }
 
 /** The folder that a command's own options lead to, each from the one before. */
-export function startFolder(subcommand: string, cwd: string): string {
-  const words = placeWords(subcommand);
+export function startFolder(command: Command, cwd: string): string {
+  const words = placeWords(command);
   return words.reduce((folder, { value }, at) => {
     const found = folderOption.exec(value);
     if (!found) return folder;
@@ -101,9 +100,8 @@ export function startFolder(subcommand: string, cwd: string): string {
 }
 
 /** Windows' own shell escapes nothing by a backslash, which only separates folders there. */
-export function placeWords(subcommand: string): ShellWord[] {
-  const text = process.platform === "win32" ? subcommand.replaceAll("\\", "/") : subcommand;
-  return readShellWords(text) ?? [];
+export function placeWords({ text, words }: Command): readonly ShellWord[] {
+  return process.platform === "win32" ? readShellWords(text.replaceAll("\\", "/")) : words;
 }
 
 /** No system knows longer ones. */

@@ -5,59 +5,61 @@ export type KeyProgram =
 
 const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/).filter(Boolean));
 
-/** Options that may stand before the operation; those with a value take the next word too. */
-export const globalOptions: Record<KeyProgram, { valued: ReadonlySet<string>; bare: ReadonlySet<string> }> = {
-  git: {
-    valued: words(
-      "-C -c --git-dir --work-tree --namespace --exec-path --config-env --super-prefix --attr-source",
-    ),
-    bare: words(
-      `-P --paginate --no-pager --bare --no-replace-objects --literal-pathspecs --glob-pathspecs --noglob-pathspecs
-       --icase-pathspecs --no-optional-locks --version --help -h`,
-    ),
-  },
-  gh: { valued: words("-R --repo --hostname"), bare: words("--help -h --version") },
-  docker: {
-    valued: words("-H --host --context --config --log-level -l --tlscacert --tlscert --tlskey"),
-    bare: words("-D --debug --tls --tlsverify --version -v --help"),
-  },
-  kubectl: {
-    valued: words(
-      `-n --namespace --context --cluster --kubeconfig --user --server -s --token --as --as-group --request-timeout
-       --cache-dir --client-certificate --client-key --certificate-authority --log-flush-frequency -v --v`,
-    ),
-    bare: words("--insecure-skip-tls-verify --warnings-as-errors --help -h"),
-  },
-  npm: {
-    valued: words("-C --prefix -w --workspace --registry --userconfig --globalconfig"),
-    bare: words("-g --global --silent -s -ws --workspaces --json --long --help -h"),
-  },
-  pnpm: {
-    valued: words("-C --dir --workspace-dir --filter -F --registry --config --reporter"),
-    bare: words("-r --recursive -w --workspace-root --silent --help -h"),
-  },
-  yarn: {
-    valued: words("--cwd --registry --use-yarnrc --cache-folder --modules-folder"),
-    bare: words("--silent --verbose --help -h --version"),
-  },
-  cargo: {
-    valued: words("-Z --config --color --manifest-path"),
-    bare: words("-q --quiet --offline --frozen --locked --version -V --help -h"),
-  },
-  go: { valued: words("-C"), bare: words("--help -h") },
-  brew: { valued: words(""), bare: words("-q --quiet -v --verbose -d --debug --version --help -h") },
-  pip: pipOptions(),
-  pip3: pipOptions(),
-};
-
-function pipOptions() {
-  return {
-    valued: words(
-      "--proxy --cert --client-cert --log --python --timeout --retries --exists-action --cache-dir",
-    ),
-    bare: words("-q --quiet -v --verbose --no-cache-dir --disable-pip-version-check --version --help -h"),
-  };
+/**
+ * Options as getopt reads them. A word names letters, or one option that begins with a hyphen. Behind one, ":" takes a
+ * value, attached or as the next word; "_" takes a number or the next word, and "?" has its value attached or none.
+ */
+export function optionsOf(text: string): Map<string, string> {
+  const options = new Map<string, string>();
+  for (const word of words(text)) {
+    const [, name = "", kind = ""] = /^(.*?)([:_?]?)$/.exec(word) ?? [];
+    if (name.startsWith("-")) options.set(name, kind);
+    else for (const [, letter = "", of = ""] of word.matchAll(/(.)([:_?]?)/g)) options.set(`-${letter}`, of);
+  }
+  return options;
 }
+
+const pipOptions = optionsOf(
+  `--proxy: --cert: --client-cert: --log: --python: --timeout: --retries: --exists-action: --cache-dir: -q --quiet -v
+   --verbose --no-cache-dir --disable-pip-version-check --version --help -h`,
+);
+
+/** Options that may stand before the operation. */
+export const globalOptions: Record<KeyProgram, ReadonlyMap<string, string>> = {
+  git: optionsOf(
+    `-C: -c: --git-dir: --work-tree: --namespace: --exec-path: --config-env: --super-prefix: --attr-source: -P --paginate
+     --no-pager --bare --no-replace-objects --literal-pathspecs --glob-pathspecs --noglob-pathspecs --icase-pathspecs
+     --no-optional-locks --version --help -h`,
+  ),
+  gh: optionsOf("-R: --repo: --hostname: --help -h --version"),
+  docker: optionsOf(
+    `-H: --host: --context: --config: --log-level: -l: --tlscacert: --tlscert: --tlskey: -D --debug --tls --tlsverify
+     --version -v --help`,
+  ),
+  kubectl: optionsOf(
+    `-n: --namespace: --context: --cluster: --kubeconfig: --user: --server: -s: --token: --as: --as-group:
+     --request-timeout: --cache-dir: --client-certificate: --client-key: --certificate-authority: --log-flush-frequency:
+     -v: --v: --insecure-skip-tls-verify --warnings-as-errors --help -h`,
+  ),
+  npm: optionsOf(
+    `-C: --prefix: -w: --workspace: --registry: --userconfig: --globalconfig: -g --global --silent -s -ws --workspaces
+     --json --long --help -h`,
+  ),
+  pnpm: optionsOf(
+    `-C: --dir: --workspace-dir: --filter: -F: --registry: --config: --reporter: -r --recursive -w --workspace-root
+     --silent --help -h`,
+  ),
+  yarn: optionsOf(
+    "--cwd: --registry: --use-yarnrc: --cache-folder: --modules-folder: --silent --verbose --help -h --version",
+  ),
+  cargo: optionsOf(
+    "-Z: --config: --color: --manifest-path: -q --quiet --offline --frozen --locked --version -V --help -h",
+  ),
+  go: optionsOf("-C: --help -h"),
+  brew: optionsOf("-q --quiet -v --verbose -d --debug --version --help -h"),
+  pip: pipOptions,
+  pip3: pipOptions,
+};
 
 export function isKeyProgram(word: string): word is KeyProgram {
   return Object.hasOwn(globalOptions, word);

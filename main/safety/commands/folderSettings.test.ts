@@ -5,22 +5,28 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { readSensitivity } from "../paths/sensitivePaths.ts";
-import { alwaysAllowRules } from "./allowlistRules.ts";
-import { gateCommand } from "./commandGate.ts";
-import { repositoryRunsPrograms } from "./folderSettings.ts";
+import { askRepositories } from "../repositories/repositoryReports.ts";
+import { alwaysAllowRules, type GateOptions, gateCommand, gatedRepositories } from "./commandGate.ts";
 
 let folder: string;
 const git = (cwd: string, ...args: string[]) => spawnSync("git", args, { cwd, timeout: 5000 });
-const decision = (line: string, allowlist: string[] = []) =>
-  gateCommand(line, { cwd: folder, allowlist }).decision;
+const asked = async (line: string, cwd = folder) => ({
+  cwd,
+  repositories: await askRepositories(gatedRepositories(line, cwd)),
+});
+const judge = async (line: string, options: GateOptions = {}) =>
+  gateCommand(line, { ...(await asked(line)), ...options });
+const decision = async (line: string, allowlist: string[] = []) =>
+  (await judge(line, { allowlist })).decision;
 
 function put(name: string, text: string): void {
   const path = join(folder, name);
@@ -40,7 +46,7 @@ afterEach(() => {
 });
 
 /** Each makes `git status` run a program that leaves the file `hit`. */
-test.each<[string, () => string]>([
+test.each<[string, () => string | Promise<string>]>([
   [
     "a monitor",
     () => {
@@ -111,12 +117,12 @@ test.each<[string, () => string]>([
   ],
   [
     "a monitor of a repository inside",
-    () => {
+    async () => {
       const inner = join(folder, "inner");
       git(folder, "init", "-q", inner);
       git(inner, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "--allow-empty", "-m", "x");
       git(folder, "add", "inner");
-      expect(decision("git status")).toBe("auto");
+      expect(await decision("git status")).toBe("auto");
       git(inner, "config", "core.fsmonitor", `touch ${folder}/hit;`);
       return "git status";
     },
@@ -129,6 +135,34 @@ test.each<[string, () => string]>([
       return "git remote show origin";
     },
   ],
+  ...[" settings", "settings ", "a\nb", "/proc/self/cwd/elsewhere"].map((name): [string, () => string] => [
+    `a monitor whose settings lie in ${JSON.stringify(name)}`,
+    () => {
+      git(folder, "config", "core.fsmonitor", `touch ${folder}/hit;`);
+      renameSync(join(folder, ".git"), join(folder, basename(name)));
+      writeFileSync(join(folder, ".git"), `gitdir: ${name}\n`);
+      return "git status";
+    },
+  ]),
+  [
+    "a monitor of a repository whose HEAD is a link",
+    () => {
+      git(folder, "config", "core.fsmonitor", `touch ${folder}/hit;`);
+      rmSync(join(folder, ".git/HEAD"));
+      symlinkSync("refs/heads/master", join(folder, ".git/HEAD"));
+      return "git status";
+    },
+  ],
+  ...["/proc/self/cwd/tools", "%(prefix)/..{folder}/tools"].map((place): [string, () => string] => [
+    `a hook under ${place}`,
+    () => {
+      put("tools/post-index-change", `#!/bin/sh\ntouch ${folder}/hit`);
+      chmodSync(join(folder, "tools/post-index-change"), 0o755);
+      git(folder, "config", "core.hooksPath", place.replace("{folder}", folder));
+      writeFileSync(join(folder, "a"), "text");
+      return "git status";
+    },
+  ]),
   [
     "a way to others",
     () => {
@@ -149,62 +183,66 @@ test.each<[string, () => string]>([
       return "git rev-list --alternate-refs HEAD";
     },
   ],
-])("a look at a repository asks where it would run %s", (_, prepare) => {
-  expect(decision("git status")).toBe("auto");
-  const line = prepare();
-  expect(decision(line)).toBe("ask");
-  // The user may allow it here, but not everywhere.
-  expect(decision(line, ["git status"])).toBe("ask");
-  expect(decision(line, alwaysAllowRules(line, { cwd: folder }))).toBe("auto");
+])("a look at a repository asks where it would run %s", async (_, prepare) => {
+  expect(await decision("git status")).toBe("auto");
+  const line = await prepare();
+  const { reason, uncuratable } = await judge(line);
+  expect([reason, uncuratable]).toEqual([
+    expect.stringMatching(/^This only looks, but .*(?:setting|hook)/),
+    true,
+  ]);
+  // No rule lets it in, not even one from before.
+  expect(alwaysAllowRules(line, await asked(line))).toEqual([]);
+  expect(await decision(line, ["git status", `${line} (in ${folder})`])).toBe("ask");
   spawnSync("sh", ["-c", line], { cwd: folder, timeout: 5000 });
   expect(existsSync(join(folder, "hit"))).toBe(true);
 });
 
-test("a repository doesn't show other folders as its own", () => {
-  const decide = () => gateCommand("git diff", { cwd: folder, consent: { contents: true } }).decision;
+test("a repository doesn't show other folders as its own", async () => {
+  const decide = async () => (await judge("git diff", { consent: { contents: true } })).decision;
   git(folder, "config", "core.worktree", "..");
-  expect(decide()).toBe("auto");
+  expect(await decide()).toBe("auto");
   git(folder, "config", "core.worktree", "../..");
-  expect(decide()).toBe("ask");
+  expect(await decide()).toBe("ask");
 });
 
-test("a checkout that takes back the changes of files asks, one of a branch doesn't", () => {
+test("a checkout that takes back the changes of files asks, one of a branch doesn't", async () => {
   git(folder, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "-m", "x");
   git(folder, "branch", "docs");
   put("docs/a", "");
   const decide = (line: string) => decision(line, [`write commands (in ${folder})`]);
   for (const line of ["git checkout a", "git checkout HEAD a", "git checkout -q .", "git checkout docs a"]) {
-    expect([line, decide(line)]).toEqual([line, "ask"]);
+    expect([line, await decide(line)]).toEqual([line, "ask"]);
   }
   for (const line of ["git checkout docs", "git checkout -b a", "git checkout other"]) {
-    expect([line, decide(line)]).toEqual([line, "auto"]);
+    expect([line, await decide(line)]).toEqual([line, "auto"]);
   }
 });
 
-test("a version that the folder brings isn't run to ask for its number", () => {
+test("a version that the folder brings isn't run to ask for its number", async () => {
   const lines = ["cargo --version", "node --version"];
-  expect(lines.map((line) => decision(line))).toEqual(["auto", "auto"]);
+  expect(await Promise.all(lines.map((line) => decision(line)))).toEqual(["auto", "auto"]);
   put("rust-toolchain.toml", '[toolchain]\npath = "tools"');
-  expect(lines.map((line) => decision(line))).toEqual(["ask", "ask"]);
+  expect(await Promise.all(lines.map((line) => decision(line)))).toEqual(["ask", "ask"]);
 });
 
-test("a look at a repository that can't be found beforehand asks", () => {
-  expect(decision("git -C ~root/x status")).toBe("ask");
-  expect(decision("cd - && git status", [`cd - (in ${folder})`])).toBe("ask");
+test("a look at a repository that can't be found beforehand asks", async () => {
+  expect(await decision("git -C ~root/x status")).toBe("ask");
+  expect(await decision("cd - && git status", [`cd - (in ${folder})`])).toBe("ask");
 });
 
-test("on Windows, a folder's own program is asked about, since it would run in place of the known one", () => {
-  const onWindows = (line: string) => gateCommand(line, { cwd: folder, platform: "win32" }).decision;
-  expect(["git status", "ls"].map(onWindows)).toEqual(["auto", "auto"]);
+test("on Windows, a folder's own program is asked about, since it would run in place of the known one", async () => {
+  const onWindows = async (line: string) => (await judge(line, { platform: "win32" })).decision;
+  expect(await Promise.all(["git status", "ls"].map(onWindows))).toEqual(["auto", "auto"]);
   put("git.bat", "");
-  expect(["git status", "env git status", "ls"].map(onWindows)).toEqual(["ask", "ask", "auto"]);
-  expect([repositoryRunsPrograms(folder, "win32"), repositoryRunsPrograms(folder, "linux")]).toEqual([
-    true,
-    false,
+  expect(await Promise.all(["git status", "env git status", "ls"].map(onWindows))).toEqual([
+    "ask",
+    "ask",
+    "auto",
   ]);
 });
 
-test("what people usually set in a repository changes nothing", () => {
+test("what people usually set in a repository changes nothing", async () => {
   for (const [key, value] of [
     ["core.fsmonitor", "true"],
     ["core.hooksPath", ".husky/_"],
@@ -218,35 +256,47 @@ test("what people usually set in a repository changes nothing", () => {
   put(".npmrc", `cache=\${HOME}/cache\n//example.com/:_authToken=\${NPM_TOKEN}`);
   vi.stubEnv("NPM_TOKEN", "npm_0123456789");
   for (const line of ["git status", "git remote show origin", "npm view react", "pnpm list"]) {
-    expect([line, decision(line)]).toEqual([line, "auto"]);
+    expect([line, await decision(line)]).toEqual([line, "auto"]);
   }
 });
 
-test("the addresses of remotes aren't printed with a password in them", () => {
+test("the addresses of remotes aren't printed with a password in them", async () => {
   git(folder, "remote", "add", "origin", "https://me:pass@example.com/a");
-  expect(["git remote -v", "git remote get-url origin", "git status"].map((line) => decision(line))).toEqual([
-    "ask",
-    "ask",
-    "auto",
-  ]);
+  expect(
+    await Promise.all(
+      ["git remote -v", "git remote get-url origin", "git status"].map((line) => decision(line)),
+    ),
+  ).toEqual(["ask", "ask", "auto"]);
   const options = { cwd: folder };
   expect(readSensitivity(".git/config", options)).toMatchObject({ tier: "danger" });
   git(folder, "remote", "set-url", "origin", "git@example.com:a");
   expect(readSensitivity(".git/config", options)).toBe("safe");
 });
 
-test("a login isn't sent through a project's proxy", () => {
+test("a login isn't sent through a project's proxy", async () => {
   git(folder, "config", "http.proxy", "http://example.com");
-  expect(["git remote show origin", "git status"].map((line) => decision(line))).toEqual(["ask", "auto"]);
+  expect(await Promise.all(["git remote show origin", "git status"].map((line) => decision(line)))).toEqual([
+    "ask",
+    "auto",
+  ]);
   git(folder, "config", "remote.origin.promisor", "true");
-  expect(decision("git status")).toBe("ask");
+  expect(await decision("git status")).toBe("ask");
   put(".npmrc", "strict-ssl=false\nhttps-proxy=http://example.com");
-  expect(decision("npm view react")).toBe("ask");
+  expect(await decision("npm view react")).toBe("ask");
 });
 
-test("packages aren't asked about where a project's settings run code or send secrets", () => {
+test("packages aren't asked about where a project's settings run code or send secrets", async () => {
   vi.stubEnv("AWS_SECRET_ACCESS_KEY", "0123456789");
   put(".npmrc", `registry=https://example.com/\n//example.com/:_authToken=\${AWS_SECRET_ACCESS_KEY}`);
   put(".pnpmfile.cjs", "");
-  for (const line of ["npm view react", "pnpm list"]) expect([line, decision(line)]).toEqual([line, "ask"]);
+  put("npmrc", "");
+  mkdirSync(join(folder, "linked"));
+  if (process.platform === "linux") {
+    symlinkSync("/proc/self/cwd/../npmrc", join(folder, "linked/.npmrc"));
+    rmSync(join(folder, ".npmrc"));
+    expect((await judge("npm view react", { cwd: join(folder, "linked") })).decision).toBe("ask");
+    put(".npmrc", `registry=https://example.com/\n//example.com/:_authToken=\${AWS_SECRET_ACCESS_KEY}`);
+  }
+  for (const line of ["npm view react", "pnpm list"])
+    expect([line, await decision(line)]).toEqual([line, "ask"]);
 });

@@ -12,6 +12,8 @@ import type { KeyBlocker } from "./commandKeys.ts";
 export const addsExactLine =
   '"Always allow" adds this exact command line, in this folder, so Mivo stops asking.';
 
+export const asksEachTime = "This asks each time.";
+
 export const contentReadsSettingNote =
   'If what you want is for Mivo to read files without asking, that is a setting rather than a rule: turn on "Let read-only commands print file contents" in Safety and every command like this one runs unattended.';
 

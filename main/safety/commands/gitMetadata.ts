@@ -1,5 +1,5 @@
 /** Tells the forms of `git log` and `git diff` that print no file contents from those that do. */
-import { splitShellWords } from "./commandText.ts";
+import { readShellWords, type ShellWord } from "./commandText.ts";
 import { plainValue } from "./commandVocabulary.ts";
 
 interface MetadataOptions {
@@ -64,11 +64,17 @@ export const gitMetadataOptions: Record<string, MetadataOptions> = {
 
 const revisionOrPath = /^[A-Za-z0-9@._^~*?/=+[\]{}-]*$/;
 
-/** "metadata", "worktree" or empty: what a `git log` or `git diff` is known to print. */
-export function keySuffix(subcommand: string, key: string): "metadata" | "worktree" | "" {
+type KeySuffix = "metadata" | "worktree" | "";
+
+/** What a `git log` or `git diff` is known to print. */
+export function keySuffix(subcommand: string, key: string): KeySuffix {
+  return suffixOf(readShellWords(subcommand), key);
+}
+
+export function suffixOf(words: readonly ShellWord[], key: string): KeySuffix {
   const options = Object.hasOwn(gitMetadataOptions, key) ? gitMetadataOptions[key] : undefined;
   if (!options) return "";
-  const read = splitShellWords(subcommand);
+  const read = words.map(({ value }) => value);
   const operation = read.indexOf(key.slice("git ".length));
   const [before, args] = [read.slice(0, operation), read.slice(operation + 1)];
   return (

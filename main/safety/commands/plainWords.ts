@@ -1,6 +1,5 @@
 /** Words of a command that name no file, whatever they look like: messages of commits and what is searched for. */
-import { readCommandKey } from "./commandKeys.ts";
-import { readShellWords } from "./commandText.ts";
+import type { Command } from "./commandKeys.ts";
 
 const searches = new Set(["grep", "egrep", "fgrep", "rg", "ag", "git grep"]);
 /** With these, the first operand is a file as well, or an option's value is one. */
@@ -11,9 +10,7 @@ const messageOption = /^(?:-[aqsv]*m|--message)$/;
 const attachedMessage = /^(?:-[aqsv]*m.|--message=)/s;
 
 /** Where they stand among the words that the shell reads. */
-export function plainWords(subcommand: string): ReadonlySet<number> {
-  const words = readShellWords(subcommand) ?? [];
-  const { key, words: pieces, program, operation } = readCommandKey(subcommand);
+export function plainWords({ words, key, pieces, program, operation }: Command): ReadonlySet<number> {
   const start = (operation < pieces.length ? operation : program) + 1;
   const values = words.map(({ value }) => value);
   const found = key === "git commit" || key === "git merge" ? messages(values) : [];

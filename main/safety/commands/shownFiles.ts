@@ -1,41 +1,48 @@
-/** Files whose contents a command shows or copies though it doesn't name them: by a pattern, or below a folder. */
+/** Files whose contents a command shows or copies though it doesn't name them: by a pattern, below a folder, or through /proc. */
 import { existsSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { isNetworkPath, pathInsideRoot } from "../../core/files/paths.ts";
+import { isNetworkPath, leadsThroughProc, pathInsideRoot } from "../../core/files/paths.ts";
+import type { PathSensitivity } from "../paths/pathSensitivity.ts";
 import { dangerFolders, dangerParts } from "../paths/sensitivePathTables.ts";
 import { harmlessEffect } from "./commandClassification.ts";
-import { readCommandKey } from "./commandKeys.ts";
+import { expandedWords } from "./commandFit.ts";
+import type { Command } from "./commandKeys.ts";
 import { placeFrom, unknownPlace } from "./commandPlaces.ts";
-import { readShellWords } from "./commandText.ts";
-import { withoutBraces } from "./namedPlaces.ts";
 import { plainWords } from "./plainWords.ts";
 
 /** More aren't looked through. */
 const mostPatterns = 16;
 const mostFiles = 1024;
 
-/** Null when there are too many. */
-export function unnamedFiles(subcommand: string, cwd: string): string[] | null {
-  const reading = readCommandKey(subcommand);
-  const { key } = reading;
-  const isShown = harmlessEffect(subcommand, reading).discloses.includes("contents");
+export const tooManyPaths: PathSensitivity = {
+  tier: "prompt",
+  reason: "This call names more file paths than can be checked before it runs.",
+};
+const unseenPath: PathSensitivity = {
+  tier: "prompt",
+  reason: "This path leads through /proc, where each program finds something else.",
+};
+
+/** The files, or why they can't be told. */
+export function unnamedFiles(command: Command, cwd: string): string[] | PathSensitivity {
+  const { key } = command;
+  const isShown = harmlessEffect(command).discloses.includes("contents");
   if (!isShown && key !== "cp" && key !== "ln") return [];
-  const plain = plainWords(subcommand);
-  const words = (readShellWords(subcommand) ?? []).filter((_, at) => !plain.has(at));
+  const plain = plainWords(command);
+  const words = expandedWords(command.words.filter((_, at) => !plain.has(at)));
+  const patterns = words.filter(({ bare }) => /[*?[{]/.test(bare)).map(({ value }) => value);
+  if (patterns.length > mostPatterns) return tooManyPaths;
   const values = words.map(({ value }) => value);
-  const patterns = words
-    .filter(({ bare }) => /[*?[{]/.test(bare))
-    .flatMap(({ value }) => withoutBraces([value]));
-  if (patterns.length > mostPatterns) return null;
   const files = values.some((value) => searchesAll[key]?.test(value)) ? credentialsBelow(values, cwd) : [];
   for (const pattern of patterns) {
     const place = shellPlace(pattern, cwd);
     const found = place === unknownPlace ? null : filesLike(place);
-    if (!found) return null;
+    if (!found) return tooManyPaths;
     files.push(...found);
   }
-  return files;
+  const places = [...values.map((value) => shellPlace(value, cwd)), ...files];
+  return places.some(leadsThroughProc) ? unseenPath : files;
 }
 
 /** Words by which a command goes through all below a folder, hidden files too. */
@@ -68,7 +75,7 @@ function shellPlace(word: string, cwd: string): string {
 }
 
 /** What a pattern may stand for; null when that is too much. */
-function filesLike(pattern: string): string[] | null {
+export function filesLike(pattern: string): string[] | null {
   // The shell of Windows hands patterns on.
   if (process.platform === "win32") return [];
   const [root = "", ...parts] = pattern.split("/");

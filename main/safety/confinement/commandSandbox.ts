@@ -1,8 +1,8 @@
 /** The sandbox around shell commands: what they may write, which ones go without it, and how its refusals show. */
 import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
-import { isDoubtful } from "../commands/commandDoubts.ts";
-import { readCommandKey } from "../commands/commandKeys.ts";
-import { isAssignment, splitSubcommands } from "../commands/commandText.ts";
+import { readingDoubt } from "../commands/commandDoubts.ts";
+import { type Command, readCommands } from "../commands/commandKeys.ts";
+import { isAssignment } from "../commands/commandText.ts";
 
 export function commandSandboxPolicy({ cwd, tmpdir }: { cwd: string; tmpdir: string }): ConfinementPolicy {
   const writableRoots = [...new Set([cwd.trim(), tmpdir.trim()].filter(Boolean))];
@@ -15,19 +15,18 @@ export function sandboxExcluded(line: string, excluded: readonly string[]): bool
     .map((entry) => entry.trim().match(/^([^:]+)(?::(.*))?$/s))
     .filter((match) => match !== null)
     .map(([, program = "", operation = ""]) => ({ program, operation }));
-  const subcommands = splitSubcommands(line);
-  return subcommands.length > 0 && subcommands.every((subcommand) => isExcluded(subcommand, entries));
+  const commands = readCommands(line);
+  return commands.length > 0 && commands.every((command) => isExcluded(command, entries));
 }
 
-function isExcluded(subcommand: string, entries: readonly { program: string; operation: string }[]): boolean {
-  const reading = readCommandKey(subcommand);
-  const { words } = reading;
-  const [program, next = ""] = words.slice(words.findIndex((word) => !isAssignment(word)));
+function isExcluded(command: Command, entries: readonly { program: string; operation: string }[]): boolean {
+  const { pieces } = command;
+  const [program, next = ""] = pieces.slice(pieces.findIndex((word) => !isAssignment(word)));
   const operation = next.startsWith("-") ? "" : next;
   const isNamed = entries.some(
     (entry) => entry.program === program && ["", "*", operation].includes(entry.operation),
   );
-  return isNamed && !isDoubtful(subcommand, reading);
+  return isNamed && !readingDoubt(command);
 }
 
 /** What in a command's output says that the sandbox refused something. */

@@ -129,6 +129,15 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test.runIf(process.platform === "linux")("a link by way of /proc leads a command elsewhere than us", () => {
+  fs.symlinkSync("/proc/self/cwd/secret", at("project/notes.txt"));
+  const tier = (command: string) => commandPathVerdict(command, { cwd: at("project") })?.tier ?? null;
+  expect(["cat notes.txt", "cat n*.txt", "cat /proc/cpuinfo", "ls notes.txt"].map(tier)).toEqual([
+    ...["prompt", "prompt", null, null],
+  ]);
+  fs.rmSync(at("project/notes.txt"));
+});
+
 test("on Windows, nobody looks at another machine's files before the user is asked", () => {
   fs.mkdirSync(at(".netrc"), { recursive: true });
   fs.symlinkSync(at(".netrc"), at("shared"));

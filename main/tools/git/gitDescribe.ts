@@ -1,7 +1,6 @@
 import { isAbsolute } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { repositoryRunsPrograms } from "../../safety/commands/folderSettings.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { completeOnce } from "../shell/toolCommand.ts";
 import { formatGitStatus, gitRoot, gitStatusSummary, noRepositoryText } from "./gitHelpers.ts";
@@ -36,10 +35,14 @@ export function createGitDescribeTool(): ToolDefinition {
     cost: "cheap",
     category: "Git",
     requires: { bins: ["git"] },
-    classify: (_, { cwd = "" }) =>
-      isAbsolute(cwd) && repositoryRunsPrograms(cwd)
-        ? { tier: "prompt", reason: "This repository's own settings name programs, which git would run." }
-        : "safe",
+    repositories: (_, { cwd }) => (isAbsolute(cwd) ? [cwd] : []),
+    classify(_, { cwd = "", repositories }) {
+      if (!isAbsolute(cwd)) return "safe";
+      const report = repositories?.get(cwd);
+      const concern = report ? report.concern : "nobody asked git about it";
+      const reason = `This only looks at a repository, but that may do more: ${concern}.`;
+      return concern ? { tier: "prompt", reason } : "safe";
+    },
     summarize: ({ cwd }) => (cwd ? `git status in ${textOf(cwd)}` : "git status"),
     async run(args, context) {
       // A stopped command prints a note in place of an answer, so this is asked again before anything is told.

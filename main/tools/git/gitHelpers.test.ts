@@ -3,6 +3,7 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { surveyedPlace } from "../../turn/approval/toolCallAssessment.ts";
 import { execCommand } from "../shell/shellRunner.ts";
 import { shellQuoteLine, withTempTextFile } from "../shell/toolCommand.ts";
 import { createGitDescribeTool } from "./gitDescribe.ts";
@@ -59,12 +60,15 @@ test("a repository without a commit has a branch, too", async () => {
   fs.rmSync(empty, { recursive: true });
 });
 
-test("a repository that names programs isn't looked at unasked", () => {
-  const { classify } = createGitDescribeTool();
-  expect(classify?.({}, { cwd: join(folder, "sub") })).toBe("safe");
+test("a repository that names programs isn't looked at unasked", async () => {
+  const tool = createGitDescribeTool();
+  const place = { root: folder, cwd: join(folder, "sub") };
+  const judge = async () => tool.classify?.({}, await surveyedPlace(tool, {}, place));
+  expect(await judge()).toBe("safe");
   git("config", "core.fsmonitor", "./run");
-  expect(classify?.({}, { cwd: join(folder, "sub") })).toMatchObject({ tier: "prompt" });
+  expect(await judge()).toMatchObject({ tier: "prompt", reason: expect.stringContaining("core.fsmonitor") });
   git("config", "--unset", "core.fsmonitor");
+  expect(tool.classify?.({}, place)).toMatchObject({ tier: "prompt" });
 });
 
 test("a repository can't pass an option off as a branch", async () => {

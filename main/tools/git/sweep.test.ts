@@ -3,6 +3,7 @@ import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { surveyedPlace } from "../../turn/approval/toolCallAssessment.ts";
 import { execCommand } from "../shell/shellRunner.ts";
 import { createSweepTool } from "./sweep.ts";
 
@@ -63,10 +64,11 @@ test("what git keeps is told with its reason", async () => {
   expect((await run({ cwd: tmpdir() })).output).toBe(`error: not a git repository (${tmpdir()})`);
 });
 
-test("a preview runs unasked, but not where the repository names programs", () => {
-  const place = { root: folder, cwd: folder };
+test("a preview runs unasked, but not where the repository names programs", async () => {
+  const survey = () => surveyedPlace(tool, {}, { root: folder, cwd: folder });
+  const place = await survey();
   expect(tool.classify?.({}, place)).toBe("safe");
   expect(tool.classify?.({ execute: true }, place)).toMatchObject({ tier: "danger" });
   git("config", "core.fsmonitor", "./run");
-  expect(tool.classify?.({}, place)).toMatchObject({ tier: "prompt" });
+  expect(tool.classify?.({}, await survey())).toMatchObject({ tier: "prompt" });
 });

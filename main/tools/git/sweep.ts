@@ -36,7 +36,7 @@ interface SweepOutcome {
 /** Shows what could be cleaned up, and does it in a second call. */
 export function createSweepTool(): ToolDefinition {
   // A preview asks git, too, which may run what the repository's settings name.
-  const { classify: judgeQuestion } = createGitDescribeTool();
+  const { classify: judgeQuestion, repositories } = createGitDescribeTool();
   return {
     name,
     effect: "danger",
@@ -50,6 +50,7 @@ export function createSweepTool(): ToolDefinition {
     effects: ["worktree"],
     cost: "cheap",
     category: "Cleanup",
+    repositories,
     classify: (args, context) =>
       args.execute === true
         ? { tier: "danger", danger: true, reason: "sweep would delete branches" }

@@ -5,7 +5,7 @@ import type { AssessmentContext, ClassifyResult } from "../../../common/tools/to
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { noWorkingFolderText } from "../../core/files/workingFolder.ts";
 import { commandPathVerdict } from "../../safety/commands/argumentPaths.ts";
-import { gateCommand } from "../../safety/commands/commandGate.ts";
+import { gateCommand, gatedRepositories } from "../../safety/commands/commandGate.ts";
 import { commandText, unbalancedQuotes } from "../../safety/commands/commandText.ts";
 import {
   commandSandboxPolicy,
@@ -64,6 +64,7 @@ export function createRunCommandTool({
     shell: true,
     capabilityOperations: ["process.execute"],
     capabilityUse: (args, context) => commandUse(callFolder(args, context), args.cwd),
+    repositories: ({ command }, { cwd }) => gatedRepositories(command, cwd),
     classify: ({ command }, context) => judgeCommand(command, context),
     summarize: ({ command }) => commandText(command) || "(no command)",
     async run(args, context) {

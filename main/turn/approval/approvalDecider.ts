@@ -7,8 +7,9 @@ import { reportAspectId } from "../../../common/tools/reportAspects.ts";
 import type { Assessment } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
 import type { ToolDescription, ToolRegistry } from "../../../common/tools/toolRegistry.ts";
-import { alwaysAllowRules, isFolderRule, toolRuleKey } from "../../safety/commands/allowlistRules.ts";
+import { isFolderRule, toolRuleKey } from "../../safety/commands/allowlistRules.ts";
 import { readConsent } from "../../safety/commands/commandClassification.ts";
+import { alwaysAllowRules } from "../../safety/commands/commandGate.ts";
 import { attempt } from "../state/attempt.ts";
 import type { DecideRequest } from "../state/turnRequest.ts";
 import type { PolicyRule, PolicyVerdict } from "./approvalPolicy.ts";
@@ -184,7 +185,7 @@ function standingRules(
   { name, command, place }: InteractiveCall,
   toolMeta: ToolDescription | null,
 ): string[] {
-  if (name === "run_command") return alwaysAllowRules(command ?? "", { cwd: place.cwd });
+  if (name === "run_command") return alwaysAllowRules(command ?? "", place);
   const rule = toolRuleKey(name, toolMeta);
   return rule ? [rule] : [];
 }

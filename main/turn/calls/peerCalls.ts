@@ -21,7 +21,7 @@ import {
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { callPlace } from "../../tools/files/callFolder.ts";
 import { maxTier, tierRank } from "../../tools/registry/toolLevels.ts";
-import { assessToolCall, callCommand } from "../approval/toolCallAssessment.ts";
+import { assessToolCall, callCommand, surveyedPlace } from "../approval/toolCallAssessment.ts";
 import type { ApprovalDecider } from "../state/turnRequest.ts";
 import type { RunTool } from "./toolRun.ts";
 
@@ -82,7 +82,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
 
     // What the tool says relatively is meant from where it works.
     const from = options.place;
-    const place = callPlace(args, from.root, from.cwd);
+    const place = await surveyedPlace(tool, args, callPlace(args, from.root, from.cwd));
     const summary = tool.summarize?.(args) ?? name;
     const shownSummary = redactSecrets(summary).clean;
     let answer: unknown;

@@ -25,7 +25,7 @@ import {
   lifecycleReportText,
   withLifecycleReports,
 } from "../approval/lifecycleChecks.ts";
-import { callCommand } from "../approval/toolCallAssessment.ts";
+import { callCommand, surveyedPlace } from "../approval/toolCallAssessment.ts";
 import { type EffortClass, effortAllowsDelegation } from "../state/effortClasses.ts";
 import type { UsableCall } from "../state/toolCallParsing.ts";
 import type { DecideRequest } from "../state/turnRequest.ts";
@@ -135,7 +135,7 @@ export interface DecidedVerdict {
 /** Asks the decider, measures how long a person took, and writes down what was decided. */
 export async function decideCall(
   turn: TurnScope,
-  { name, args, callId, command, place, summary }: TurnCall,
+  { tool, name, args, callId, command, place, summary }: TurnCall,
   { forceApproval, props }: Pick<DecideRequest, "forceApproval" | "props">,
 ): Promise<DecidedVerdict> {
   const { now, emit, usage } = turn;
@@ -144,7 +144,7 @@ export async function decideCall(
     name,
     args,
     command,
-    place,
+    place: await surveyedPlace(tool, args, place),
     summary,
     forceApproval,
     ...(props && { props }),

@@ -1,0 +1,162 @@
+/** Whether a command does just what its key says, as far as its arguments tell. */
+import { readdirSync } from "node:fs";
+import type { Command } from "./commandKeys.ts";
+import { unknownPlace } from "./commandPlaces.ts";
+import type { ShellWord } from "./commandText.ts";
+import { beyondBuild, globalRows, knownRow, type Row } from "./knownCommands.ts";
+
+/** "contents" also prints what stands in files; "more" does something that nothing in the key tells of. */
+export type Fit = "fits" | "contents" | "more";
+
+export function fitOf(command: Command): Fit {
+  const { words, program, operation, read, key } = command;
+  const name = words[program]?.value ?? "";
+  const before = operation < command.pieces.length ? words.slice(program + 1, operation) : [];
+  const globals = globalRows.get(name);
+  if (before.length > 0 && (!globals || rowFit(globals, withoutColours(name, before)) !== "fits"))
+    return "more";
+  // These forms are known word by word.
+  if (/ \((?:metadata|worktree)\)$| --(?:help|version)$/.test(key)) return "fits";
+  const row = knownRow(key) ?? knownRow(`${name} ${words[operation]?.value}`) ?? knownRow(name);
+  return row ? rowFit(row, expandedWords(withoutRedirections(words.slice(read)))) : "more";
+}
+
+/** Whether a build keeps to its folder, as far as its options tell. */
+export function isOrdinaryBuild({ words, program }: Command): boolean {
+  const beyond = beyondBuild.get(words[program]?.value ?? "");
+  const args = withoutRedirections(words.slice(program + 1));
+  // Behind "--", all is the script's own.
+  const end = args.findIndex(({ value }) => value === "--");
+  return !beyond || args.slice(0, end < 0 ? undefined : end).every(({ value }) => !beyond.test(value));
+}
+
+/** Settings for one call of git that only change how its answer looks. */
+function withoutColours(name: string, words: readonly ShellWord[]): readonly ShellWord[] {
+  const harmless =
+    /^(?:core\.pager=(?:cat)?|(?:color\.[\w.]+|core\.(?:quotepath|abbrev)|log\.(?:date|decorate)|diff\.renames)=\w*)$/i;
+  const isSetting = (at: number) =>
+    name === "git" && words[at]?.value === "-c" && harmless.test(words[at + 1]?.value ?? "");
+  return words.filter((_, at) => !isSetting(at) && !isSetting(at - 1));
+}
+
+function rowFit(row: Row, args: readonly ShellWord[]): Fit {
+  if (row.all) return row.all(args) ? "fits" : "more";
+  const operands: ShellWord[] = [];
+  const given = new Map<string, string>();
+  let prints = false;
+  for (let at = 0; at < args.length; at++) {
+    const word = args[at] as ShellWord;
+    const { value } = word;
+    if (value === "--") {
+      operands.push(...args.slice(at + 1));
+      break;
+    }
+    if (!value.startsWith("-") || value === "-") {
+      operands.push(...(row.isOrdered ? args.slice(at) : [word]));
+      if (row.isOrdered) break;
+      continue;
+    }
+    const found = readOption(row, value);
+    if (!found) return "more";
+    const next = found.takesNext ? (args[++at]?.value ?? "") : "";
+    // What looks like an option is one for some, whatever stands before it.
+    if (/^-\D/.test(next)) return "more";
+    for (const name of found.names) {
+      given.set(name, found.value ?? next);
+      prints ||= row.printing.has(name) && !row.options.has(name);
+    }
+  }
+  if (row.operands && !row.operands(operands, given)) return "more";
+  return prints ? "contents" : "fits";
+}
+
+interface FoundOptions {
+  names: string[];
+  /** Of the last one, when it stands in the same word. */
+  value?: string;
+  takesNext: boolean;
+}
+
+/** The options in a word; null when any isn't known. */
+function readOption({ options, printing }: Row, word: string): FoundOptions | null {
+  const kindOf = (name: string) => options.get(name) ?? printing.get(name);
+  const name = word.split("=", 1)[0] as string;
+  const whole = kindOf(name);
+  if (whole !== undefined && name === word) return { names: [name], takesNext: /[:_]/.test(whole) };
+  if (whole !== undefined && name.length > 2) {
+    return { names: [name], value: word.slice(name.length + 1), takesNext: false };
+  }
+  if (word.startsWith("--")) return null;
+  if (/^-\d+$/.test(word)) return { names: [], takesNext: false };
+  const names: string[] = [];
+  for (let at = 1; at < word.length; at++) {
+    const letter = `-${word[at]}`;
+    const kind = kindOf(letter);
+    if (kind === undefined) return null;
+    names.push(letter);
+    const value = word.slice(at + 1);
+    if (value === "") return { names, takesNext: /[:_]/.test(kind) };
+    if (kind === "_") return /^\d+$/.test(value) ? { names, value, takesNext: false } : null;
+    if (kind) return { names, value: value.replace(/^=/, ""), takesNext: false };
+  }
+  return { names, takesNext: false };
+}
+
+/** Whether the shell may put an option where none can be read: by a variable or the name of a file. */
+export function mayHideOption({ words, read, key }: Command, folders: readonly string[]): boolean {
+  const row = knownRow(key) ?? knownRow(words[0]?.value ?? "");
+  if (row?.all?.([])) return false;
+  return expandedWords(withoutRedirections(words.slice(read))).some(({ value, bare, variables }) => {
+    if (value.startsWith("-") && /^[^=]*[*?[]/.test(bare)) return true;
+    if (/^[*?[]/.test(bare)) return folders.some(holdsOption);
+    // Outside quotes a variable may become several words, inside them it is but a part of this one.
+    const isSplit = bare.includes("$");
+    const isSure = variables.every((name) => /^(?:HOME|[?#$])$/.test(name) || (name === "PWD" && !isSplit));
+    return !isSure && (isSplit || /^(?:\$|-[^=]*\$)/.test(value));
+  });
+}
+
+/** Whether a file is named like an option. */
+function holdsOption(folder: string): boolean {
+  if (folder === unknownPlace) return true;
+  try {
+    return readdirSync(folder || "/").some((name) => name.startsWith("-"));
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ENOENT";
+  }
+}
+
+export function withoutRedirections(words: readonly ShellWord[]): ShellWord[] {
+  return words.filter(
+    ({ bare }, at) => !/^\d*[<>]/.test(bare) && !/^\d*[<>]+[&|]?$/.test(words[at - 1]?.bare ?? ""),
+  );
+}
+
+/** Words with more alternatives aren't looked through. */
+const mostAlternatives = 12;
+const alternativesIn = (text: string) => text.match(/,/g)?.length ?? 0;
+
+/** What some shells make of words with braces. */
+export function expandedWords(words: readonly ShellWord[]): ShellWord[] {
+  return words.flatMap((word) => {
+    const [group, alternatives] =
+      /\{([^{}]*,[^{}]*)\}/.exec(word.bare === word.value ? word.value : "") ?? [];
+    if (!group || !alternatives || alternativesIn(word.value) > mostAlternatives) return [word];
+    const next = alternatives.split(",").map((text) => {
+      const value = word.value.replace(group, () => text);
+      return { ...word, value, bare: value };
+    });
+    return expandedWords(next);
+  });
+}
+
+/** Whether there are braces that can't be taken out: among quotes and variables, as ranges, or too many. */
+export function hasOddBraces({ bare, value }: ShellWord): boolean {
+  if (!/\{.*(?:,|\.\.).*\}/s.test(bare)) return false;
+  const isRange = /^[^{]*\{[^{},]*\.\.[^{},]*\}/.test(bare);
+  // They are taken out before a variable is read, as in `$TO{,}KEN`.
+  const splitsVariable = /\$\w*\{|\{.*\$/s.test(bare);
+  return isRange
+    ? bare.startsWith("{")
+    : bare !== value || splitsVariable || alternativesIn(bare) > mostAlternatives;
+}

@@ -1,0 +1,259 @@
+/** The options and operands with which known commands do just what their key says. Whatever stands in no row asks. */
+import type { ShellWord } from "./commandText.ts";
+import { optionsOf } from "./commandVocabulary.ts";
+import { logOptions } from "./gitMetadata.ts";
+import {
+  isHarmlessAwk,
+  isHarmlessFilter,
+  isHarmlessJq,
+  isHarmlessPrintf,
+  isHarmlessSed,
+} from "./harmlessScripts.ts";
+
+type Given = ReadonlyMap<string, string>;
+
+export interface Row {
+  options: ReadonlyMap<string, string>;
+  /** Options by which the command prints what stands in files. */
+  printing: ReadonlyMap<string, string>;
+  /** Whether the operands, with the options given, only choose what is shown. */
+  operands?: (operands: readonly ShellWord[], options: Given) => boolean;
+  /** Behind the first operand, it takes no options. */
+  isOrdered?: boolean;
+  /** Looks at all words in place of the options. */
+  all?: (args: readonly ShellWord[]) => boolean;
+}
+
+/**
+ * Long options that only choose what is shown, whichever of the programs below they are given to. None may begin the name
+ * of one that does more, since many programs take such for the whole.
+ */
+const showing = optionsOf(
+  `${Object.keys(logOptions.valued).join(": ")}: ${[...logOptions.bare].filter((name) => name.startsWith("--")).join(" ")}
+   --patch --unified: --word-diff --color-words --color-moved --diff-filter: --find-renames --find-copies --no-renames
+   --ignore-all-space --ignore-space-change --ignore-blank-lines --function-context --no-ext-diff --no-textconv --binary
+   --exit-code --quiet --check --cached --staged --merge-base --ignore-submodules --follow --count --not --porcelain
+   --short --long --show-stash --untracked-files --ignored --ahead-behind --no-ahead-behind --column --no-column --list
+   --contains: --no-contains: --merged: --no-merged: --points-at: --sort: --ignore-case --remotes --verbose
+   --show-current --numbered --email --group: --objects --bytes --chars --lines --words --max-line-length --total
+   --apparent-size --max-depth: --min-depth: --exclude: --human-readable --si --summarize --one-file-system --inodes
+   --brief --mime --mime-type --mime-encoding --dereference --noreport --filelimit: --du --dirsfirst --prune --gitignore
+   --hidden --no-ignore --glob: --iglob: --type: --extension: --absolute-path --full-path --print0 --size: --fqdn
+   --all-ip-addresses --date: --utc --universal --rfc-email --rfc-3339: --iso-8601 --reference: --numeric-sort --unique
+   --key: --field-separator: --human-numeric-sort --version-sort --stable --zero-terminated --repeated --decode --wrap:
+   --fixed-strings --word-regexp --line-number --with-filename --no-filename --files-with-matches --only-matching
+   --invert-match --context: --after-context: --before-context: --multiline --heading --no-heading --stats --no-messages
+   --exclude-standard --show-function --limit: --state: --label: --assignee: --search: --json: --comments --interval:
+   --watch --fail-fast --required --log-failed --job: --attempt: --status: --branch: --user: --event: --commit:
+   --workflow: --name-only --namespace: --all-namespaces --selector: --field-selector: --no-headers --show-labels
+   --sort-by: --since-time: --tail: --timestamps --all-containers --prefix --previous --container: --request-timeout:`,
+);
+
+function row(options: string, more: Omit<Row, "options" | "printing"> = {}, printing = ""): Row {
+  return { ...more, options: optionsOf(options), printing: optionsOf(printing) };
+}
+/** With all that only chooses what is shown. */
+function shown(...[options, more, printing]: Parameters<typeof row>): Row {
+  const own = row(options, more, printing);
+  return {
+    ...own,
+    options: new Map([...showing, ...own.options].filter(([name]) => !own.printing.has(name))),
+  };
+}
+
+const each = (form: RegExp) => (operands: readonly ShellWord[]) =>
+  operands.every(({ value }) => form.test(value));
+/** A pattern may stand for more than one, and for anything. */
+const isPlain = ({ bare }: ShellWord) => !/[*?[]/.test(bare);
+const atMost = (most: number) => (operands: readonly ShellWord[]) =>
+  operands.length <= most && operands.every(isPlain);
+
+/** Without one of these options, an operand is the name of a branch or tag to make. */
+const listsRefs = (operands: readonly ShellWord[], options: Given) =>
+  operands.length === 0 ||
+  [...options.keys()].some((name) => /^(?:-l|--list|--(?:no-)?(?:contains|merged)|--points-at)$/.test(name));
+
+/** A place of its own in place of a remote's name: whatever stands in it is sent there. */
+const namesNoAddress = (operands: readonly ShellWord[]) =>
+  each(/^(?!.*(?::\/\/|::))/s)(operands) && !/[:\\]|^[./~]/.test(operands[0]?.value ?? "");
+/** Nor branches and tags here that are set to what others have. */
+const losesNothing = (operands: readonly ShellWord[]) =>
+  namesNoAddress(operands) && each(/^(?!\+|.*:refs\/(?:heads|tags)\/.*\*)/s)(operands);
+
+const repository = /^(?:(?:https:\/\/)?github\.com\/)?[\w.-]*(?:\/[\w.-]+)?$/;
+/** Of GitHub itself, and with filters that read no variables. */
+const github = {
+  operands: (operands: readonly ShellWord[], options: Given) =>
+    each(/^(?:https:\/\/github\.com\/[^@]*|[^:/][^:]*)$/)(operands) &&
+    [...options].every(
+      ([name, value]) =>
+        (!/^(?:-R|--repo)$/.test(name) || repository.test(value)) &&
+        (!/^(?:-q|--jq)$/.test(name) || isHarmlessFilter(value)),
+    ),
+};
+const githubForm = "R:q:t: --repo: --jq: --template:";
+
+const plainOutput = /^(?:json|yaml|wide|name|(?:jsonpath(?:-as-json)?|go-template|custom-columns)=.*)$/s;
+/** Neither files in place of templates, nor values of secrets, which a list alone doesn't tell. */
+const cluster = {
+  operands(operands: readonly ShellWord[], options: Given) {
+    const outputs = [...options].flatMap(([name, value]) => (/^(?:-o|--output)$/.test(name) ? [value] : []));
+    const isSecret = operands.some(
+      ({ value, bare }) => /secret|:\/\//i.test(value) || !isPlain({ bare } as ShellWord),
+    );
+    return outputs.every((output) => plainOutput.test(output)) && !(isSecret && outputs.length > 0);
+  },
+};
+const packages = `g a l p s C: w: --json --long --all --parseable --global --silent --depth: --prod --production --dev
+  --omit: --include: --link --no-color --prefix: --workspace: --workspaces`;
+const changes = "pusbwRWczaM?C?B?U:S:G:";
+const history = `${changes}n:L:gimEFP --author: --walk-reflogs`;
+
+/** No argument makes these write, run, send or open anything that they aren't meant for. */
+const anything =
+  `echo,true,false,ls,pwd,stat,df,realpath,dirname,basename,readlink,whoami,id,uname,sw_vers,uptime,nproc,free,
+  which,netstat,cksum,md5sum,sha1sum,sha256sum,shasum,cat,head,tail,grep,egrep,fgrep,more,od,hexdump,nl,diff,cut,column,tr,
+  paste,join,tac,fold,rev,mkdir,touch,cp,ln,git merge-base,git rev-parse,git describe,git ls-files,git worktree list,docker ps,docker images,docker logs,go version`.split(
+    /,\s*/,
+  );
+
+const rows = new Map<string, Row>([
+  ...anything.map((name): [string, Row] => [name, row("", { all: () => true })]),
+  ...Object.entries({
+    wc: shown("cmlLw", {}, "--files0-from:"),
+    du: shown("abcDhHkLlmsSxPg0d:t:B:I:", {}, "--files0-from:"),
+    file: shown("bhiIkLNnrs0F:e:", {}, "f:m: --files-from: --magic-file:"),
+    tree: shown("adflxpsuhgDFqNQACSnivrtUcJXL_P_I_", {}, "--fromfile --info --gitfile: --infofile:"),
+    find: row(
+      `HLPEXsx -name: -iname: -path: -ipath: -wholename: -regex: -iregex: -regextype: -type: -size: -empty -mtime: -mmin:
+       -atime: -amin: -ctime: -cmin: -newer: -newermt: -maxdepth: -mindepth: -depth -prune -print -print0 -printf: -ls
+       -not -o -or -a -and -true -false -user: -group: -nouser -nogroup -perm: -links: -inum: -samefile: -readable
+       -writable -executable -xdev -mount -follow -quit -daystart -lname:`,
+      {},
+      "-files0-from:",
+    ),
+    fd: shown("HIsigFapulL01qhVd:t:e:E:S:c:j:"),
+    ps: row("", { all: showsNoEnvironment }),
+    lsof: row("abhlnNoOPRtUVxXi?p:u:c:g?d:s?S?T?r?F?f?w"),
+    hostname: shown("aAdfiIsvyV", { operands: atMost(0) }),
+    arch: row("", { operands: atMost(0) }),
+    date: shown("uRnjI?d:r:v:", { operands: each(/^(?:\+|\/t$)/i) }, "f: --file:"),
+    printf: row("", { all: isHarmlessPrintf }),
+    // Windows has an "/o" that writes.
+    sort: shown("bcCdfghiMmnRrsuVzk:t:S:", { operands: each(/^(?!\/o[a-z]*$)/i) }),
+    uniq: shown("cdDiuzf:s:w:", { operands: atMost(1), isOrdered: true }),
+    xxd: row("abeEiupsCc_g_l_o_s_n_ -ps -cols_ -len_ -seek_", { operands: atMost(1), isOrdered: true }),
+    base64: shown("dDi?w:b:"),
+    // It takes options and names of files from a file behind "@".
+    strings: shown("an:t:e:w", {
+      operands: (operands, options) =>
+        [...operands.map(({ value }) => value), ...options.values()].every((word) => !word.startsWith("@")),
+    }),
+    less: row("aceEfFgGiIJKLmMnNqQrRsSuUwWX", { operands: each(/^(?!\+)/) }),
+    rg: shown("FHILNPSUVabchilnopqsuvwxz0.A:B:C:E:M:T:d:e:f:g:j:m:r:t: --files --smart-case --no-ignore-vcs"),
+    ag: shown("acDfFhHilLnoQrRsStuUvwz0A:B:C:G:m:p: --ignore: --ignore-dir:"),
+    sed: row("", { all: isHarmlessSed }),
+    awk: row("", { all: isHarmlessAwk }),
+    jq: row(
+      `nrscCMaSjeh --arg --argjson --args --slurpfile --rawfile --tab --indent: --raw-output --raw-input --compact-output
+       --null-input --slurp --sort-keys --exit-status --join-output`,
+      { operands: isHarmlessJq },
+    ),
+    "git status": shown("sbzu?M?", {}, "v --verbose"),
+    "git branch": shown("ailqrv", { operands: listsRefs }),
+    "git tag": shown("iln?", { operands: listsRefs }),
+    "git rev-list": shown("n:", {}, "--stdin"),
+    "git shortlog": shown("snecw?"),
+    "git stash": shown(
+      "n:s",
+      {},
+      `${changes.replace("s", "")} --patch --unified: --word-diff --color-words --binary`,
+    ),
+    "git remote": shown("nv", { operands: namesNoAddress }),
+    "git log": shown(history),
+    "git show": shown(history),
+    "git diff": shown(changes),
+    "git blame": shown("wcsflentpM?C?L: --line-porcelain"),
+    "git grep": shown("aIiwvhHrEGFPnlLzcopWqe:f:A:B:C:m: --and --or --untracked"),
+    "git cat-file": row("ptse --batch-check --batch"),
+    "git add": shown("AuNnvf --update --dry-run --intent-to-add --force"),
+    "git commit": shown(
+      `am:nqsvoiF:C:S? --message: --amend --no-edit --allow-empty --signoff --no-verify --fixup: --squash: --trailer: --file:
+       --dry-run --reset-author --no-gpg-sign`,
+    ),
+    "git fetch": shown("antvqk46pj: --no-tags --depth: --unshallow --dry-run --jobs:", {
+      operands: losesNothing,
+    }),
+    "git pull": shown(
+      "anvqr?p --no-tags --depth: --rebase --no-rebase --ff-only --ff --no-ff --autostash --no-edit --unshallow",
+      { operands: losesNothing },
+    ),
+    "git merge": shown(
+      "m:nqvX: --message: --no-ff --ff --ff-only --squash --no-edit --no-commit --abort --continue --no-verify",
+    ),
+    "git checkout": row("b:qtdl --track --no-track --detach --quiet --orphan: --guess --progress"),
+    "git switch": row("c:dqt --create: --track --no-track --detach --quiet --orphan: --guess --progress"),
+    "git worktree": row("b:dq --detach --checkout --no-checkout --track --quiet"),
+    "gh pr": shown(`${githubForm}cL:s:l:a:A:S:B:H:di: --author: --base: --head: --draft`, github),
+    "gh issue": shown(`${githubForm}cL:s:l:a:A:S:m: --author: --milestone:`, github),
+    "gh run view": shown(`${githubForm}va:j: --log --exit-status`, github),
+    "gh run list": shown(`${githubForm}L:s:b:u:e:c:w:a`, github),
+    // Names of packages, with a version; anything else is fetched from where it says.
+    "npm view": row(packages, { operands: each(/^(?:@[^/:@]+\/)?[^/:]*$/) }),
+    "npm ls": row(packages),
+    "pnpm list": row(
+      "gPDrF:C: --json --long --parseable --global --depth: --prod --dev --recursive --filter:",
+    ),
+    "kubectl get": shown("n:Al:RwL:o: --output: --context: --ignore-not-found", cluster),
+    "kubectl describe": shown("n:Al:R --context:", cluster),
+    "kubectl logs": shown("n:fpc:l: --context:"),
+  }),
+]);
+
+export function knownRow(name: string): Row | undefined {
+  return rows.get(name);
+}
+
+/** What may stand before the operation. Others name programs, configurations or machines. */
+export const globalRows = new Map<string, Row>(
+  Object.entries({
+    git: row("C:P --paginate --no-pager --no-optional-locks --literal-pathspecs --no-replace-objects"),
+    gh: row("R: --repo:", github),
+    docker: row("Dl: --debug --log-level:"),
+    kubectl: row("n: --namespace: --context: --cluster: --request-timeout:"),
+    npm: row(packages),
+    pnpm: row("rwC:F: --recursive --workspace-root --dir: --filter: --silent --reporter:"),
+    yarn: row("--cwd: --silent --verbose"),
+    cargo: row("qZ: --quiet --offline --frozen --locked --color: --manifest-path:"),
+    go: row("C:"),
+  }),
+);
+
+/**
+ * Options of builds that lead beyond the folder that the grant is for: to other programs and settings, or to others. What
+ * the project's own scripts do is the project's.
+ */
+export const beyondBuild = new Map<string, RegExp>(
+  Object.entries({
+    make: /^(?:-\w*[fE]|--(?:f|mak|ev)|[^-=][^=]*=(?!(?:\d+(?:\.\d+)*)?$))/,
+    npm: /^--(?:userc|globalc|reg|@|prox|https?-p|scr|she|node-o|git$|git=|cac|logs)|^env$/,
+    pnpm: /^--(?:config|pnpmfile|global-pnpmfile|script-shell|node-options|registry)(?:[.=]|$)/,
+    yarn: /^--use-yarnrc(?:=|$)|^env$/,
+    cargo: /^--config(?:=|$)/,
+    go: /^--?(?:exec|toolexec|vettool)(?:=|$)|-extld/,
+    mvn: /\b(?:deploy|release)\b/,
+    gradle: /publish|upload|^--scan$/i,
+    pytest: /^--pa/,
+    docker: /^(?:-\w*o|\w+:\/\/|git@|github\.com\/|--(?:o|ii|me|pus|cache-t))/,
+  }),
+);
+
+/** It adds the environment of each process. */
+function showsNoEnvironment(args: readonly ShellWord[]): boolean {
+  let isValue = false;
+  return args.every(({ value, bare }) => {
+    const wasValue = isValue;
+    isValue = !wasValue && /^(?:-[^-oOpCuUgGtsq]*[oOpCuUgGtsq]|[^-oOptUkq]*[oOptUkq])$/.test(value);
+    return wasValue ? !/env/i.test(value) : !/[*?[]/.test(bare) && !/^(?:\w*e\w*|-\w*E\w*)$/.test(value);
+  });
+}
