@@ -11,6 +11,7 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 const forTests = process.argv.includes("--tests");
 
 installPackages();
+compileDatabase();
 installSystemPrograms();
 
 function installPackages() {
@@ -21,9 +22,19 @@ function installPackages() {
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
   console.log("Installing packages…");
   // npm is a script on Windows, which only a shell can start; nothing here comes from outside.
-  const { status } = spawnSync("npm ci --no-audit --no-fund", { cwd: root, stdio: "inherit", shell: true });
+  const install = "npm ci --no-audit --no-fund --ignore-scripts";
+  const { status } = spawnSync(install, { cwd: root, stdio: "inherit", shell: true });
   if (status !== 0) stop("The packages could not be installed. Is the npm registry reachable?");
   writeFileSync(stamp, lock);
+}
+
+/** Takes minutes, and only who keeps the memory in a database needs it. Without it the memory is kept in plain files. */
+function compileDatabase() {
+  if (!forTests && process.env.MORVANE_MIVO_MEMORY_BACKEND !== "sqlite") return;
+  if (existsSync(join(root, "node_modules/better-sqlite3/build/Release/better_sqlite3.node"))) return;
+  console.log("Compiling the database for the memory…");
+  const { status } = spawnSync("npm rebuild better-sqlite3", { cwd: root, encoding: "utf8", shell: true });
+  if (status !== 0) console.warn("That failed: the memory is kept in plain files.");
 }
 
 function installSystemPrograms() {
