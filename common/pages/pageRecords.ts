@@ -108,6 +108,15 @@ export interface MiniBootstrap {
   inputRange: PrefillMessage["inputRange"];
 }
 
+/** What became of a tool that the user wants to try. */
+export interface TriedTool {
+  ok: boolean;
+  name: string;
+  /** Something to ask for that would use it. */
+  examplePrompt: string;
+  warnings: string[];
+}
+
 export interface RenderErrorReport {
   name: string;
   message: string;

@@ -25,7 +25,7 @@ const shell = createBrowserShell({
   id: "morvane-mivo",
   version,
 });
-runProgram(shell, process.env);
+runProgram(shell, process.env, { projectPath: join(appDir, "../..") });
 shell.start().catch((error) => {
   console.error(`The browser could not be started: ${errorText(error)}`);
   process.exit(1);

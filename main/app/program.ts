@@ -1,11 +1,13 @@
 /** The life of the program: what it prepares, what it builds when the desktop is ready, and how it ends. */
 import { resolve } from "node:path";
+import type { ConnectorCatalogEntry } from "../../common/connectors/connectorEntry.ts";
 import { ensureLoginShellEnv } from "../core/process/loginShellEnv.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
 import { startAccount } from "./account/startAccount.ts";
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
+import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
 import { startJobs } from "./jobs/startJobs.ts";
 import { startNotifications } from "./notifications/startNotifications.ts";
@@ -15,6 +17,7 @@ import { createWriteLog, logFilePath } from "./process/programLog.ts";
 import { connectModel, startSettings } from "./settings/startSettings.ts";
 import { startTelemetry } from "./telemetry/startTelemetry.ts";
 import { startTools } from "./tools/startTools.ts";
+import { startUserTools } from "./tools/startUserTools.ts";
 import { type ChatWindow, createChatWindow } from "./windows/chatWindow.ts";
 import { startOnboarding } from "./windows/onboarding.ts";
 import { registerWindowHandlers } from "./windows/windowHandlers.ts";
@@ -22,7 +25,18 @@ import { registerWindowHandlers } from "./windows/windowHandlers.ts";
 /** Under which Windows groups the program's windows and notices. */
 const windowsAppId = "ai.olvan.morvane-mivo";
 
-export function runProgram(shell: DesktopShell, env: NodeJS.ProcessEnv): void {
+export interface ProgramContents {
+  /** The connectors that users can have. */
+  connectorCatalog?: readonly ConnectorCatalogEntry[];
+  /** Where the program stands, for a system that starts it from there. */
+  projectPath?: string;
+}
+
+export function runProgram(
+  shell: DesktopShell,
+  env: NodeJS.ProcessEnv,
+  contents: ProgramContents = {},
+): void {
   applyUserDataOverride(shell, env);
   if (handleInstallerEvent(shell.app)) return;
   const log = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
@@ -32,7 +46,7 @@ export function runProgram(shell: DesktopShell, env: NodeJS.ProcessEnv): void {
     shell.app.setWindowsAppId(windowsAppId);
     if (!shell.app.takeSingleInstanceLock()) return shell.app.quit();
     const program = createProgram(shell, env, log);
-    startProgram(program);
+    startProgram(program, contents);
     log("morvane-mivo: ready");
   });
 }
@@ -49,11 +63,11 @@ export function applyUserDataOverride(shell: DesktopShell, env: NodeJS.ProcessEn
  * Starts the program's areas, each after those that it builds on, and opens the first window, whatever fails. What
  * the program can do without starts through `attempt`.
  */
-function startProgram(program: Program): void {
+function startProgram(program: Program, { connectorCatalog = [], projectPath }: ProgramContents): void {
   const { shell, env, log, pages } = program;
   void ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
   registerWindowHandlers(pages, shell);
-  const settings = startSettings(program);
+  const settings = startSettings(program, connectorCatalog);
   const telemetry = startTelemetry(program, settings);
   const notifications = startNotifications(program);
   const jobs = startJobs(program);
@@ -72,6 +86,12 @@ function startProgram(program: Program): void {
       sessions.store.cleanup();
     });
     settings.changes.on("tools", tools.rebuild);
+    const toolTrials = program.attempt("tools of the user", () =>
+      startUserTools(program, { settings, telemetry, tools }),
+    );
+    const connectors = program.attempt("connectors", () =>
+      startConnectors(program, { settings, tools, catalog: connectorCatalog, projectPath }),
+    );
     startChats(program, {
       settings,
       telemetry,
@@ -79,6 +99,8 @@ function startProgram(program: Program): void {
       tools,
       chatWindow,
       jobs: jobs.jobs,
+      toolTrials,
+      connectors: connectors ?? undefined,
       context: startContext(program, { settings, telemetry, retention: sessions.retention }),
     });
   });

@@ -1,20 +1,22 @@
 /** Tools, connectors and the catalogs that they come from. */
 
+import type { ConnectorRow } from "../../connectors/connectorRow.ts";
 import type { UnknownRecord } from "../../records.ts";
+import type { TriedTool } from "../pageRecords.ts";
 import { event, eventOnceLoaded, request } from "./pageOperation.ts";
 
 export const toolRequests = {
   // Tools, connectors and catalogs
   listTools: request<[], UnknownRecord[]>(),
   toolPredictions: request<[]>(),
-  tryTool: request<[entry: UnknownRecord]>(),
-  listConnectors: request<[]>(),
+  tryTool: request<[entry: UnknownRecord], TriedTool>(),
+  listConnectors: request<[], ConnectorRow[]>(),
   runtimeComposition: request<[]>(),
-  refreshConnectors: request<[]>(),
-  connectConnector: request<[id: string]>(),
-  disconnectConnector: request<[id: string]>(),
-  setConnectorClient: request<[id: string, clientId: string, clientSecret?: string]>(),
-  setConnectorConfig: request<[id: string, values: UnknownRecord]>(),
+  refreshConnectors: request<[], ConnectorRow[]>(),
+  connectConnector: request<[id: string], ConnectorRow[]>(),
+  disconnectConnector: request<[id: string], ConnectorRow[]>(),
+  setConnectorClient: request<[id: string, clientId: string, clientSecret?: string], ConnectorRow[]>(),
+  setConnectorConfig: request<[id: string, values: UnknownRecord], ConnectorRow[]>(),
   catalogList: request<[query?: UnknownRecord]>(),
   catalogSync: request<[]>(),
   catalogAdd: request<[source: { label: string; url: string }]>(),
@@ -40,7 +42,7 @@ export const toolRequests = {
 
 export const toolEvents = {
   showTools: eventOnceLoaded("chat"),
-  connectorsChanged: event<unknown>(),
+  connectorsChanged: event<ConnectorRow[]>(),
   toolbeltsChanged: event<unknown>(),
   toolbeltInstallPrompt: event<{ tools: unknown[] }>(),
 };

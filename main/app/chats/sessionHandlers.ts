@@ -31,6 +31,8 @@ export interface SessionHandlersOptions extends Pick<Program, "shell" | "windows
   chat: ChatState;
   runner: ChatTurnRunner;
   denials: DenialMemory;
+  /** A session was archived or deleted. */
+  onPutAway(sessionId: string): void;
   traceModel(): boolean;
 }
 
@@ -175,6 +177,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
   pages.handle("archiveSession", (_, id) => {
     if (chat.current?.id === id) runner.stopCurrentTurn();
     store.archive(id);
+    options.onPutAway(id);
     return changedRows();
   });
   pages.handle("unarchiveSession", (_, id) => {
@@ -196,6 +199,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
     chat.choices.forget(id);
     options.denials.forget(id);
     const deletion = store.remove(id);
+    options.onPutAway(id);
     return { ok: true, deletion, sessions: changedRows(), archived: events.archivedRows() };
   });
 }

@@ -12,6 +12,7 @@ import type { JobsArea } from "../jobs/startJobs.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import type { ToolTrials } from "../tools/startUserTools.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 import type { ChatWindow } from "../windows/chatWindow.ts";
 import { desktopCapabilities } from "../windows/desktopCapabilities.ts";
@@ -29,12 +30,15 @@ export interface ChatsOptions {
   chatWindow: ChatWindow;
   jobs: JobsArea["jobs"];
   context: ContextArea;
+  /** Null when users can't have tools of their own. */
+  toolTrials: ToolTrials | null;
+  connectors?: TurnServices["connectors"];
 }
 
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
 export function startChats(program: Program, options: ChatsOptions) {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
-  const { settings, telemetry, sessions, tools, chatWindow, jobs, context } = options;
+  const { settings, telemetry, sessions, tools, chatWindow, jobs, context, connectors, toolTrials } = options;
   const { store, snapshots, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
@@ -63,6 +67,7 @@ export function startChats(program: Program, options: ChatsOptions) {
       telemetry.recordTurnException(error, place);
     },
     observeTools: telemetry.observeTools,
+    connectors,
     ...context,
   };
 
@@ -103,6 +108,7 @@ export function startChats(program: Program, options: ChatsOptions) {
     decider,
     denySessionApprovals: (id) => void approvals.denySession(id),
     broadcastBusy: events.broadcastBusy,
+    onNewSession: ({ id }) => toolTrials?.claim(id),
   });
   atQuit("turns", () => runner.stopCurrentTurn());
   atQuit("approvals", () => {
@@ -133,6 +139,7 @@ export function startChats(program: Program, options: ChatsOptions) {
     tell,
     runner,
     denials,
+    onPutAway: (id) => toolTrials?.release(id),
     traceModel,
   });
   registerChatChoiceHandlers(pages, {

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { errorText } from "../../../common/records.ts";
 import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
 import type { Audience } from "../../core/model/modelRegistry.ts";
+import type { ConfigurableConnector } from "../../core/settings/connectorConfig.ts";
 import { type SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
 import { accountAudience } from "./audience.ts";
@@ -29,11 +30,15 @@ export interface SettingsArea {
 }
 
 /** The settings, and the connection to the model service that comes from them. */
-export function startSettings({ shell, env, home, userDataDir, log, pages, tell }: Program): SettingsArea {
+export function startSettings(
+  { shell, env, home, userDataDir, log, pages, tell }: Program,
+  connectorCatalog: readonly ConfigurableConnector[] = [],
+): SettingsArea {
   const { isPackaged, version } = shell.app;
   const store = new SettingsStore(userDataDir, {
     secretBox: keychainSecretBox(shell.secureStorage, env),
     cwd: process.cwd(),
+    connectorCatalog,
   });
   const changes = createSettingsChanges(store, (effect, error) =>
     log(`morvane-mivo: ${effect} didn't follow the settings: ${traceOf(error)}`),

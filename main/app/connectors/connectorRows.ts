@@ -1,0 +1,107 @@
+import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
+import type { ConnectorRow, ListedConnector } from "../../../common/connectors/connectorRow.ts";
+import type { ConnectorConnectionState } from "../../../common/connectors/connectorState.ts";
+import type { ConnectorErrorContext } from "../../../common/tools/services.ts";
+import { connectorConfigFields } from "../../connectors/catalog/connectorConfig.ts";
+import { listCatalogConnectors } from "../../connectors/catalog/listCatalogConnectors.ts";
+import { connectorReadiness } from "../../connectors/manager/readiness.ts";
+import type { ConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
+import { isOnPath } from "../../core/process/searchPath.ts";
+
+export interface ConnectorRowsOptions {
+  catalog: readonly ConnectorCatalogEntry[];
+  connections: readonly ConnectorConnectionState[];
+  oauth: Pick<ConnectorOAuth, "state">;
+  /** The saved values, by connector. */
+  config: Readonly<Record<string, Readonly<Record<string, string>>>>;
+}
+
+/** Every connector that the user may have, and how it is doing. */
+export function buildConnectorList({
+  catalog,
+  connections,
+  oauth,
+  config,
+}: ConnectorRowsOptions): ConnectorRow[] {
+  return listCatalogConnectors(catalog, { hasBin: (program) => isOnPath(program) }).map((listed) => {
+    const { auth: _, config: __, ...shown } = listed;
+    const { id, available, availabilityReason } = listed;
+    const attempt = connections.find(({ connectorId }) => connectorId === id) ?? null;
+    const fields = connectorConfigFields(listed);
+    return {
+      ...shown,
+      ...connectorReadiness({ available, availabilityReason, attempt }),
+      ...signInOf(listed, oauth),
+      ...(fields.length > 0 && { config: { fields, values: config[id] ?? {} } }),
+      ...(attempt && { connection: shownConnection(attempt) }),
+    };
+  });
+}
+
+function signInOf({ id, auth }: ListedConnector, oauth: Pick<ConnectorOAuth, "state">) {
+  const state = oauth.state(id);
+  if (!state) return {};
+  const { clientRegistration, clientSetup } = auth ?? {};
+  return {
+    auth: {
+      ...state,
+      redirectBlocked: state.redirectBlocked ?? null,
+      ...(clientRegistration && { clientRegistration }),
+      ...(clientSetup && { clientSetup }),
+    },
+  };
+}
+
+function shownConnection({
+  status,
+  toolCount,
+  error,
+  confinement,
+  confinementOverride,
+  errorDetail,
+  recovery,
+}: ConnectorConnectionState): ConnectorRow["connection"] {
+  return {
+    status,
+    toolCount,
+    error,
+    ...(confinement && { confinement }),
+    ...(confinementOverride && { confinementOverride }),
+    ...(errorDetail && { errorDetail }),
+    ...(recovery && { recovery }),
+  };
+}
+
+/** What is known of a connector that fails. */
+export function connectorErrorContext(
+  connectorId: string,
+  rows: readonly ConnectorRow[],
+  connections: readonly ConnectorConnectionState[],
+): ConnectorErrorContext {
+  const row = rows.find(({ id }) => id === connectorId);
+  const attempt = connections.find((connection) => connection.connectorId === connectorId);
+  return {
+    connector: row
+      ? {
+          id: row.id,
+          title: row.title,
+          summary: row.summary,
+          kind: row.kind,
+          effectiveTrust: row.effectiveTrust,
+          install: row.install ?? null,
+          availabilityReason: row.availabilityReason,
+        }
+      : null,
+    installation: null,
+    attempt: attempt
+      ? {
+          status: attempt.status,
+          toolCount: attempt.toolCount,
+          toolNames: attempt.toolNames,
+          error: attempt.error,
+          errorDetail: attempt.errorDetail ?? null,
+          recovery: attempt.recovery ?? null,
+        }
+      : null,
+  };
+}

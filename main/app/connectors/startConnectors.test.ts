@@ -1,0 +1,195 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
+import type { ConnectorRow } from "../../../common/connectors/connectorRow.ts";
+import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
+import { callsTools, type ModelService, startModelService } from "../../../testing/modelService.ts";
+import { publishedMcpServer } from "../../../testing/publishedMcpServer.ts";
+import { startSignInService } from "../../../testing/signInService.ts";
+import { createTestShell, type TestShell } from "../../../testing/testShell.ts";
+import { runProgram } from "../program.ts";
+
+let folder: string;
+let service: ModelService;
+let shell: TestShell;
+
+beforeEach(async () => {
+  vi.spyOn(console, "log").mockReturnValue();
+  folder = mkdtempSync(join(tmpdir(), "mivo-connectors-"));
+  for (const name of ["home", "data"]) mkdirSync(join(folder, name));
+  service = await startModelService();
+});
+
+afterEach(async () => {
+  shell.app.quit();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  await service.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const trusted = {
+  kind: "mcp",
+  summary: "",
+  routable: true,
+  trust: "verified",
+  recommender: "builtin",
+} as const;
+const catalog: ConnectorCatalogEntry[] = [
+  {
+    ...trusted,
+    id: "everything",
+    title: "Everything",
+    run: { command: process.execPath, args: [publishedMcpServer] },
+    config: [{ key: "SHOP_REGION", pattern: "[a-z]+" }],
+  },
+  { ...trusted, id: "broken", title: "Broken", run: { command: "no-such-program-anywhere" } },
+  {
+    ...trusted,
+    id: "hosted",
+    title: "Hosted",
+    run: { transport: "streamable-http", url: "http://127.0.0.1:9/mcp" },
+    auth: { type: "oauth", clientRegistration: "manual" },
+  },
+];
+
+async function started(connectorCatalog = catalog): Promise<PageApi> {
+  shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") } });
+  const env = {
+    PATH: process.env.PATH,
+    MORVANE_MIVO_USER_DATA: join(folder, "data"),
+    MORVANE_BASE_URL: service.baseUrl,
+    MORVANE_API_KEY: "test-key",
+  };
+  runProgram(shell, env, { connectorCatalog });
+  shell.fire("ready");
+  const window = shell.windowOf("chat");
+  if (!window) throw new Error("There is no chat window.");
+  await new Promise((resolve) => window.on("pageLoaded", () => resolve(null)));
+  return shell.page(window);
+}
+
+/** Asks until a connector's row is as expected. */
+async function rowOf(
+  page: PageApi,
+  id: string,
+  isMeant: (row: ConnectorRow) => boolean,
+): Promise<ConnectorRow> {
+  return vi.waitFor(
+    async () => {
+      const row = (await page.listConnectors()).find((row) => row.id === id);
+      if (!row || !isMeant(row)) throw new Error(`not yet: ${JSON.stringify(row)}`);
+      return row;
+    },
+    { timeout: 20_000 },
+  );
+}
+
+/** Has the agent call one tool, with the user's consent, and gives what the model is told of it. */
+async function resultOf(page: PageApi, tool: string, args: Record<string, unknown>): Promise<string> {
+  service.answer(callsTools([tool, args]));
+  const stop = page.onApproval(({ id }) => void page.approve(id));
+  const done = new Promise<void>((resolve) => {
+    page.onBusy(({ busy }) => {
+      if (!busy) resolve();
+    });
+  });
+  await page.startChat("Use the tool");
+  await done;
+  stop();
+  return JSON.stringify(service.chats().at(-1)?.messages);
+}
+
+test("a chat uses a connector's tool, and the user's list tells how each connector is doing", async () => {
+  const page = await started();
+  expect(await rowOf(page, "everything", ({ readiness }) => readiness === "running")).toMatchObject({
+    available: true,
+    connection: { status: "connected", error: null },
+    config: { values: {} },
+  });
+  expect(await rowOf(page, "broken", ({ readiness }) => readiness === "failed")).toMatchObject({
+    availabilityReason: expect.stringContaining("executable not found"),
+  });
+  expect(await resultOf(page, "everything_echo", { message: "hello there" })).toContain("Echo: hello there");
+}, 40_000);
+
+test("a connector that is set up anew starts with the accepted values", async () => {
+  const page = await started();
+  await rowOf(page, "everything", ({ readiness }) => readiness === "running");
+  const restarting = new Promise<void>((resolve) => {
+    page.onConnectorsChanged((rows) => {
+      if (rows.some(({ id, readiness }) => id === "everything" && readiness === "untried")) resolve();
+    });
+  });
+  await page.setConnectorConfig("everything", { SHOP_REGION: " north ", OTHER: "x" });
+  await restarting;
+  const row = await rowOf(page, "everything", ({ readiness }) => readiness === "running");
+  expect(row.config?.values).toEqual({ SHOP_REGION: "north" });
+  expect(await resultOf(page, "everything_get-env", {})).toMatch(/SHOP_REGION.{1,12}north/);
+  await expect(page.setConnectorConfig("broken", {})).rejects.toThrow("broken takes no configuration.");
+}, 40_000);
+
+test("a client for the sign-in is kept sealed and never told", async () => {
+  const page = await started();
+  await expect(page.setConnectorClient("everything", "id")).rejects.toThrow("browser sign-in");
+  const rows = await page.setConnectorClient("hosted", "my-client", "my-secret");
+  expect(rows.find(({ id }) => id === "hosted")?.auth).toMatchObject({
+    status: "disconnected",
+    hasClient: true,
+    clientRegistration: "manual",
+  });
+  expect(JSON.stringify(rows)).not.toContain("my-secret");
+  expect(readFileSync(join(folder, "data/connector-credentials.json"), "utf8")).not.toContain("my-secret");
+});
+
+test("a tool that the user writes in the settings is there for the next chat", async () => {
+  const page = await started();
+  const saved = await page.saveSettings({
+    userTools: [
+      { name: "greet", command: "echo good morning" },
+      { name: "read_file", command: "true" },
+    ],
+  });
+  expect(saved).toMatchObject({
+    userToolErrors: ["read_file: name is reserved by a built-in tool"],
+  });
+  expect(await resultOf(page, "greet", {})).toContain("good morning");
+}, 20_000);
+
+test("a tool that is tried out belongs to the next chat alone", async () => {
+  const page = await started();
+  const hasTool = async () => (await page.listTools()).some(({ name }) => name === "greet");
+  expect(await page.tryTool({ name: "grep", command: "true" })).toMatchObject({ ok: false, name: "grep" });
+  expect(await page.tryTool({ name: "greet", command: "echo good morning" })).toMatchObject({ ok: true });
+  expect(await resultOf(page, "greet", {})).toContain("good morning");
+  expect(await hasTool()).toBe(true);
+  await resultOf(page, "update_plan", {});
+  expect(await hasTool()).toBe(false);
+}, 20_000);
+
+test("the user signs in from the list and out again", async () => {
+  const signIn = await startSignInService();
+  try {
+    vi.stubGlobal("fetch", signIn.fetch);
+    const run = { transport: "streamable-http", url: signIn.resourceUrl } as const;
+    const auth = { type: "oauth", scopes: ["openid", "offline_access"] } as const;
+    const page = await started([{ ...trusted, id: "hosted", title: "Hosted", run, auth }]);
+    expect((await page.listConnectors())[0]).not.toHaveProperty("connection");
+    const connected = page.connectConnector("hosted");
+    await signIn.signIn(
+      await vi.waitFor(() => shell.opened[0] ?? Promise.reject(new Error("not opened")), 10_000),
+    );
+    // That service speaks no MCP, so that the launch fails after the sign-in.
+    expect((await connected)[0]).toMatchObject({
+      auth: { status: "connected", error: null },
+      connection: { status: "error" },
+    });
+    const [row] = await page.disconnectConnector("hosted");
+    expect(row).toMatchObject({ auth: { status: "disconnected" } });
+    expect(row).not.toHaveProperty("connection");
+  } finally {
+    await signIn.end();
+  }
+}, 30_000);

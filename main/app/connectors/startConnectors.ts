@@ -1,0 +1,111 @@
+import { join } from "node:path";
+import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
+import { errorText } from "../../../common/records.ts";
+import { applyConnectorConfig } from "../../connectors/catalog/connectorConfig.ts";
+import { createMcpConnectionManager } from "../../connectors/manager/connectionManager.ts";
+import { createCloudConnectorAuth } from "../../connectors/signin/authSource.ts";
+import { createConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
+import { createCredentialVault, createMemoryVault } from "../../connectors/signin/credentialVault.ts";
+import { createProtocolCallbackReceiver } from "../../connectors/signin/schemeCallback.ts";
+import { ensureLoginShellEnv } from "../../core/process/loginShellEnv.ts";
+import { isOnPath } from "../../core/process/searchPath.ts";
+import { normalizeConnectorConfig } from "../../core/settings/connectorConfig.ts";
+import type { ConnectorHooks } from "../../turn/runners/turnServices.ts";
+import type { Program } from "../process/programFrame.ts";
+import { keychainSecretBox } from "../settings/keychainSecretBox.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
+import { registerConnectorHandlers } from "./connectorHandlers.ts";
+import { buildConnectorList, connectorErrorContext } from "./connectorRows.ts";
+
+export interface ConnectorsOptions {
+  settings: SettingsArea;
+  tools: ToolRegistryService;
+  catalog: readonly ConnectorCatalogEntry[];
+  /** What the system starts to open the program's links while it isn't installed. */
+  projectPath?: string;
+}
+
+/** Connects the services of others, whose tools join those of the program as they come and go. */
+export function startConnectors(
+  program: Program,
+  { settings, tools, catalog, projectPath }: ConnectorsOptions,
+): ConnectorHooks {
+  const { shell, env, home, userDataDir, log, pages, tell, attempt, atQuit } = program;
+  const config = () => settings.store.load().connectorConfig;
+  let isEnded = false;
+
+  const file = env.MORVANE_MIVO_CONNECTOR_CREDENTIALS || join(userDataDir, "connector-credentials.json");
+  const vault =
+    env.MORVANE_MIVO_TEST_MEMORY_CONNECTOR_AUTH === "1"
+      ? createMemoryVault()
+      : createCredentialVault({ file, secretBox: keychainSecretBox(shell.secureStorage, env) });
+  const { platform, execPath } = shell.app;
+  const protocolCallback = createProtocolCallbackReceiver({
+    app: shell.app,
+    platform,
+    execPath,
+    projectPath,
+  });
+  const oauth = createConnectorOAuth({
+    catalog,
+    vault,
+    openExternal: (url) => shell.desktop.openInBrowser(url),
+    protocolCallback,
+    onChange: tellSoon,
+  });
+  // Nobody can sign in to an account of the makers yet.
+  const cloud = createCloudConnectorAuth({ currentToken: () => null, refresh: async () => {} });
+  const manager = createMcpConnectionManager({
+    catalog,
+    env: { processEnv: env, home, hasBin: (name) => isOnPath(name, { env, home }) },
+    auth: {
+      state: (id) => cloud.state(id) ?? oauth.state(id) ?? { status: "disconnected" },
+      provider: (id) => cloud.provider(id) ?? oauth.provider(id),
+    },
+    onChange() {
+      attempt("tools of connectors", tools.rebuild);
+      tellSoon();
+    },
+    onLog: (line) => log(`morvane-mivo: ${line}`),
+  });
+  const list = () => buildConnectorList({ catalog, connections: manager.state(), oauth, config: config() });
+
+  /** Changes come in bursts, and a list reads stored credentials: one for each burst. */
+  let isTelling = false;
+  function tellSoon(): void {
+    if (isTelling) return;
+    isTelling = true;
+    setImmediate(() => {
+      isTelling = false;
+      if (!isEnded) attempt("list of connectors", () => tell("connectorsChanged", list()));
+    });
+  }
+
+  async function reconcile(): Promise<void> {
+    try {
+      // Programs that only the login shell finds are looked for, too.
+      await ensureLoginShellEnv({ env });
+      if (!isEnded) await manager.reconcile(applyConnectorConfig(catalog, config()));
+    } catch (error) {
+      log(`morvane-mivo: connectors not connected: ${errorText(error)}`);
+    }
+  }
+
+  tools.feed(() => ({
+    mcpTools: manager.tools(),
+    ...(catalog.length > 0 && {
+      connectorErrorContext: async (id) => connectorErrorContext(id, list(), manager.state()),
+    }),
+  }));
+  settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, catalog);
+  settings.changes.on("connectors", () => void reconcile());
+  registerConnectorHandlers(pages, { catalog, manager, oauth, changes: settings.changes, list });
+  atQuit("connectors", () => {
+    isEnded = true;
+    if (protocolCallback.supported) protocolCallback.dispose();
+    void manager.disposeAll();
+  });
+  void reconcile();
+  return { prompts: manager.prompts, catalog: () => catalog };
+}

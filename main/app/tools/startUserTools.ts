@@ -1,0 +1,70 @@
+import type { TriedTool } from "../../../common/pages/pageRecords.ts";
+import { isRecord, textOf } from "../../../common/records.ts";
+import type { UserToolDefinition } from "../../../common/tools/services.ts";
+import { parseUserTools } from "../../connectors/userTools.ts";
+import { reservedToolNames } from "../../tools/registry/toolNames.ts";
+import {
+  armTool,
+  claimArmedTools,
+  releaseArmedTools,
+  type TrialTools,
+  withTrialTools,
+} from "../../tools/registry/trialTools.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import type { ToolRegistryService } from "./toolRegistryService.ts";
+
+export interface UserToolsOptions {
+  settings: SettingsArea;
+  telemetry: Pick<TelemetryArea, "record">;
+  tools: ToolRegistryService;
+}
+
+/** Keeps a tool that is tried out to one chat. */
+export interface ToolTrials {
+  /** A new chat takes what waits for it, and ends the trial of the one before. */
+  claim(sessionId: string): void;
+  release(sessionId: string): void;
+}
+
+/** The tools that the user makes of commands: those of the settings, and one that is tried out. */
+export function startUserTools(
+  { pages }: Program,
+  { settings, telemetry, tools }: UserToolsOptions,
+): ToolTrials {
+  let trial: TrialTools<UserToolDefinition> = armTool<UserToolDefinition>(null);
+  const parse = (value: unknown) => parseUserTools(value, { reserved: reservedToolNames });
+  function change(next: typeof trial): void {
+    const isSame = next.tools === trial.tools;
+    trial = next;
+    if (!isSame) tools.rebuild();
+  }
+
+  settings.checks.userTools = parse;
+  tools.feed(() => ({
+    userTools: withTrialTools(parse(settings.store.load().userTools).tools, trial.tools),
+  }));
+  tools.rebuild();
+
+  pages.handle("tryTool", (_, given): TriedTool => {
+    const { name, examplePrompt, proactive } = isRecord(given) ? given : {};
+    const { tools: parsed, errors } = parse(given);
+    const [tool] = parsed;
+    if (!tool) {
+      const warnings = errors.length > 0 ? errors : ["That tool couldn't be installed for a trial."];
+      return { ok: false, name: textOf(name), examplePrompt: "", warnings };
+    }
+    change(armTool(tool));
+    const warnings = [...errors];
+    if (proactive === true && !settings.store.load().speculation) {
+      warnings.push("Fires proactively, but proactive suggestions are turned off in Settings.");
+    }
+    telemetry.record("tool_try", { tool: tool.name, warned: warnings.length > 0 });
+    return { ok: true, name: tool.name, examplePrompt: textOf(examplePrompt), warnings };
+  });
+  return {
+    claim: (sessionId) => change(claimArmedTools(trial, sessionId)),
+    release: (sessionId) => change(releaseArmedTools(trial, sessionId)),
+  };
+}
