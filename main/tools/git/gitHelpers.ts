@@ -60,7 +60,7 @@ export async function ghAuthenticated(context: ToolContext, folder: string): Pro
 }
 
 /** Whether a command would read a name as an option. Whoever made a repository chose the names in it. */
-function isOptionLike(name: unknown): boolean {
+export function isOptionLike(name: unknown): boolean {
   return textOf(name).trim().startsWith("-");
 }
 
