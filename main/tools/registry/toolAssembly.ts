@@ -3,6 +3,7 @@ import type {
   ConnectorErrorLookup,
   LocateBindings,
   UserToolDefinition,
+  WatchService,
 } from "../../../common/tools/services.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
@@ -19,11 +20,20 @@ import { createReadFileTool } from "../files/readFile.ts";
 import { createWriteFileTool } from "../files/writeFile.ts";
 import { createGitDescribeTool } from "../git/gitDescribe.ts";
 import { createSweepTool } from "../git/sweep.ts";
+import { createUpgradePackagesTool } from "../packages/upgradePackages.ts";
+import { createMergePrTool } from "../pulls/mergePr.ts";
+import { createRaisePrTool } from "../pulls/raisePr.ts";
+import { createReplyReviewTool } from "../pulls/replyReview.ts";
+import { createRequestReviewTool } from "../pulls/requestReview.ts";
+import { createReviewPrTool } from "../pulls/reviewPr.ts";
+import { createWatchPrTool } from "../pulls/watchPr.ts";
 import { createRequestToolTool } from "../requests/requestTool.ts";
 import type { ToolRequestStore } from "../requests/toolRequestStore.ts";
 import { createGlobTool } from "../search/glob.ts";
 import { createGrepTool } from "../search/grep.ts";
 import { createLocateTool } from "../search/locate.ts";
+import { createAddScreenshotTool } from "../servers/addScreenshot.ts";
+import { createStartLocalTool } from "../servers/startLocal.ts";
 import { createRunCommandTool } from "../shell/runCommand.ts";
 import { createRunJsTool } from "../shell/runJs.ts";
 import { createUserShellTools } from "../shell/userShellTools.ts";
@@ -37,6 +47,8 @@ export interface ToolRegistryInputs {
   /** Remembers over sessions what `locate` found. */
   locateBindings?: LocateBindings;
   toolRequests?: ToolRequestStore;
+  /** Without them `watch_pr` says that nothing is watched. */
+  watches?: WatchService;
   connectorErrorContext?: ConnectorErrorLookup;
   userTools?: readonly UserToolDefinition[];
   routineTools?: readonly ToolDefinition[];
@@ -72,6 +84,15 @@ const builtInTools: readonly ToolSource[] = [
   ({ connectorErrorContext }) =>
     connectorErrorContext ? createDescribeConnectorErrorTool({ connectorErrorContext }) : null,
   createGitDescribeTool,
+  createRaisePrTool,
+  createReviewPrTool,
+  createRequestReviewTool,
+  createReplyReviewTool,
+  ({ watches }) => createWatchPrTool({ watches }),
+  createUpgradePackagesTool,
+  createAddScreenshotTool,
+  createStartLocalTool,
+  createMergePrTool,
   ({ userTools = [], exec }) => createUserShellTools(userTools, { exec }),
 ];
 
