@@ -1,5 +1,6 @@
 /** The conversation with the composer below it. */
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { PairingCode } from "../../shared/account/PairingCode.tsx";
 import { Button, IconButton } from "../../shared/controls/controls.tsx";
 import { PanelLeftOpen, TriangleAlert } from "../../shared/controls/icons.ts";
 import { MorvaneMark } from "../../shared/controls/MorvaneMark.tsx";
@@ -39,13 +40,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
           <PanelLeftOpen size={16} />
         </IconButton>
       )}
-      {!configured && (
-        <p className={styles.banner} role="alert">
-          <TriangleAlert size={15} />
-          Connect your Morvane account to start running tasks. Mivo reads its key from MORVANE_API_KEY or from
-          ~/.morvane/credentials.
-        </p>
-      )}
+      {!configured && <ConnectBanner root={root} />}
       {recovery && (
         <p className={styles.banner} role="alert">
           <TriangleAlert size={15} />
@@ -61,6 +56,30 @@ export function MainPane({ root, textbox }: MainPaneProps) {
         <Composer root={root} textbox={textbox} />
       </div>
     </main>
+  );
+}
+
+function ConnectBanner({ root }: { root: ChatRoot }) {
+  const { step, ...pairing } = useStore(root.signIn.store, (state) => state);
+  return (
+    <div className={styles.banner} role="alert">
+      {step === "pending" ? (
+        <>
+          <PairingCode {...pairing} compact />
+          <Button onClick={root.signIn.cancel}>Cancel</Button>
+        </>
+      ) : (
+        <>
+          <TriangleAlert size={15} />
+          Connect your Morvane account to start running tasks.
+          {step === "error" && " Sign-in didn't finish — try again."}
+          <Button kind="primary" disabled={step === "starting"} onClick={root.signIn.connect}>
+            {step === "starting" ? "Opening browser…" : "Connect account"}
+          </Button>
+          <Button onClick={() => root.openSettings()}>Settings</Button>
+        </>
+      )}
+    </div>
   );
 }
 

@@ -35,6 +35,7 @@ export function SettingsOverlay({ root, opening }: SettingsOverlayProps) {
     <div ref={overlay} className={styles.overlay} tabIndex={-1}>
       <SettingsScreen
         opening={opening}
+        signIn={root.signIn}
         onBack={root.closeSettings}
         pendingDecision={
           approvals.length > 0 && (

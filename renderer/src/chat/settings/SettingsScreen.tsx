@@ -1,5 +1,6 @@
 /** The settings, which take the place of everything else in the window while they are open. */
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { SignIn } from "../../../shared/account/signIn.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { ArrowLeft, Settings } from "../../../shared/controls/icons.ts";
 import { createQuestions, QuestionDialog } from "../../../shared/controls/Question.tsx";
@@ -24,12 +25,13 @@ const narrowPx = 820;
 export interface SettingsScreenProps {
   /** Another record each time that somebody asks for a page. */
   opening: { page: SettingsPageId };
+  signIn: SignIn;
   onBack(): void;
   /** What waits for the user behind this screen. */
   pendingDecision?: ReactNode;
 }
 
-export function SettingsScreen({ opening, onBack, pendingDecision }: SettingsScreenProps) {
+export function SettingsScreen({ opening, signIn, onBack, pendingDecision }: SettingsScreenProps) {
   const api = usePageApi();
   const { panel, archive, questions } = useMemo(() => {
     const questions = createQuestions();
@@ -90,7 +92,7 @@ export function SettingsScreen({ opening, onBack, pendingDecision }: SettingsScr
             <fieldset disabled={!loaded} className={styles.pages} aria-busy={!loaded}>
               <SettingsPanelProvider value={panel}>
                 <ShownSettingsProvider value={shown}>
-                  <AccountPage />
+                  <AccountPage signIn={signIn} />
                   <SafetyPage />
                   <CustomizationPage />
                   <ArchivePage archive={archive} />

@@ -1,5 +1,6 @@
 /** The chat window's root: its state and all that can be done with it, without a single element. */
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
+import { createSignIn, type SignIn } from "../../../shared/account/signIn.ts";
 import { type Approvals, createApprovals } from "../../../shared/slices/approvals.ts";
 import { followBusy } from "../../../shared/slices/busy.ts";
 import { followSettings } from "../../../shared/slices/settings.ts";
@@ -23,6 +24,7 @@ export interface ChatRootOptions {
 export interface ChatRoot extends ComposerEnvironment, Navigation, Sends, SidebarActions, Approvals {
   api: PageApi;
   store: Store<ChatWindowState>;
+  signIn: SignIn;
   /** Stops the turn that is on screen. */
   stop(): void;
   start(): () => void;
@@ -52,6 +54,7 @@ export function createChatRoot({
     awaitsOwnChat: false,
     focusComposer,
   };
+  const signIn = createSignIn(api);
   const environment = createComposerEnvironment(context);
   const sends = createSends(context, environment.changeDraft);
   const drafts = createDrafts(context, environment.changeDraft);
@@ -78,6 +81,7 @@ export function createChatRoot({
   return {
     api,
     store,
+    signIn,
     ...environment,
     ...sends,
     ...navigation,
@@ -92,6 +96,7 @@ export function createChatRoot({
       const ends = [
         followBusy(api, store),
         followSettings(api, store),
+        signIn.follow(),
         navigation.followConversation(),
         sends.followTurns(),
         approvals.followApprovals(),

@@ -30,6 +30,8 @@ export interface SettingsPanelState {
   form: SettingsForm;
   baseline: SettingsForm;
   status: SaveStatus;
+  /** There is a key, from wherever. */
+  connected: boolean;
   recovery: SettingsRecovery | null;
   baseHint: string;
   keyHint: string;
@@ -66,6 +68,8 @@ export interface SettingsPanel {
   revert(key: FieldKey): void;
   reset(key: FieldKey): void;
   setRetention(days: string): Promise<void>;
+  /** Logs out, once the user has said so. */
+  disconnect(): Promise<void>;
 }
 
 const textPauseMs = 500;
@@ -96,6 +100,7 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
     form: settingsDefaults,
     baseline: settingsDefaults,
     status: { text: "", kind: "" },
+    connected: false,
     recovery: null,
     baseHint: "",
     keyHint: "",
@@ -125,6 +130,7 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
       loaded: true,
       form,
       baseline: baselineForm(settings),
+      connected: settings.configured || (settings.apiKeySource || "none") !== "none",
       status: settings.configured
         ? { text: "Configured ✓", kind: "ok" }
         : { text: "Not configured", kind: "warn" },
@@ -187,6 +193,10 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
     };
   }
 
+  const saveWaiting = () => {
+    for (const key of [...waiting.keys()]) saveField(key);
+  };
+
   const panel: SettingsPanel = {
     store,
     start() {
@@ -202,6 +212,12 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
             },
           });
         });
+      const endSignIn = api.onLoginDone((outcome) => {
+        if (!outcome.ok) return;
+        // What was typed meanwhile isn't lost to the new settings.
+        saveWaiting();
+        void api.getSettings().then((settings) => isOpen && hydrate(settings));
+      });
       const end = api.onSettingsChanged((settings) => {
         const { form, loaded } = store.get();
         if (!loaded) return;
@@ -216,9 +232,10 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
         });
       });
       return () => {
-        for (const key of [...waiting.keys()]) saveField(key);
+        saveWaiting();
         isOpen = false;
         end();
+        endSignIn();
         for (const endSpinner of spinners.values()) endSpinner();
       };
     },
@@ -264,6 +281,17 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
         if (!(await ask(question))) return;
       }
       panel.setNow("sessionRetentionDays", days);
+    },
+    async disconnect() {
+      const question =
+        "Log out of Morvane? This disconnects your account and clears the stored key on this device.";
+      if (!(await ask(question))) return;
+      saveWaiting();
+      try {
+        hydrate(await api.logout());
+      } catch {
+        store.set({ status: { text: "Couldn't log out — try again", kind: "error" } });
+      }
     },
   };
   return panel;

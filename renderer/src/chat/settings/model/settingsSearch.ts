@@ -25,6 +25,7 @@ export const settingsSections = {
     title: "Connection",
     keywords: "morvane account sign in login connection endpoint",
     rows: {
+      account: "morvane account sign in log in connect disconnect browser keychain",
       baseUrl: "base url endpoint server address self-hosted advanced",
       apiKey: "api key credential secret token",
       model: "default model which model automatic",

@@ -1,11 +1,15 @@
 /** How the program reaches its model. */
+import { PairingCode } from "../../../../shared/account/PairingCode.tsx";
+import type { SignIn } from "../../../../shared/account/signIn.ts";
+import { Button } from "../../../../shared/controls/controls.tsx";
+import { CircleCheck } from "../../../../shared/controls/icons.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { modelLabel } from "../../composer/pickerChoices.ts";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SelectSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
 
-export function AccountPage() {
+export function AccountPage({ signIn }: { signIn: SignIn }) {
   const panel = useSettingsPanel();
   const { keyHint, models, resolvedModel } = useStore(panel.store, (state) => ({
     keyHint: state.keyHint,
@@ -16,6 +20,14 @@ export function AccountPage() {
   const alone = models.length <= 1 ? " No other model is published yet." : "";
   return (
     <SettingsSection id="connection" subtitle="How Mivo reaches the Morvane model.">
+      <SettingRow
+        row="account"
+        label="Morvane account"
+        help="Signs in through your browser and stores a secure key on this device."
+        stacked
+      >
+        <AccountControl signIn={signIn} />
+      </SettingRow>
       <BaseUrlRow />
       <SettingRow row="apiKey" label="API key" help={keyHint} stacked>
         {null}
@@ -39,6 +51,38 @@ export function AccountPage() {
         off asks the model to answer straight away.
       </CheckboxSetting>
     </SettingsSection>
+  );
+}
+
+function AccountControl({ signIn }: { signIn: SignIn }) {
+  const panel = useSettingsPanel();
+  const connected = useStore(panel.store, (state) => state.connected);
+  const { step, ...pairing } = useStore(signIn.store, (state) => state);
+  if (step === "pending") {
+    return (
+      <div className={styles.actions}>
+        <PairingCode {...pairing} />
+        <Button onClick={signIn.cancel}>Cancel</Button>
+      </div>
+    );
+  }
+  if (connected) {
+    return (
+      <div className={styles.actions}>
+        <span className={styles.connected}>
+          <CircleCheck size={15} /> Connected
+        </span>
+        <Button onClick={() => void panel.disconnect()}>Disconnect</Button>
+      </div>
+    );
+  }
+  return (
+    <div className={styles.actions}>
+      <Button kind="primary" disabled={step === "starting"} onClick={signIn.connect}>
+        {step === "starting" ? "Opening browser…" : "Connect Morvane account"}
+      </Button>
+      {step === "error" && <span role="alert">Sign-in didn't finish — try again.</span>}
+    </div>
   );
 }
 
