@@ -1,4 +1,5 @@
-import { createServer } from "node:net";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { BackgroundProcess } from "../../../common/tools/services.ts";
@@ -8,14 +9,16 @@ import { createAddScreenshotTool } from "./addScreenshot.ts";
 test("a page of the branch's own checkout is captured and posted, and its server ends", async () => {
   const gh = programStandIn("gh");
   const { root, git, write } = testRepository();
-  const port = 20_000 + (process.pid % 20_000);
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  await new Promise((closed) => server.close(closed));
   write("package.json", JSON.stringify({ name: "app", scripts: { dev: `node . --port ${port}` } }));
   git("add", ".");
   git("commit", "-qm", "App");
   const checkout = join(root, "../other");
   git("worktree", "add", "-q", "-b", "ui", checkout);
   const started: (string | undefined)[] = [];
-  const server = createServer();
   const spawn = ({ cwd }: { cwd?: string }): BackgroundProcess => {
     started.push(cwd);
     server.listen(port, "127.0.0.1");
