@@ -6,7 +6,11 @@ const MarkdownView = lazy(() => import("./MarkdownView.tsx"));
 
 /** Until the view is there, and if it can't be had, the text stands as it was written. */
 export const Markdown = memo(function Markdown({ text }: { text?: string }) {
-  const plain = <div className={styles.plain}>{text}</div>;
+  const plain = (
+    <div dir="auto" className={styles.plain}>
+      {text}
+    </div>
+  );
   return (
     <PlainOnFailure plain={plain}>
       <Suspense fallback={plain}>

@@ -2,15 +2,48 @@ import { expect, test } from "vitest";
 import { markdownPieces } from "./markdownPieces.ts";
 
 const long = `${"word ".repeat(500)}\n\n`;
+const rows = (count: number) => "| a | b |\n".repeat(count);
+const table = `| A | B |\n|---|--:|\n${rows(300)}`;
 
 test.each([
   ["between paragraphs", `${long}next\n`, ["next\n"]],
-  ["a list goes on", `${long}- one\n\n- two\n\nafter`, ["after"]],
+  ["a list goes on", `${long}- one\n\n- two\n\nafter`, ["- one\n\n- two\n\nafter"]],
+  ["a long list goes on", `- one\n\n  ${long}- two\n\nafter`, ["after"]],
   ["a fence is open", `\`\`\`\n\`\`\`js\n${long}code\n\`\`\`\n\nafter`, ["after"]],
   ["a formula is open", `$$\n${long}x\n$$\n\nafter`, ["after"]],
-  ["a link is defined below", `${long}[a][b]\n\n[b]: https://x.y`, []],
+  ["formulas take their time", `${"$x$ ".repeat(20)}\n\nafter`, ["after"]],
 ])("a long text is cut: %s", (_, text, rest) => {
-  const pieces = markdownPieces(text);
-  expect(pieces.join("")).toBe(text);
-  expect(pieces.slice(1)).toEqual(rest);
+  const { pieces } = markdownPieces(text);
+  expect(pieces.map((piece) => piece.text).join("")).toBe(text);
+  expect(pieces.slice(1).map((piece) => piece.text)).toEqual(rest);
+});
+
+test("a long table is cut into steps of rows, each with the head; what stands around it is apart", () => {
+  const { pieces } = markdownPieces(`before\n\n${table}\nafter`);
+  expect(pieces.map(({ kind }) => kind)).toEqual(["markdown", "markdown", "rows", "rows", "markdown"]);
+  const steps = pieces.slice(1, -1).map(({ text }) => text);
+  expect(steps.every((text) => text.startsWith("| A | B |\n|---|--:|\n| a | b |"))).toBe(true);
+  expect(steps.join("").split("| a | b |")).toHaveLength(301);
+});
+
+test("definitions hold for every piece that speaks of them; what looks like one in code is none", () => {
+  const code = "```\n[key]: 1,\n```\n\n";
+  const { pieces, notes } = markdownPieces(
+    `${long}see [B] and[^n], not [key]\n\n${long}and [text][b][^m][^n]\n\n${code}[b]: https://x.y\n[^n]: A note\n[^m]: More\n`,
+  );
+  const about = (words: string) => pieces.find(({ text }) => text.includes(words))?.text;
+  expect(about("see [B]")).toMatch(/not \[key\]\n\n\[b\]: https:\/\/x.y\n\n\[\^n\]: A note\n$/);
+  expect(about("and [text]")).toContain("[^m]: More");
+  expect([...notes]).toEqual([
+    ["n", 1],
+    ["m", 2],
+  ]);
+});
+
+test.each([
+  ["data", `{\n${'  "key": "https://a.b",\n'.repeat(500)}}`, "plain"],
+  ["a long list", "- item\n".repeat(2000), "markdown"],
+  ["code", `\`\`\`\n${"code\n".repeat(3000)}\`\`\``, "markdown"],
+])("a paragraph that nobody writes stays as it is: %s", (_, text, kind) => {
+  expect(markdownPieces(text).pieces).toEqual([{ text, kind }]);
 });
