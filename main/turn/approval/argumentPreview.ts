@@ -37,10 +37,17 @@ export function longArguments(
   { omit = [] }: { omit?: readonly string[] } = {},
 ): { name: string; text: string }[] {
   if (!isRecord(args)) return [];
-  return Object.entries(args).flatMap(([name, value]) => {
-    if (name === "cwd" || omit.includes(name) || value === null || value === undefined) return [];
+  const given = Object.entries(args).filter(
+    ([name, value]) => name !== "cwd" && !omit.includes(name) && value !== null && value !== undefined,
+  );
+  const short = given.map(([, value]) => cleanText(valueText(value)));
+  return given.flatMap(([name, value], index) => {
     const line = valueText(value);
-    if (line.length <= mostValueCharacters && !/[\n\r]/.test(line)) return [];
+    // An edit that changes nothing but blanks would read the same twice.
+    const hidesBlanks = short.some(
+      (other, at) => at !== index && other === short[index] && valueText(given[at]?.[1]) !== line,
+    );
+    if (line.length <= mostValueCharacters && !/[\n\r]/.test(line) && !hidesBlanks) return [];
     const text = typeof value === "object" ? JSON.stringify(value, null, 2) : line;
     return [{ name, text: clipped(redactSecrets(text).clean) }];
   });

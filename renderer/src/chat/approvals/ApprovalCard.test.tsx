@@ -15,19 +15,39 @@ const request = {
   curatable: true,
 } as ApprovalRequest;
 let root: ReturnType<typeof createRoot>;
+let look: (seen: boolean) => void;
 
 beforeEach(() => {
+  vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  vi.stubGlobal(
+    "IntersectionObserver",
+    class {
+      constructor(hear: (entries: object[]) => void) {
+        look = (seen) => act(() => hear([{ isIntersecting: seen, intersectionRatio: 1 }]));
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
   vi.clearAllMocks();
   document.body.innerHTML = "<textarea></textarea><main></main>";
   root = createRoot(document.querySelector("main") as HTMLElement);
 });
-afterEach(() => act(() => root.unmount()));
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 function draw(fields: Partial<ApprovalRequest> = {}): void {
   const send = (_: string, call: (api: PageApi) => unknown) => void call(api as unknown as PageApi);
   act(() => root.render(<ApprovalCard request={{ ...request, ...fields }} takesFocus onResolve={send} />));
+  look(true);
 }
+
+const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 
 const buttons = () => [...document.querySelectorAll("button")];
 const press = (name: string, detail = 1) =>
@@ -52,6 +72,7 @@ test.each([
 
 test("a report says what is wrong", () => {
   draw();
+  wait(1000);
   press("Report & fix");
   press("The arguments");
   expect(api.report).toHaveBeenCalledExactlyOnceWith("ap_1", "arguments");
@@ -59,10 +80,46 @@ test("a report says what is wrong", () => {
 
 test("the second half of a double click on the card before approves nothing", () => {
   draw();
+  wait(1000);
   press("Run", 2);
   expect(api.approve).not.toHaveBeenCalled();
   press("Run");
   expect(api.approve).toHaveBeenCalledExactlyOnceWith("ap_1", false);
+});
+
+const byKey = 0;
+
+test("a press on what can't have been read yet runs nothing", () => {
+  draw();
+  wait(900);
+  press("Run");
+  press("Run", byKey);
+  wait(100);
+  // The window comes back to the front.
+  vi.mocked(document.hasFocus).mockReturnValue(false);
+  act(() => window.dispatchEvent(new Event("blur")));
+  vi.mocked(document.hasFocus).mockReturnValue(true);
+  act(() => window.dispatchEvent(new Event("focus")));
+  press("Run", byKey);
+  look(false);
+  press("Run");
+  expect(api.approve).not.toHaveBeenCalled();
+  look(true);
+  wait(1000);
+  press("Run", byKey);
+  expect(api.approve).toHaveBeenCalledOnce();
+});
+
+test("texts that differ in blanks alone show them", () => {
+  const texts = [
+    { name: "old_string", text: "a b" },
+    { name: "new_string", text: "a\tb " },
+  ];
+  draw({ texts });
+  expect([...document.querySelectorAll("figure pre")].map(({ textContent }) => textContent)).toEqual([
+    "a·b",
+    "a→\tb·",
+  ]);
 });
 
 test("who begins to write as the card comes writes in the text box, and runs nothing", () => {

@@ -1,19 +1,29 @@
 /** Asks the user about one tool call. Nothing runs until they choose. */
-import { type KeyboardEvent, type Ref, useEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from "react";
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { joinLabel, neutraliseLabel } from "../../../../common/text/labels.ts";
 import { reportAspects } from "../../../../common/tools/reportAspects.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { ShieldCheck, TriangleAlert } from "../../../shared/controls/icons.ts";
+import { keepInPlace } from "../../../shared/controls/keepInPlace.ts";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
 import { CallBlock } from "../transcript/calls/CallBlock.tsx";
-import { callDisplay, visibleCommand } from "../transcript/model/callDisplay.ts";
+import { callDisplay, visibleTexts } from "../transcript/model/callDisplay.ts";
 import styles from "./ApprovalCard.module.css";
+import { useReadiness } from "./useReadiness.ts";
 
 export interface ApprovalCardProps {
   request: ApprovalRequest;
-  /** Only the first card takes the keyboard, and never from somebody who writes. */
+  /** Only the first card takes the keyboard, and only from nobody. */
   takesFocus: boolean;
   onResolve: (id: string, send: (api: PageApi) => Promise<unknown>) => void;
   cardRef?: Ref<HTMLElement>;
@@ -29,18 +39,30 @@ export function approvalNote({ hookId, hookName }: Pick<ApprovalRequest, "hookId
 export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: ApprovalCardProps) {
   const { id, danger, reason, cost, curatable, curateScope, hookId } = request;
   const [isReporting, setReporting] = useState(false);
+  const card = useRef<HTMLElement>(null);
+  useImperativeHandle(cardRef, () => card.current as HTMLElement);
   const run = useRef<HTMLButtonElement>(null);
   const before = useRef<Element | null>(null);
+  const { isSeen, ...ready } = useReadiness(card, takesFocus);
+  const takesKeys = takesFocus && isSeen;
   useEffect(() => {
-    if (!takesFocus) return;
+    if (!takesKeys) return;
     before.current = document.activeElement;
-    if (!isWriting(before.current)) run.current?.focus({ preventScroll: true });
+    if (isNobodys(before.current)) run.current?.focus({ preventScroll: true });
     return () => returnFocus(before.current);
-  }, [takesFocus]);
+  }, [takesKeys]);
   function onKeyDown(event: KeyboardEvent) {
     if (event.repeat && event.key === "Enter") event.preventDefault();
     // Who was about to write writes on in their field: here, the space behind their first word would run the call.
-    else if (isLetter(event) && isField(before.current)) before.current.focus();
+    else if (isLetter(event) && isEmptyTextBox(before.current)) before.current.focus();
+  }
+  /**
+   * A press that was begun before the card could be read decides nothing, and neither does the rest of a double click
+   * whose beginning answered the card that stood here. Keys count as clicks without a number.
+   */
+  function onClick(event: MouseEvent) {
+    const isMeant = event.detail === 0 ? ready.keys : event.detail === 1 && ready.pointer;
+    if (!isMeant) event.stopPropagation();
   }
   const resolve = (send: (api: PageApi) => Promise<unknown>) => onResolve(id, send);
   let always = curateScope === "folder" ? "Always allow in this folder" : "Always allow";
@@ -48,12 +70,12 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
 
   return (
     <article
-      ref={cardRef}
+      ref={card}
       className={styles.card}
       data-danger={danger}
+      data-ready={ready.pointer}
       aria-label="Approval needed"
-      // The rest of a double click or a held key, whose beginning answered the card that stood here, decides nothing.
-      onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+      onClickCapture={onClick}
       onKeyDownCapture={onKeyDown}
     >
       <h3>
@@ -62,11 +84,11 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
       </h3>
       <p className={styles.note}>{approvalNote(request)}</p>
       <CallBlock call={callDisplay({ ...request })} />
-      {request.texts?.map(({ name, text }) => (
+      {visibleTexts(request.texts).map(({ name, text }) => (
         <figure key={name} className={styles.text}>
           <figcaption>{neutraliseLabel(name)}</figcaption>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard too */}
-          <pre tabIndex={0}>{visibleCommand(text)}</pre>
+          <pre tabIndex={0}>{text}</pre>
         </figure>
       ))}
       {reason && <p className={styles.reason}>{reason}</p>}
@@ -90,7 +112,7 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
         <Button
           title="Don't run this — say what's wrong with it and ask the model to fix it"
           aria-expanded={isReporting}
-          onClick={() => setReporting(!isReporting)}
+          onClick={({ currentTarget }) => keepInPlace(currentTarget, () => setReporting(!isReporting))}
         >
           Report & fix
         </Button>
@@ -127,10 +149,11 @@ function isLetter({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return key.length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;
 }
 
-function isField(element: Element | null): element is HTMLTextAreaElement | HTMLInputElement {
-  return element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
+/** No part of the page has the keyboard, or only a composer in which nothing stands. */
+function isNobodys(element: Element | null): boolean {
+  return element === null || element === document.body || isEmptyTextBox(element);
 }
 
-function isWriting(element: Element | null): boolean {
-  return isField(element) && element.value !== "";
+function isEmptyTextBox(element: Element | null): element is HTMLTextAreaElement {
+  return element instanceof HTMLTextAreaElement && element.value === "";
 }
