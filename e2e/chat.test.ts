@@ -18,6 +18,11 @@ afterEach(async ({ task }) => {
 });
 
 const press = (name: string) => program.chat.locator(`aria/${name}[role="button"]`).click();
+/** Answers an approval once its card takes a press. */
+async function decide(name: string): Promise<void> {
+  await program.chat.waitForSelector('article[data-ready="true"]');
+  await press(name);
+}
 const isShown = async (text: string, within = "body") =>
   String(await program.chat.evaluate(`document.querySelector("${within}").innerText`)).includes(text);
 const shows = (text: string) => until(() => isShown(text), `the window to show "${text}"`);
@@ -84,13 +89,13 @@ test("what changes something waits for the user's word, and can be undone", asyn
   );
   await ask(`Tidy up in ${project}`);
   await shows("touch denied");
-  await press("Deny");
+  await decide("Deny");
   await shows("touch allowed");
   expect(existsSync(join(project, "allowed"))).toBe(false);
-  await press("Run");
+  await decide("Run");
   await shows("new_string: 2");
   expect(readFileSync(notes, "utf8")).toBe("one\ntwo\n");
-  await press("Run");
+  await decide("Run");
   await shows("All done.");
   expect(readdirSync(project)).toEqual(["allowed", "notes.txt"]);
   expect(readFileSync(notes, "utf8")).toBe("one\n2\n");
@@ -101,7 +106,7 @@ test("what changes something waits for the user's word, and can be undone", asyn
 test("the end of the chat stays in view until the user scrolls away, and returns with their next prompt", async () => {
   const { service, chat } = program;
   const isSeen = async (text: string) => {
-    const shown = await chat.$(`main ::-p-text(${text})`);
+    const shown = await chat.$(`main article ::-p-text(${text})`);
     // What is drawn anew meanwhile is looked for again.
     return shown?.isIntersectingViewport().catch(() => false) ?? false;
   };

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
 import { report } from "../testing/bench.ts";
-import { until } from "../testing/browserWindows.ts";
 import { callsTools, says } from "../testing/modelService.ts";
 import { startedProgram } from "./startedProgram.ts";
 
@@ -46,9 +45,51 @@ try {
   await chat.waitForSelector("textarea");
   report("start to a usable composer, 1,000 sessions", performance.now() - began - seededMs, "ms");
 
+  const opened = framesUntil(chat, "Answer 0");
   await chat.locator(`nav ::-p-text(${longChat})`).click();
-  await until(() => shows(chat, "Answer 499"), "the long chat");
-  const paragraph = "Some **bold** words, `code` and a [link](https://example.com) to read.\n\n";
+  report("longest frame, opening a chat of 2,000 rows", Math.max(...(await opened)), "ms");
+
+  await chat.locator(`aria/Search sessions[role="button"]`).click();
+  const searched = framesUntil(chat, "", "Question 0");
+  await chat.keyboard.type("Q");
+  report("longest frame, first letter of a search", Math.max(...(await searched)), "ms");
+  await chat.keyboard.press("Escape");
+
+  await chat.locator("button ::-p-text(New chat)").click();
+  service.answer(says("Thanks. Read."));
+  const pasted = JSON.stringify(
+    Array.from({ length: 1500 }, (_, id) => ({
+      id,
+      url: `https://example.com/${id}`,
+      mail: `a${id}@b.example`,
+    })),
+    null,
+    2,
+  );
+  const read = framesUntil(chat, "Thanks. Read.");
+  await chat.locator("textarea").click();
+  // As a paste does it, in one go.
+  await chat.keyboard.sendCharacter(pasted);
+  await chat.keyboard.press("Enter");
+  report(
+    `longest frame, ${Math.round(pasted.length / 1024)} KiB of pasted data`,
+    Math.max(...(await read)),
+    "ms",
+  );
+
+  await chat.locator("button ::-p-text(New chat)").click();
+  const paragraph = `Some **bold** words, \`code\` and a [link](https://example.com) to read, and $e^{i\\pi} + 1 = 0$.
+
+\`\`\`js
+const map = {
+  [key]: 1,
+};
+\`\`\`
+
+$$\\sum_{n=1}^{\\infty} \\frac{1}{n^2} = \\frac{\\pi^2}{6}$$
+
+`;
+  const table = `| Name | Value | Formula |\n|---|--:|---|\n${"| one | 1 | $x_1$ |\n".repeat(400)}\n`;
   service.answer(
     callsTools([
       "run_command",
@@ -57,11 +98,11 @@ try {
         cwd: home,
       },
     ]),
-    says(`${paragraph.repeat(letters / paragraph.length)}The end.`),
+    says(`${paragraph.repeat(letters / paragraph.length)}${table}The end.`),
   );
   await chat.locator("textarea").fill("Write a lot");
   await chat.keyboard.press("Enter");
-  await chat.waitForSelector(`aria/Run[role="button"]`);
+  await chat.waitForSelector('article[data-ready="true"]');
   const drawn = framesUntil(chat, "The end.");
   await chat.locator(`aria/Run[role="button"]`).click();
   const frames = await drawn;
@@ -71,12 +112,8 @@ try {
   await program.end();
 }
 
-async function shows(page: Page, text: string): Promise<boolean> {
-  return (await page.evaluate(`document.body.textContent.includes(${JSON.stringify(text)})`)) === true;
-}
-
-/** The times between drawn frames until the conversation ends with a text. */
-function framesUntil(page: Page, text: string): Promise<number[]> {
+/** The times between drawn frames until the conversation, or else the list of chats, holds a text. */
+function framesUntil(page: Page, said: string, listed = ""): Promise<number[]> {
   return page.evaluate(`new Promise((resolve) => {
     const frames = [];
     let last = performance.now();
@@ -84,8 +121,8 @@ function framesUntil(page: Page, text: string): Promise<number[]> {
     (function frame(now) {
       frames.push(now - last);
       last = now;
-      const end = document.querySelector("main")?.querySelector("[class*=list]")?.lastElementChild;
-      if (end?.textContent.includes(${JSON.stringify(text)})) after++;
+      const place = document.querySelector(${JSON.stringify(listed ? "nav" : "main [class*=list]")});
+      if (place?.textContent.includes(${JSON.stringify(listed || said)})) after++;
       if (after > 30) resolve(frames);
       else requestAnimationFrame(frame);
     })(last);

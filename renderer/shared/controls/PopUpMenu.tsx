@@ -7,6 +7,7 @@ import {
   type ReactNode,
   useContext,
   useEffect,
+  useLayoutEffect,
   useRef,
 } from "react";
 import { Check } from "./icons.ts";
@@ -31,9 +32,14 @@ export interface PopUpMenuProps {
 export function PopUpMenu({ label, at, onClose, children }: PopUpMenuProps) {
   const menu = useRef<HTMLDivElement>(null);
   useCloseOnEscape(true, onClose);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it stays where it was opened
+  useLayoutEffect(() => {
+    if (menu.current && isPoint(at)) placeAt(menu.current, at);
+  }, []);
   useEffect(() => {
     const before = document.activeElement;
-    items(menu.current)[0]?.focus();
+    const chosen = menu.current?.querySelector<HTMLElement>("[aria-checked=true]:not(:disabled)");
+    (chosen ?? items(menu.current)[0])?.focus();
     return () => returnFocus(before);
   }, []);
 
@@ -60,11 +66,11 @@ export function PopUpMenu({ label, at, onClose, children }: PopUpMenuProps) {
       <div className={styles.shield} onClick={onClose} onContextMenu={onOtherMenu} />
       <div
         ref={menu}
-        className={styles.menu}
+        className={`${styles.menu} ${isPoint(at) ? styles.free : ""}`}
         role="menu"
         aria-label={label}
         tabIndex={-1}
-        style={"x" in at ? cornerAt(at as MenuPoint) : at}
+        style={isPoint(at) ? undefined : at}
         onKeyDown={onKeyDown}
       >
         <CloseMenu value={onClose}>{children}</CloseMenu>
@@ -78,6 +84,7 @@ export interface MenuItemProps {
   keys?: string;
   note?: string;
   detail?: string;
+  title?: string;
   disabled?: boolean;
   /** Of several, the one that holds. */
   checked?: boolean;
@@ -85,7 +92,17 @@ export interface MenuItemProps {
   children: ReactNode;
 }
 
-export function MenuItem({ icon, keys, note, detail, disabled, checked, onChoose, children }: MenuItemProps) {
+export function MenuItem({
+  icon,
+  keys,
+  note,
+  detail,
+  title,
+  disabled,
+  checked,
+  onChoose,
+  children,
+}: MenuItemProps) {
   const closeMenu = useContext(CloseMenu);
   const role =
     checked === undefined
@@ -96,7 +113,14 @@ export function MenuItem({ icon, keys, note, detail, disabled, checked, onChoose
     onChoose();
   }
   return (
-    <button type="button" className={styles.item} disabled={disabled} onClick={choose} {...role}>
+    <button
+      type="button"
+      className={styles.item}
+      title={title}
+      disabled={disabled}
+      onClick={choose}
+      {...role}
+    >
       {icon ?? (checked !== undefined && <i className={styles.mark}>{checked && <Check size={13} />}</i>)}
       <span className={styles.label}>{children}</span>
       {keys && <kbd>{keys}</kbd>}
@@ -106,14 +130,22 @@ export function MenuItem({ icon, keys, note, detail, disabled, checked, onChoose
   );
 }
 
+const isPoint = (at: PopUpMenuProps["at"]): at is MenuPoint => "x" in at && "y" in at;
+
 const items = (menu: HTMLElement | null) => [
   ...(menu?.querySelectorAll<HTMLElement>("button:not(:disabled)") ?? []),
 ];
 
-/** Opens towards the side of the window that has room. */
-function cornerAt({ x, y }: MenuPoint): CSSProperties {
-  return {
-    ...(x > innerWidth - 320 ? { right: innerWidth - x } : { left: x }),
-    ...(y > innerHeight / 2 ? { bottom: innerHeight - y } : { top: y }),
-  };
+/** Opens towards the side of the window that has room, and stays within it. */
+function placeAt(menu: HTMLElement, { x, y }: MenuPoint): void {
+  const { offsetWidth: width, offsetHeight: height, style } = menu;
+  const top = y > innerHeight / 2 ? y - height : y;
+  style.left = `${within(x, innerWidth - width)}px`;
+  style.top = `${within(top, innerHeight - height)}px`;
+}
+
+const edgePx = 4;
+
+function within(wanted: number, most: number): number {
+  return Math.max(edgePx, Math.min(wanted, most - edgePx));
 }

@@ -18,6 +18,11 @@ export function ChatApp() {
         api: pageApi(),
         storage: localStorage,
         focusComposer: () => textbox.current?.focus(),
+        leaveComposer: () => {
+          const box = textbox.current;
+          if (box && document.activeElement === box) box.closest("main")?.focus({ preventScroll: true });
+        },
+        narrow: matchMedia("(max-width: 560px)"),
       }),
     [],
   );
@@ -53,6 +58,9 @@ export function ChatApp() {
     <PageApiProvider value={root.api}>
       <div className={styles.window} inert={settingsOpening !== null}>
         {!isCollapsed && <Sidebar root={root} />}
+        {!isCollapsed && (
+          <div className={styles.shade} aria-hidden="true" onClick={() => root.setSidebarCollapsed(true)} />
+        )}
         <MainPane root={root} textbox={textbox} />
       </div>
       {settingsOpening && <SettingsOverlay root={root} opening={settingsOpening} />}

@@ -1,5 +1,7 @@
 /** The conversation with the composer below it. */
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
+import { clipText } from "../../../common/text/text.ts";
 import { PairingCode } from "../../shared/account/PairingCode.tsx";
 import { Button, IconButton } from "../../shared/controls/controls.tsx";
 import { PanelLeftOpen, TriangleAlert } from "../../shared/controls/icons.ts";
@@ -30,7 +32,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
     view: state.view,
   }));
   return (
-    <main className={styles.pane} data-alone={isCollapsed}>
+    <main className={styles.pane} data-alone={isCollapsed} tabIndex={-1}>
       {isCollapsed && (
         <IconButton
           className={styles.show}
@@ -145,6 +147,7 @@ function Transcript({ root }: { root: ChatRoot }) {
               <Button onClick={() => void root.api.stopJob(sessionId)}>Stop</Button>
             </p>
           )}
+          <NewAnswer events={events} />
           <TranscriptList
             events={events}
             sessionId={sessionId}
@@ -167,6 +170,32 @@ function Transcript({ root }: { root: ChatRoot }) {
     </>
   );
 }
+
+/** Reads out an answer that comes while its chat is shown; those that were there are read as the user wants. */
+function NewAnswer({ events }: { events: readonly StoredEvent[] }) {
+  const before = useRef(events);
+  const [text, setText] = useState("");
+  useEffect(() => {
+    const { current: known } = before;
+    before.current = events;
+    const isGrown = known.length < events.length && known.at(-1) === events[known.length - 1];
+    const answer = isGrown && events.slice(known.length).findLast(({ type }) => type === "assistant_done");
+    if (answer) setText(clipText(answer.text, 1000));
+  }, [events]);
+  // Who searches the page finds the answer itself.
+  useEffect(() => {
+    if (!text) return;
+    const timer = setTimeout(() => setText(""), announcedMs);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return (
+    <p className={styles.unseen} role="status">
+      {text}
+    </p>
+  );
+}
+
+const announcedMs = 5000;
 
 /** Whether the first card stands in the visible part of the conversation. */
 function useIsSeen(

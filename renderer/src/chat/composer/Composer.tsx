@@ -55,6 +55,19 @@ export function Composer({ root, textbox }: ComposerProps) {
     if (textbox.current) autoGrowComposer(textbox.current);
   }, [draftText, textbox]);
 
+  useEffect(() => {
+    const box = textbox.current;
+    if (!box || typeof ResizeObserver === "undefined") return;
+    let width = box.clientWidth;
+    const observer = new ResizeObserver(() => {
+      if (box.clientWidth === width) return;
+      width = box.clientWidth;
+      autoGrowComposer(box);
+    });
+    observer.observe(box);
+    return () => observer.disconnect();
+  }, [textbox]);
+
   /** Opens, narrows or closes the menu of tools for the word at the caret. */
   function updateMenu(element: HTMLTextAreaElement) {
     const next = toolMenuAt(element.value, element.selectionStart);
@@ -171,6 +184,7 @@ export function Composer({ root, textbox }: ComposerProps) {
           ref={textbox}
           rows={1}
           value={draftText}
+          dir="auto"
           autoComplete="off"
           aria-label="Message to Mivo"
           aria-autocomplete="list"

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import {
   imageLimitText,
   mostImages,
@@ -11,8 +11,8 @@ import { readImageFile } from "./imageFiles.ts";
 
 /** The images of the message that is being written. */
 export function useComposerImages({ store }: ChatRoot) {
-  const images = useStore(store, (state) => state.images);
-  const [error, setError] = useState("");
+  const { images, error } = useStore(store, (state) => ({ images: state.images, error: state.imageError }));
+  const setError = (imageError: string) => store.set({ imageError });
   const isAttaching = useRef(false);
 
   async function attach(files: readonly File[]) {

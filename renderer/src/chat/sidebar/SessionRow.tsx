@@ -41,16 +41,23 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   return (
     <li className={styles.session} data-shown={isShown} onContextMenu={openMenu}>
       {editing === null ? (
-        <button type="button" className={styles.open} onClick={() => void root.showSession(row.id)}>
+        <button
+          type="button"
+          className={styles.open}
+          aria-current={isShown || undefined}
+          onClick={() => void root.showSession(row.id)}
+        >
           <i
             data-status={status}
             title={words.title}
             {...(words.spoken ? { role: "img", "aria-label": words.spoken } : { "aria-hidden": true })}
           />
-          <span className={styles.title}>{row.title}</span>
+          <span dir="auto" className={styles.title}>
+            {row.title}
+          </span>
           {row.hasImage && <ImageIcon size={12} aria-label="Image attached" />}
           {snippet && (
-            <small className={styles.snippet} title={snippet}>
+            <small dir="auto" className={styles.snippet} title={snippet}>
               {snippet}
             </small>
           )}
@@ -94,6 +101,7 @@ function RenameInput({ root, title }: { root: ChatRoot; title: string }) {
       ref={field}
       className={styles.rename}
       aria-label="Rename session"
+      dir="auto"
       spellCheck={false}
       value={title}
       onChange={({ target }) => root.editTitle(target.value)}

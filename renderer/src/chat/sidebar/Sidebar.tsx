@@ -11,8 +11,10 @@ import {
   Settings,
   SquarePen,
 } from "../../../shared/controls/icons.ts";
+import { keepInPlace } from "../../../shared/controls/keepInPlace.ts";
 import { MorvaneMark } from "../../../shared/controls/MorvaneMark.tsx";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
+import { useSteps } from "../../../shared/state/steps.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { filterSessions } from "../state/sessionSearch.ts";
@@ -65,6 +67,7 @@ function SearchBox({ root, query }: { root: ChatRoot; query: string }) {
       ref={field}
       className={styles.search}
       type="search"
+      dir="auto"
       placeholder="Search sessions…"
       aria-label="Search sessions"
       spellCheck={false}
@@ -93,7 +96,6 @@ function SessionList({ root }: { root: ChatRoot }) {
   }));
   const { sessions, query, search, collapsed, shown, running, approvals, editingId, editingTitle } = state;
   const [pages, setPages] = useState<Record<string, number>>({});
-  const list = useRef<HTMLDivElement>(null);
   const groups = useMemo(
     () => groupSessions(filterSessions(sessions, query, search)),
     [sessions, query, search],
@@ -103,21 +105,14 @@ function SessionList({ root }: { root: ChatRoot }) {
     [approvals],
   );
   const isSearching = query.trim() !== "";
+  // Whatever is found is shown, but not all of a thousand chats in one frame.
+  const found = groups.reduce((sum, group) => sum + group.sessions.length, 0);
+  let room = useSteps(isSearching ? found : 0, { first: 20, each: 20 });
   const isNothingFound = isSearching && groups.length === 0 && search.query === query && !search.scanning;
   const isPlain = groups.length === 1 && groups[0]?.kind === "none";
 
-  /** The header stays where the pointer is, whatever folds above it. */
-  function toggle(key: string, header: HTMLElement) {
-    const before = header.getBoundingClientRect().top;
-    root.toggleGroup(key);
-    requestAnimationFrame(() => {
-      const moved = header.getBoundingClientRect().top - before;
-      if (list.current) list.current.scrollTop += moved;
-    });
-  }
-
   return (
-    <div ref={list} className={styles.list}>
+    <div className={styles.list}>
       {isNothingFound && (
         <p className={styles.scanning} role="status">
           No chat matches.
@@ -126,11 +121,12 @@ function SessionList({ root }: { root: ChatRoot }) {
       {groups.map((group) => {
         const { key } = group;
         const isFolded = !isPlain && collapsed.includes(key);
-        const most = isSearching ? group.sessions.length : (pages[key] ?? 1) * sessionPageSize;
-        const hidden = group.sessions.length - most;
+        const most = isSearching ? room : (pages[key] ?? 1) * sessionPageSize;
+        const hidden = isSearching ? 0 : group.sessions.length - most;
+        if (isSearching) room = Math.max(0, room - group.sessions.length);
         return (
           <section key={key}>
-            {!isPlain && <GroupHeader root={root} group={group} isFolded={isFolded} onToggle={toggle} />}
+            {!isPlain && <GroupHeader root={root} group={group} isFolded={isFolded} />}
             {!isFolded && (
               <ul>
                 {group.sessions.slice(0, most).map((row) => (
@@ -166,12 +162,10 @@ function GroupHeader({
   root,
   group: { key, kind, name, detail, path, sessions },
   isFolded,
-  onToggle,
 }: {
   root: ChatRoot;
   group: SessionGroup;
   isFolded: boolean;
-  onToggle: (key: string, header: HTMLElement) => void;
 }) {
   return (
     <header className={styles.group}>
@@ -179,7 +173,7 @@ function GroupHeader({
         type="button"
         title={detail || name}
         aria-expanded={!isFolded}
-        onClick={({ currentTarget }) => onToggle(key, currentTarget)}
+        onClick={({ currentTarget }) => keepInPlace(currentTarget, () => root.toggleGroup(key))}
       >
         {isFolded ? <ChevronRight size={13} /> : <ChevronDown size={13} />}
         <Folder size={13} />

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, test, vi } from "vitest";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
@@ -196,10 +196,15 @@ describe("events", () => {
 
 describe("what the user writes", () => {
   it("stays with its chat when the program brings up another one, and is there again on return", async () => {
+    const leaveComposer = vi.fn();
+    root = createChatRoot({ api: main.api, schedule: () => () => {}, leaveComposer });
+    root.start();
     await root.showSession("b");
     write("for b");
     main.approval({ id: "ap", sessionId: "a" });
     await settled();
+    // What they type on, unaware, would be sent to the other chat.
+    expect(leaveComposer).toHaveBeenCalledOnce();
     expect(state()).toMatchObject({ shownSession: "a", draftText: "" });
     write("for a");
     await root.showSession("b");
@@ -223,6 +228,41 @@ describe("what the user writes", () => {
     await settled();
     expect(state()).toMatchObject({ shownSession: "task", draftText: "", queue: [{ text: "next" }] });
   });
+});
+
+describe("a notice", () => {
+  const refused = async () => {
+    answers.followUpSession = () => false;
+    await root.showSession("b");
+    write("please");
+    await root.submitPrompt();
+    expect(state().composerError).toContain("Mivo is busy with another task");
+  };
+
+  it.each([
+    ["the other task has ended", () => main.busy("a", "idle")],
+    ["its message is given up", () => write("")],
+    ["another chat is shown", () => root.goHome()],
+    ["the program shows another chat", () => main.approval({ id: "ap", sessionId: "a" })],
+  ])("goes when %s", async (_, happens) => {
+    await refused();
+    happens();
+    await settled();
+    expect(state()).toMatchObject({ composerError: "", imageError: "" });
+  });
+});
+
+test("in a narrow window the sidebar goes once a chat is chosen, and is back when there is room", async () => {
+  const narrow = Object.assign(new EventTarget(), { matches: true });
+  root = createChatRoot({ api: main.api, schedule: () => () => {}, narrow });
+  root.start();
+  expect(state().sidebarCollapsed).toBe(true);
+  root.setSidebarCollapsed(false);
+  await root.showSession("b");
+  expect(state().sidebarCollapsed).toBe(true);
+  narrow.matches = false;
+  narrow.dispatchEvent(new Event("change"));
+  expect(state().sidebarCollapsed).toBe(false);
 });
 
 describe("an approval", () => {

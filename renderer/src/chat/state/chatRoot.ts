@@ -9,8 +9,9 @@ import { type ChatWindowState, initialChatState, isShownTurnRunning } from "./ch
 import { type ComposerEnvironment, createComposerEnvironment } from "./composerEnvironment.ts";
 import { createDrafts } from "./drafts.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
+import { followNotices } from "./notices.ts";
 import { loadCollapsedGroups, loadSidebarCollapsed, type PageStorage } from "./pageStorage.ts";
-import type { RootContext } from "./rootContext.ts";
+import type { NarrowWindow, RootContext } from "./rootContext.ts";
 import { createSends, type Sends } from "./sends.ts";
 import { createSidebarActions, type SidebarActions } from "./sidebarActions.ts";
 
@@ -19,6 +20,8 @@ export interface ChatRootOptions {
   storage?: PageStorage;
   schedule?: RootContext["schedule"];
   focusComposer?: () => void;
+  leaveComposer?: () => void;
+  narrow?: NarrowWindow;
 }
 
 export interface ChatRoot extends ComposerEnvironment, Navigation, Sends, SidebarActions, Approvals {
@@ -38,10 +41,12 @@ export function createChatRoot({
     return () => clearTimeout(timer);
   },
   focusComposer = () => {},
+  leaveComposer = () => {},
+  narrow,
 }: ChatRootOptions): ChatRoot {
   const store = createStore(
     initialChatState({
-      sidebarCollapsed: loadSidebarCollapsed(storage),
+      sidebarCollapsed: narrow?.matches || loadSidebarCollapsed(storage),
       collapsedGroups: loadCollapsedGroups(storage),
     }),
   );
@@ -53,6 +58,8 @@ export function createChatRoot({
     foreground: { id: "", rows: [] },
     awaitsOwnChat: false,
     focusComposer,
+    leaveComposer,
+    narrow,
   };
   const signIn = createSignIn(api);
   const environment = createComposerEnvironment(context);
@@ -101,6 +108,8 @@ export function createChatRoot({
         sends.followTurns(),
         approvals.followApprovals(),
         sidebar.followSessions(),
+        sidebar.followWidth(),
+        followNotices(api, store),
         environment.followTarget(),
       ];
       void restorePending().catch(() => {});

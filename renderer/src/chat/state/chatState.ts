@@ -56,6 +56,8 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
 
   emptyText: string;
   composerError: string;
+  /** Why an image isn't attached. */
+  imageError: string;
   draftText: string;
   images: ComposerImage[];
   draftFolder: WorkingFolderView | null;
@@ -98,6 +100,7 @@ export function initialChatState(stored: {
     settings: null,
     emptyText: startText,
     composerError: "",
+    imageError: "",
     draftText: "",
     images: [],
     draftFolder: null,

@@ -108,7 +108,7 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
         (answer) =>
           store.set({
             sessionApproval: answer.view,
-            ...(!answer.ok && answer.error && { composerError: answer.error }),
+            composerError: answer.ok ? "" : answer.error,
           }),
         () => void environment.refreshApproval(),
       ),

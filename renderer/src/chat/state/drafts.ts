@@ -9,7 +9,10 @@ export interface Drafts {
   join(to: string | null): void;
 }
 
-export function createDrafts({ store }: RootContext, changeDraft: (text: string) => void): Drafts {
+export function createDrafts(
+  { store, leaveComposer }: RootContext,
+  changeDraft: (text: string) => void,
+): Drafts {
   const kept = new Map<string | null, { text: string; images: ComposerImage[] }>();
 
   const take = (id: string | null) => {
@@ -24,6 +27,7 @@ export function createDrafts({ store }: RootContext, changeDraft: (text: string)
       const from = continuedSession(store.get());
       if (from === to) return;
       if (text.trim() || images.length > 0) kept.set(from, { text, images });
+      if (text.trim()) leaveComposer();
       const draft = take(to);
       store.set({ images: draft.images });
       changeDraft(draft.text);

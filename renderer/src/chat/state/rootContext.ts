@@ -5,6 +5,8 @@ import type { Store } from "../../../shared/state/store.ts";
 import type { ChatWindowState } from "./chatState.ts";
 import type { PageStorage } from "./pageStorage.ts";
 
+export type NarrowWindow = Pick<MediaQueryList, "matches" | "addEventListener" | "removeEventListener">;
+
 export interface RootContext {
   api: PageApi;
   store: Store<ChatWindowState>;
@@ -15,4 +17,8 @@ export interface RootContext {
   /** The next chat that begins is one that the user has just asked for here. */
   awaitsOwnChat: boolean;
   focusComposer: () => void;
+  /** What is typed on goes nowhere, rather than to a chat that it isn't meant for. */
+  leaveComposer: () => void;
+  /** Whether the window has no room for the sidebar beside the conversation. */
+  narrow?: NarrowWindow;
 }

@@ -1,5 +1,6 @@
 /** Hands messages to the main process. What isn't taken stays in the composer. */
 import { type ComposerImage, continuedSession, isShownTurnRunning, submitRoute } from "./chatState.ts";
+import { busyText } from "./notices.ts";
 import type { RootContext } from "./rootContext.ts";
 
 export interface Sends {
@@ -14,8 +15,6 @@ export interface Sends {
 }
 
 const retryText = "Mivo could not send this message. The images are still attached so you can retry.";
-const busyText =
-  "Mivo is busy with another task, so this message was not sent. Wait for it to finish, or start a new chat.";
 
 export function createSends(context: RootContext, changeDraft: (text: string) => void): Sends {
   const { api, store } = context;

@@ -1,7 +1,12 @@
 /** What the sidebar does with past chats: it searches, renames, archives and folds them. */
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { beginsTurn } from "./chatState.ts";
-import { saveCollapsedGroups, saveSidebarCollapsed, toggleCollapsedGroup } from "./pageStorage.ts";
+import {
+  loadSidebarCollapsed,
+  saveCollapsedGroups,
+  saveSidebarCollapsed,
+  toggleCollapsedGroup,
+} from "./pageStorage.ts";
 import type { RootContext } from "./rootContext.ts";
 import { mergeSearchResults, noSearch } from "./sessionSearch.ts";
 
@@ -10,6 +15,8 @@ const searchDelayMs = 180;
 export interface SidebarActions {
   refreshSessions(): void;
   followSessions(): () => void;
+  /** In a narrow window the sidebar lies over the conversation, and goes once a chat is chosen. */
+  followWidth(): () => void;
   setQuery(query: string): void;
   toggleSearch(): void;
   startRename(row: SessionListRow): void;
@@ -21,7 +28,7 @@ export interface SidebarActions {
   setSidebarCollapsed(collapsed: boolean): void;
 }
 
-export function createSidebarActions({ api, store, storage, schedule }: RootContext): SidebarActions {
+export function createSidebarActions({ api, store, storage, schedule, narrow }: RootContext): SidebarActions {
   let searches = 0;
   let cancelSearch = () => {};
 
@@ -75,6 +82,25 @@ export function createSidebarActions({ api, store, storage, schedule }: RootCont
         for (const end of ends) end();
       };
     },
+    followWidth() {
+      if (!narrow) return () => {};
+      const shown = () => {
+        const { view, shownSession, composeNew } = store.get();
+        return `${view} ${shownSession} ${composeNew}`;
+      };
+      const fit = () => store.set({ sidebarCollapsed: narrow.matches || loadSidebarCollapsed(storage) });
+      let last = shown();
+      const end = store.subscribe(() => {
+        if (shown() === last) return;
+        last = shown();
+        if (narrow.matches) store.set({ sidebarCollapsed: true });
+      });
+      narrow.addEventListener("change", fit);
+      return () => {
+        end();
+        narrow.removeEventListener("change", fit);
+      };
+    },
     setQuery,
     toggleSearch() {
       const showSearch = !store.get().showSearch;
@@ -106,7 +132,7 @@ export function createSidebarActions({ api, store, storage, schedule }: RootCont
     },
     setSidebarCollapsed(sidebarCollapsed) {
       store.set({ sidebarCollapsed });
-      saveSidebarCollapsed(storage, sidebarCollapsed);
+      if (!narrow?.matches) saveSidebarCollapsed(storage, sidebarCollapsed);
     },
   };
 }

@@ -1,17 +1,14 @@
 /** The conversation: its rows, what waits for the user's word, and how the turn is doing. */
-import { memo, type RefObject, useMemo } from "react";
+import { type RefObject, useMemo, useRef } from "react";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
-import { textOf } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { LinkButton } from "../../../shared/controls/controls.tsx";
+import { useSteps } from "../../../shared/state/steps.ts";
 import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "../approvals/ApprovalCard.tsx";
-import { ToolGroup } from "./calls/ToolGroup.tsx";
-import { pairToolResults, toolOutputByCall, toolStatusByCall } from "./model/toolResults.ts";
-import { groupTranscript, toolRunSummaryText } from "./model/transcriptModel.ts";
-import { answerLatency, type TurnLatency } from "./model/turnLatency.ts";
 import type { TurnStatus } from "./model/turnStatus.ts";
+import { type TranscriptTurn, turnsOf } from "./model/turns.ts";
 import styles from "./rowParts/Transcript.module.css";
-import { TranscriptRow, type TranscriptRowProps } from "./TranscriptRow.tsx";
+import { TranscriptTurnRows } from "./TranscriptTurnRows.tsx";
 
 export interface TranscriptListProps {
   events: readonly StoredEvent[];
@@ -54,61 +51,39 @@ export function TranscriptList(props: TranscriptListProps) {
 
 type RowsProps = Pick<TranscriptListProps, "events" | "sessionId" | "liveTurn" | "onPick">;
 
-/** The times of finished answers never change, so that each is worked out once. */
-const latencies = new WeakMap<StoredEvent, TurnLatency>();
+const turnsAtOnce = 5;
 
-const TranscriptRows = memo(function TranscriptRows({ events, sessionId, liveTurn, onPick }: RowsProps) {
-  const rowProps = useMemo(() => {
-    const { resultForCall, hoistedResults } = pairToolResults(events);
-    const outputs = toolOutputByCall(events);
-    const statuses = toolStatusByCall(events);
-    const lastPrompt = events.findLastIndex(({ type }) => type === "user_prompt");
-    const rewound = new Set(
-      events.filter(({ type, ok }) => type === "file_rewind" && ok === true).map(({ turnId }) => turnId),
-    );
-    return (index: number): TranscriptRowProps => {
-      const event = events[index] as StoredEvent;
-      const { type } = event;
-      const isCall = type === "tool_call";
-      const callId = isCall ? textOf(event.callId) : "";
-      const result = isCall ? resultForCall.get(index) : undefined;
-      return {
-        event,
-        sessionId,
-        onPick,
-        isPast: index < lastPrompt,
-        result,
-        hoisted: hoistedResults.has(index),
-        ...(isCall && !result && { output: outputs.get(callId), status: statuses.get(callId) }),
-        ...(type === "assistant_done" && { latency: latencyOf(events, index) }),
-        ...(type === "file_changes" && { rewound: rewound.has(event.turnId) }),
-      };
-    };
-  }, [events, sessionId, onPick]);
-  const items = useMemo(() => groupTranscript(events, liveTurn), [events, liveTurn]);
-
-  return items.map((item) => {
-    const [first] = item.indexes as [number];
-    if (item.kind === "event") return <TranscriptRow key={first} {...rowProps(first)} />;
-    const { run, indexes } = item;
+/** The last turns stand at once, the earlier ones come above them in the next frames. */
+function TranscriptRows({ events, sessionId, liveTurn, onPick }: RowsProps) {
+  const known = useRef<readonly TranscriptTurn[]>([]);
+  const turns = useMemo(() => {
+    known.current = turnsOf(events, known.current);
+    return known.current;
+  }, [events]);
+  const rewound = useRewoundTurns(events);
+  const drawn = useSteps(turns.length, { first: turnsAtOnce, each: turnsAtOnce });
+  return turns.slice(-drawn).map((turn) => {
+    const isLast = turn === turns.at(-1);
     return (
-      <ToolGroup
-        key={`row-${first}`}
-        summary={toolRunSummaryText(run)}
-        showToggle={run.ended}
-        defaultOpen={!run.ended || !run.clean}
-      >
-        {indexes.map((index) => (
-          <TranscriptRow key={index} {...rowProps(index)} isOver={run.ended} />
-        ))}
-      </ToolGroup>
+      <TranscriptTurnRows
+        key={turn.start}
+        {...{ turn, sessionId, rewound, onPick }}
+        isLive={isLast && liveTurn}
+        isPast={!isLast}
+      />
     );
   });
-});
+}
 
-function latencyOf(events: readonly StoredEvent[], index: number): TurnLatency {
-  const answer = events[index] as StoredEvent;
-  const latency = latencies.get(answer) ?? answerLatency(events, index);
-  latencies.set(answer, latency);
-  return latency;
+/** The same set until another turn is taken back. */
+function useRewoundTurns(events: readonly StoredEvent[]): ReadonlySet<unknown> {
+  const last = useRef<ReadonlySet<unknown>>(new Set());
+  return useMemo(() => {
+    const rewinds = events.filter(({ type, ok }) => type === "file_rewind" && ok === true);
+    const turnIds = new Set(rewinds.map(({ turnId }) => turnId));
+    if (turnIds.size !== last.current.size || [...turnIds].some((id) => !last.current.has(id))) {
+      last.current = turnIds;
+    }
+    return last.current;
+  }, [events]);
 }

@@ -75,7 +75,9 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
               <OutcomeBadge result={event} />
             </span>
           </header>
-          {textOf(event.command) && <CallBlock call={callDisplay(event)} />}
+          {textOf(event.command) && (
+            <CallBlock call={callDisplay({ ...event, shell: event.tool === "run_command" })} />
+          )}
           <ToolResultBody result={event} />
         </div>
       );
@@ -204,7 +206,7 @@ function PlanRow({ steps }: { steps: unknown }) {
           // biome-ignore lint/suspicious/noArrayIndexKey: a step's number is its identity
           <li key={index} data-status={textOf(status)}>
             <span aria-hidden="true">{stepMarks[textOf(status)] ?? "○"}</span>
-            {textOf(step)}
+            <bdi>{textOf(step)}</bdi>
           </li>
         ))}
       </ol>

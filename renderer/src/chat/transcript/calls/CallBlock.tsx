@@ -1,3 +1,4 @@
+import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import type { CallLines } from "../model/callDisplay.ts";
 import styles from "../rowParts/Transcript.module.css";
 
@@ -7,19 +8,19 @@ export function CallBlock({ call }: { call: CallLines }) {
   const lines = call.arguments.map((line) => `  ${line}`).join("\n");
   if (kind === "shell") {
     return (
-      <pre className={styles.call}>
+      <ScrollBox as="pre" className={styles.call} label="Call">
         {lines && `${lines}\n`}
         {directory && <span className={styles.muted}>{directory} </span>}
         <span className={styles.prompt}>$ </span>
         {text}
-      </pre>
+      </ScrollBox>
     );
   }
   return (
-    <pre className={styles.call}>
+    <ScrollBox as="pre" className={styles.call} label="Call">
       {text}
       {directory && <span className={styles.muted}>{`\n(in ${directory})`}</span>}
       {lines && `\n${lines}`}
-    </pre>
+    </ScrollBox>
   );
 }

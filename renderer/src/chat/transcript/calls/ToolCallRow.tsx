@@ -1,6 +1,7 @@
 import { textOf } from "../../../../../common/records.ts";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { Wrench } from "../../../../shared/controls/icons.ts";
+import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import { toolTitle } from "../../../../shared/text/toolTitle.ts";
 import { useDebugPanel } from "../debug/DebugPanel.tsx";
 import { LatencyBar } from "../debug/LatencyBar.tsx";
@@ -40,7 +41,11 @@ export function ToolCallRow({ event, result, status, output, isOver = false, ses
       </header>
       <CallBlock call={callDisplay(event)} />
       {isLive && <LiveToolOutput status={status} output={output} />}
-      {!result && isOver && output && <pre className={styles.output}>{output}</pre>}
+      {!result && isOver && output && (
+        <ScrollBox as="pre" className={styles.output} label="Output">
+          {output}
+        </ScrollBox>
+      )}
       {debug.panel}
     </div>
   );

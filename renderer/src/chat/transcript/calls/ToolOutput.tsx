@@ -3,6 +3,7 @@ import { textOf } from "../../../../../common/records.ts";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { CopyButton } from "../../../../shared/controls/controls.tsx";
 import { LoaderCircle, TriangleAlert } from "../../../../shared/controls/icons.ts";
+import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import { prettyJson, toolOutcome, toolResultView } from "../model/toolResults.ts";
 import { Disclosure } from "../rowParts/Disclosure.tsx";
 import styles from "../rowParts/Transcript.module.css";
@@ -41,7 +42,9 @@ function OutputBox({ body }: { body: string }) {
   const text = useMemo(() => prettyJson(body), [body]);
   return (
     <div className={styles.outputBox}>
-      <pre className={styles.output}>{text}</pre>
+      <ScrollBox as="pre" className={styles.output} label="Output">
+        {text}
+      </ScrollBox>
       <span className={styles.corner}>
         <CopyButton text={text} label="Copy output" copiedLabel="Output copied" />
       </span>
@@ -66,16 +69,17 @@ export function LiveToolOutput({ status, output = "" }: { status?: StoredEvent; 
   const isMeasured = typeof progress === "number" && typeof total === "number" && total > 0;
   const percent = isMeasured ? Math.min(100, Math.max(0, Math.round((progress / total) * 100))) : null;
   return (
-    <div className={styles.indented} role="status" aria-live="polite">
-      <p className={styles.live}>
+    <div className={styles.indented}>
+      {/* What is printed isn't read out: it would be, whole, with each line. */}
+      <p className={styles.live} role="status">
         <LoaderCircle size={13} className={styles.turning} />
         <span>{(typeof text === "string" && text.trim()) || "Live output"}</span>
         {percent !== null && <span className={styles.percent}>{percent}%</span>}
       </p>
       {output && (
-        <pre className={`${styles.output} ${styles.newest}`}>
+        <ScrollBox as="pre" className={`${styles.output} ${styles.newest}`} label="Output">
           <span>{output}</span>
-        </pre>
+        </ScrollBox>
       )}
     </div>
   );

@@ -1,6 +1,6 @@
 /** A tool call as it will run, in lines that hide nothing. */
 
-import type { ArgumentPreview } from "../../../../../common/pages/pageRecords.ts";
+import type { ApprovalRequest, ArgumentPreview } from "../../../../../common/pages/pageRecords.ts";
 import { isRecord, textOf } from "../../../../../common/records.ts";
 import { neutraliseLabel } from "../../../../../common/text/labels.ts";
 import { countOf } from "../../../../../common/text/text.ts";
@@ -34,6 +34,19 @@ export function visibleCommand(command: string): string {
     const code = (character.codePointAt(0) ?? 0).toString(16).padStart(4, "0");
     return code.length > 4 ? `\\u{${code}}` : `\\u${code}`;
   });
+}
+
+/** Long arguments as they are. Where two differ in nothing but blanks, these can be seen. */
+export function visibleTexts(texts: ApprovalRequest["texts"] = []): { name: string; text: string }[] {
+  const words = texts.map(({ text }) => text.replace(/\s+/g, ""));
+  return texts.map(({ name, text }, index) => {
+    const hasTwin = words.indexOf(words[index] ?? "") !== words.lastIndexOf(words[index] ?? "");
+    return { name, text: visibleCommand(hasTwin ? markedBlanks(text) : text) };
+  });
+}
+
+function markedBlanks(text: string): string {
+  return text.replaceAll(" ", "·").replaceAll("\t", "→\t").replaceAll("\n", "¶\n");
 }
 
 export function argumentLines(preview: unknown): string[] {

@@ -1,0 +1,67 @@
+/** Whether people who see little, or use no mouse, can work with each view. */
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { until } from "../testing/browserWindows.ts";
+import { callsTools, says } from "../testing/modelService.ts";
+import { type StartedProgram, startedProgram } from "./startedProgram.ts";
+
+const axe = readFileSync(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8");
+const answer = `שלום **לכולם**
+
+\`\`\`
+${"wide ".repeat(80)}
+\`\`\`
+
+- [x] done
+
+| A | B |
+|---|---|
+| $x^2$ | 2 |
+`;
+
+let program: StartedProgram;
+
+beforeEach(async () => {
+  program = await startedProgram();
+});
+
+afterEach(async ({ task }) => {
+  if (task.result?.state === "fail") await program.keepScreenshot(task.name);
+  await program.end();
+});
+
+/** What is wrong in the window as it stands, but for small matters. */
+async function faults(): Promise<unknown> {
+  await program.chat.evaluate(axe);
+  return program.chat.evaluate(`axe.run().then(({ violations }) =>
+    violations
+      .filter(({ impact }) => impact === "serious" || impact === "critical")
+      .map(({ id, nodes }) => [id, ...nodes.map(({ html }) => html)]))`);
+}
+
+test("no view has a serious fault, and at four times its size the text box has room", async () => {
+  const { chat, service, home } = program;
+  await chat.waitForSelector("textarea");
+  expect(await faults()).toEqual([]);
+
+  service.answer(callsTools(["run_command", { command: "touch x", cwd: home }]), says(answer));
+  await chat.locator("textarea").fill("Hello");
+  await chat.keyboard.press("Enter");
+  await chat.waitForSelector('article[data-ready="true"]');
+  expect(await faults()).toEqual([]);
+
+  await chat.locator('aria/Run[role="button"]').click();
+  const spoken = `[...document.querySelectorAll("[role=status]")].map((status) => status.textContent).join()`;
+  await until(async () => String(await chat.evaluate(spoken)).includes("שלום"), "the answer to be read out");
+  await chat.waitForSelector("pre[tabindex='0']");
+  expect(await faults()).toEqual([]);
+
+  await chat.setViewport({ width: 320, height: 256 });
+  const width = () => chat.$eval("textarea", (box) => (box as { clientWidth: number }).clientWidth);
+  await until(async () => (await width()) > 180, "the text box to have room");
+  await chat.locator("aria/Show sidebar").click();
+  await chat.waitForSelector("nav");
+  expect(await width()).toBeGreaterThan(180);
+  expect(await faults()).toEqual([]);
+});

@@ -1,0 +1,17 @@
+import { flushSync } from "react-dom";
+
+/** Makes a change that moves things about, and scrolls so that an element stays under the pointer. */
+export function keepInPlace(element: HTMLElement, change: () => void): void {
+  const before = element.getBoundingClientRect().top;
+  flushSync(change);
+  const moved = element.getBoundingClientRect().top - before;
+  const scroller = moved === 0 ? null : scrollerOf(element);
+  if (scroller) scroller.scrollTop += moved;
+}
+
+function scrollerOf(element: HTMLElement): HTMLElement | null {
+  for (let box = element.parentElement; box; box = box.parentElement) {
+    if (/auto|scroll/.test(getComputedStyle(box).overflowY)) return box;
+  }
+  return null;
+}

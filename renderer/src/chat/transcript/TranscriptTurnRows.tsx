@@ -1,0 +1,84 @@
+/** The rows of one turn; only the turn that something came to is folded and drawn again. */
+import { memo, useMemo } from "react";
+import { textOf } from "../../../../common/records.ts";
+import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { ToolGroup } from "./calls/ToolGroup.tsx";
+import { pairToolResults, toolOutputByCall, toolStatusByCall } from "./model/toolResults.ts";
+import { groupTranscript, toolRunSummaryText } from "./model/transcriptModel.ts";
+import { answerLatency, type TurnLatency } from "./model/turnLatency.ts";
+import type { TranscriptTurn } from "./model/turns.ts";
+import { TranscriptRow, type TranscriptRowProps } from "./TranscriptRow.tsx";
+
+export interface TranscriptTurnRowsProps {
+  turn: TranscriptTurn;
+  sessionId: string | null;
+  /** It is still going on. */
+  isLive: boolean;
+  /** A later prompt has come. */
+  isPast: boolean;
+  /** The turns whose changes were taken back. */
+  rewound: ReadonlySet<unknown>;
+  onPick: (text: string) => void;
+}
+
+/** The times of finished answers never change, so that each is worked out once. */
+const latencies = new WeakMap<StoredEvent, TurnLatency>();
+
+export const TranscriptTurnRows = memo(function TranscriptTurnRows({
+  turn: { start, events },
+  sessionId,
+  isLive,
+  isPast,
+  rewound,
+  onPick,
+}: TranscriptTurnRowsProps) {
+  const rowProps = useMemo(() => {
+    const { resultForCall, hoistedResults } = pairToolResults(events);
+    const outputs = toolOutputByCall(events);
+    const statuses = toolStatusByCall(events);
+    return (index: number): TranscriptRowProps => {
+      const event = events[index] as StoredEvent;
+      const { type } = event;
+      const isCall = type === "tool_call";
+      const callId = isCall ? textOf(event.callId) : "";
+      const result = isCall ? resultForCall.get(index) : undefined;
+      return {
+        event,
+        sessionId,
+        onPick,
+        isPast,
+        result,
+        hoisted: hoistedResults.has(index),
+        ...(isCall && !result && { output: outputs.get(callId), status: statuses.get(callId) }),
+        ...(type === "assistant_done" && { latency: latencyOf(events, index) }),
+        ...(type === "file_changes" && { rewound: rewound.has(event.turnId) }),
+      };
+    };
+  }, [events, sessionId, isPast, rewound, onPick]);
+  const items = useMemo(() => groupTranscript(events, isLive), [events, isLive]);
+
+  return items.map((item) => {
+    const [first] = item.indexes as [number];
+    if (item.kind === "event") return <TranscriptRow key={start + first} {...rowProps(first)} />;
+    const { run, indexes } = item;
+    return (
+      <ToolGroup
+        key={`row-${start + first}`}
+        summary={toolRunSummaryText(run)}
+        showToggle={run.ended}
+        defaultOpen={!run.ended || !run.clean}
+      >
+        {indexes.map((index) => (
+          <TranscriptRow key={start + index} {...rowProps(index)} isOver={run.ended} />
+        ))}
+      </ToolGroup>
+    );
+  });
+});
+
+function latencyOf(events: readonly StoredEvent[], index: number): TurnLatency {
+  const answer = events[index] as StoredEvent;
+  const latency = latencies.get(answer) ?? answerLatency(events, index);
+  latencies.set(answer, latency);
+  return latency;
+}
