@@ -9,6 +9,18 @@ import { findBrowser, findOnPath } from "./findBrowser.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const forTests = process.argv.includes("--tests");
+/** What the tests need on Linux, the parts of a desktop among them, each with its package. */
+const testPrograms = {
+  bwrap: "bubblewrap",
+  git: "git",
+  openssl: "openssl",
+  Xvfb: "xvfb",
+  xdotool: "xdotool",
+  openbox: "openbox",
+  "xfce4-panel": "xfce4-panel",
+  dunst: "dunst",
+  "dbus-daemon": "dbus",
+};
 
 installPackages();
 compileDatabase();
@@ -41,10 +53,7 @@ function installSystemPrograms() {
   const missing = [];
   if (!findBrowser(process.env)) missing.push("chromium");
   if (forTests && process.platform === "linux") {
-    if (!onPath("bwrap")) missing.push("bubblewrap");
-    if (!onPath("Xvfb")) missing.push("xvfb");
-    if (!onPath("git")) missing.push("git");
-    if (!onPath("openssl")) missing.push("openssl");
+    for (const [program, name] of Object.entries(testPrograms)) if (!onPath(program)) missing.push(name);
   }
   if (missing.length === 0) return;
   const chosen = process.env.MORVANE_MIVO_BROWSER;

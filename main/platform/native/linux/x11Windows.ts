@@ -1,0 +1,201 @@
+/** The program's windows on an X11 display, changed over the head of the browser that owns them. */
+import type { Requests } from "x11";
+import type { Point, Rect, Size } from "../../desktopShell.ts";
+import type { NativeWindow, Pointer } from "../../nativeDesktop.ts";
+import type { DisplayConnection } from "./displayConnection.ts";
+
+/** What a window has to keep, because the browser writes it anew before the window appears, and later. */
+interface Kept {
+  /** Puts back what the program wants of a property, by the atom of the property. */
+  properties: Map<number, () => Promise<void>>;
+  /** Asks the window manager again, which forgets all each time that the window is hidden. */
+  wishes: Map<string, () => Promise<void>>;
+  parts: number[][] | null;
+}
+
+const eventMasks = { structure: 0x20000, substructure: 0x80000, property: 0x400000 };
+const anyButton = 0x1f00;
+const everyWorkspace = 0xffffffff;
+/** Who asks: not the user, but a program on the user's behalf. */
+const byProgram = 2;
+const bounding = 0;
+const input = 2;
+
+export async function openX11Windows(display: DisplayConnection) {
+  const { root, tell } = display;
+  const shapes = await display.extension("shape");
+  const kept = new Map<number, Kept>();
+  /** Who waits for a window, by the token in its name. */
+  const expected = new Map<string, { pid: number; found(window: NativeWindow): void }>();
+
+  display.on("CreateNotify", ({ wid, overrideRedirect }) => {
+    if (overrideRedirect || expected.size === 0) return;
+    const eventMask = eventMasks.structure | eventMasks.property;
+    display.call("ChangeWindowAttributes", wid, { eventMask }).then(
+      () => recognise(wid),
+      () => {},
+    );
+  });
+  display.on("PropertyNotify", ({ wid, atom }) => {
+    const own = kept.get(wid);
+    if (own)
+      own.properties
+        .get(atom)?.()
+        .catch(() => {});
+    else if (expected.size > 0) void recognise(wid);
+  });
+  display.on("MapNotify", ({ wid }) => {
+    for (const ask of kept.get(wid)?.wishes.values() ?? []) ask().catch(() => {});
+  });
+  display.on("ShapeNotify", ({ window, kind, shaped }) => {
+    const parts = kept.get(window)?.parts;
+    if (kind === bounding && !shaped && parts) cut(shapes, window, bounding, parts);
+  });
+  display.on("DestroyNotify", ({ wid }) => kept.delete(wid));
+  tell("ChangeWindowAttributes", root, { eventMask: eventMasks.substructure });
+
+  async function recognise(wid: number): Promise<void> {
+    const [name, [pid]] = await Promise.all([
+      display.read(wid, "WM_CLASS"),
+      display.readNumbers(wid, "_NET_WM_PID"),
+    ]);
+    // Another copy of the program counts its windows alike.
+    const match = [...expected].find(([token, one]) => name.includes(token) && one.pid === pid);
+    if (!match) return;
+    const [token, { found }] = match;
+    expected.delete(token);
+    kept.set(wid, { properties: new Map(), wishes: new Map(), parts: null });
+    shapes?.SelectInput?.(wid, 1);
+    found(commandsOf(wid));
+  }
+
+  async function keep(
+    wid: number,
+    property: string,
+    type: string,
+    change: (values: number[]) => number[],
+  ): Promise<void> {
+    const put = async () => {
+      const now = await display.readNumbers(wid, property);
+      const next = change(now);
+      if (next.join() !== now.join()) await display.write(wid, property, type, next);
+    };
+    const name = await display.atom(property);
+    kept.get(wid)?.properties.set(name, put);
+    await put();
+  }
+
+  function wish(wid: number, name: string, ask: () => Promise<void>): void {
+    kept.get(wid)?.wishes.set(name, ask);
+    ask().catch(() => {});
+  }
+
+  function setState(wid: number, name: string, on: boolean): void {
+    wish(wid, name, async () => {
+      const state = await display.atom(`_NET_WM_STATE_${name}`);
+      await display.askManager(wid, "_NET_WM_STATE", [on ? 1 : 0, state, 0, byProgram]);
+    });
+  }
+
+  async function setWorkspace(wid: number, all: boolean): Promise<void> {
+    const [current = 0] = await display.readNumbers(root, "_NET_CURRENT_DESKTOP");
+    await display.askManager(wid, "_NET_WM_DESKTOP", [all ? everyWorkspace : current, byProgram]);
+  }
+
+  async function setFocusable(wid: number, on: boolean): Promise<void> {
+    const take = await display.atom("WM_TAKE_FOCUS");
+    await keep(wid, "WM_PROTOCOLS", "ATOM", (protocols) => {
+      const others = protocols.filter((one) => one !== take);
+      return on ? [...others, take] : others;
+    });
+    // The first flag says that the second value, whether the window takes keys, counts.
+    await keep(wid, "WM_HINTS", "WM_HINTS", (hints) => {
+      const next = Array.from({ length: 9 }, (_, index) => hints[index] ?? 0);
+      return next.with(0, (next[0] ?? 0) | 1).with(1, on ? 1 : 0);
+    });
+  }
+
+  async function show(wid: number, withFocus: boolean): Promise<void> {
+    await display.write(wid, "_NET_WM_USER_TIME", "CARDINAL", [withFocus ? 1 : 0]);
+    tell("MapWindow", wid);
+    if (!withFocus) return;
+    const hasManager = (await display.read(root, "_NET_SUPPORTING_WM_CHECK")).length > 0;
+    if (hasManager) return display.askManager(wid, "_NET_ACTIVE_WINDOW", [byProgram, 0, 0]);
+    tell("RaiseWindow", wid);
+    tell("SetInputFocus", wid, 1);
+  }
+
+  function commandsOf(wid: number): NativeWindow {
+    const attempt = (change: Promise<unknown>) => void change.catch(() => {});
+    return {
+      id: wid,
+      frame: (on) => attempt(keep(wid, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", () => [2, 0, on ? 1 : 0, 0, 0])),
+      onTop: (on) => setState(wid, "ABOVE", on),
+      inTaskbar: (on) => setState(wid, "SKIP_TASKBAR", !on),
+      onAllWorkspaces: (on) => wish(wid, "workspace", () => setWorkspace(wid, on)),
+      focusable: (on) => attempt(setFocusable(wid, on)),
+      minSize: ({ width, height }: Size) =>
+        attempt(
+          keep(wid, "WM_NORMAL_HINTS", "WM_SIZE_HINTS", (hints) => {
+            const next = Array.from({ length: 18 }, (_, index) => hints[index] ?? 0);
+            const hasMinSize = 16;
+            return next
+              .with(0, (next[0] ?? 0) | hasMinSize)
+              .with(5, width)
+              .with(6, height);
+          }),
+        ),
+      show: (withFocus) => attempt(show(wid, withFocus)),
+      hide() {
+        tell("UnmapWindow", wid);
+        // For one that is minimised, and so not on the screen.
+        tell("SendEvent", root, 0, 0x180000, { name: "UnmapNotify", event: root, wid });
+      },
+      place: () => placeOf(display, wid),
+      moveTo: ({ x, y }) => tell("MoveWindow", wid, Math.round(x), Math.round(y)),
+      shape(parts) {
+        const rectangles = parts && rectanglesOf(parts);
+        const own = kept.get(wid);
+        if (own) own.parts = rectangles;
+        cut(shapes, wid, bounding, rectangles);
+      },
+      passPointer: (on) => cut(shapes, wid, input, on ? [] : null),
+    };
+  }
+
+  return {
+    windowOf: (token: string, pid: number) =>
+      new Promise<NativeWindow>((found) => expected.set(token, { pid, found })),
+    async pointer(): Promise<Pointer> {
+      const { childX, childY, keyMask } = await display.call<{
+        childX: number;
+        childY: number;
+        keyMask: number;
+      }>("QueryPointer", root);
+      return { x: childX, y: childY, isPressed: (keyMask & anyButton) !== 0 };
+    },
+  };
+}
+
+/** Where a window's content lies on the screen. */
+export async function placeOf({ call, root }: DisplayConnection, wid: number): Promise<Rect> {
+  const { width, height } = await call<Size>("GetGeometry", wid);
+  const { destX, destY } = await call<{ destX: number; destY: number }>(
+    "TranslateCoordinates",
+    wid,
+    root,
+    0,
+    0,
+  );
+  return { x: destX, y: destY, width, height };
+}
+
+function rectanglesOf(parts: readonly Rect[]): number[][] {
+  return parts.map(({ x, y, width, height }: Rect & Point) => [x, y, width, height]);
+}
+
+/** Cuts what is drawn or hit of a window to some parts; null is all of it. */
+function cut(shapes: Requests | null, wid: number, kind: number, parts: number[][] | null): void {
+  if (parts) shapes?.Rectangles?.(0, kind, wid, 0, 0, parts);
+  else shapes?.Mask?.(0, kind, wid, 0, 0, 0);
+}
