@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { type ActivityHistory, createActivityHistory } from "../../context/activity/activityHistory.ts";
+import { readFrontWindowMac } from "../../context/desktop/frontWindowReaders.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 
@@ -13,6 +14,7 @@ export function startActivityHistory(
     platform: shell.app.platform,
     power: shell.power,
     settings: () => store.load(),
+    ...(shell.app.platform === "darwin" && { readContext: () => readFrontWindowMac() }),
     isOwnWindowInFront: () => shell.windows.focusedWindow() !== null,
     log,
   });
