@@ -44,8 +44,11 @@ async function startHost(folder = mkdtempSync(join(tmpdir(), "mivo-shell-"))) {
     folder,
     opened,
     page: (name: string) => pageNamed(browser, name),
-    inPage: async (_: ShellWindow, expression: string) =>
-      (await pageNamed(browser, "chat")).evaluate(expression),
+    async inPage(window: ShellWindow, expression: string) {
+      const isOwn = shell.windows.all()[0] === window;
+      const foreign = async () => (await browser.pages()).find((page) => page.url().startsWith("http://127"));
+      return (isOwn ? await pageNamed(browser, "chat") : await foreign())?.evaluate(expression);
+    },
     async end() {
       await browser.disconnect();
       shell.app.quit();
@@ -55,7 +58,7 @@ async function startHost(folder = mkdtempSync(join(tmpdir(), "mivo-shell-"))) {
   } satisfies ShellUnderTest & Record<string, unknown>;
 }
 
-runShellCases("browser host", startHost);
+runShellCases("browser host", startHost, { hasRealPages: true });
 
 test("what isn't the program's own page gets no answer and stays out", async () => {
   const host = await startHost();

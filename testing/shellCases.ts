@@ -1,4 +1,9 @@
 /** What every host of the desktop must do alike. Run against each of them, so that they can't drift apart. */
+import { execFile } from "node:child_process";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { promisify } from "node:util";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { DesktopShell, ShellWindow } from "../main/platform/desktopShell.ts";
 
@@ -10,7 +15,11 @@ export interface ShellUnderTest {
   end(): Promise<void>;
 }
 
-export function runShellCases(name: string, start: () => Promise<ShellUnderTest>): void {
+export function runShellCases(
+  name: string,
+  start: () => Promise<ShellUnderTest>,
+  { hasRealPages = false } = {},
+): void {
   describe(`${name}: what every host does`, () => {
     let host: ShellUnderTest;
     beforeEach(async () => {
@@ -128,9 +137,60 @@ export function runShellCases(name: string, start: () => Promise<ShellUnderTest>
       expect(window.maximized).toBe(false);
     });
 
-    test("shortcuts that can't be had are answered, not thrown", () => {
-      expect(host.shell.shortcuts.register("++", () => {})).toBe(false);
-      host.shell.shortcuts.unregisterAll();
+    test("shortcuts that can't be had are answered, not thrown", async () => {
+      const { shortcuts } = host.shell;
+      for (const malformed of ["++", "Shift+A", "Alt+Banana", ""]) {
+        expect(await shortcuts.register(malformed, () => {})).toBe(false);
+      }
+      // Where there are shortcuts, one chord has one action, however it is written.
+      const isHad = await shortcuts.register("Alt+Shift+F9", () => {});
+      expect(await shortcuts.register("shift+option+f9", () => {})).toBe(false);
+      shortcuts.unregisterAll();
+      expect(await shortcuts.register("Alt+Shift+F9", () => {})).toBe(isHad);
+      shortcuts.unregisterAll();
+    });
+
+    test("the program can run Node scripts and knows its own windows by name", async () => {
+      const { app } = host.shell;
+      const { stdout } = await promisify(execFile)(app.scriptRuntime, ["-p", "process.versions.node"]);
+      expect(stdout.trim()).toMatch(/^\d+\./);
+      expect(app.windowNames).toContain(app.name);
+    });
+
+    test.runIf(hasRealPages)("its own pages may listen, read, tell and sound, and no others", async () => {
+      const permissions = `Promise.all(["microphone", "clipboard-read", "notifications"].map((name) =>
+        navigator.permissions.query({ name }))).then((all) => all.map(({ state }) => state === "granted").join())`;
+      const window = await openChat();
+      expect(await host.inPage(window, permissions)).toBe("true,true,true");
+      expect(await host.inPage(window, `new AudioContext().state`)).toBe("running");
+
+      const server = createServer((_, response) => response.end("<title>foreign</title>")).listen(
+        0,
+        "127.0.0.1",
+      );
+      try {
+        await once(server, "listening");
+        const foreign = host.shell.windows.create({ width: 400, height: 300 });
+        await foreign.loadUrl(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+        expect(await host.inPage(foreign, permissions)).toBe("false,false,false");
+      } finally {
+        server.close();
+      }
+    });
+
+    test("whoever looks for an update hears what came of it", async () => {
+      const { updater } = host.shell;
+      const outcome = await new Promise((resolve) => {
+        for (const event of ["downloaded", "upToDate", "error"] as const)
+          updater.on(event, (value?: unknown) => resolve(value));
+        try {
+          updater.setFeed("http://127.0.0.1:1/");
+          updater.check();
+        } catch (error) {
+          resolve(error);
+        }
+      });
+      if (outcome !== undefined) expect(outcome).toBeInstanceOf(Error);
     });
 
     test("quitting tells the program first, closes the windows and opens no more", async () => {

@@ -3,6 +3,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PageApi } from "../common/pages/channels/pageChannels.ts";
 import { errorText } from "../common/records.ts";
+import { canonicalChord, hasPrimaryModifier, parseChord } from "../common/shortcuts/chords.ts";
 import { createChannels } from "../main/platform/channels.ts";
 import type {
   AppEvents,
@@ -119,7 +120,7 @@ export function createTestShell({
       popUpMenu = [];
       item.run();
     },
-    pressShortcut: (accelerator) => shortcuts.get(accelerator)?.(),
+    pressShortcut: (accelerator) => shortcuts.get(canonicalChord(accelerator, platform))?.(),
     clickTray: () => clickTray(),
     dialogsShown,
     answers,
@@ -131,11 +132,13 @@ export function createTestShell({
     app: {
       argv,
       execPath: "/opt/mivo/mivo",
+      scriptRuntime: process.execPath,
       platform,
       arch: "x64",
       isPackaged,
       version: "1.2.3",
       name: "Morvane Mivo",
+      windowNames: ["Morvane Mivo"],
       folder: (name) =>
         paths[name] ??
         (name === "home" ? homedir() : name === "temp" ? tmpdir() : join(tmpdir(), "mivo-test", name)),
@@ -189,7 +192,7 @@ export function createTestShell({
       },
     },
     tray: {
-      create({ onClick }) {
+      async create({ onClick }) {
         if (!complete) throw new Error("There is no tray.");
         clickTray = onClick;
         return {
@@ -204,9 +207,11 @@ export function createTestShell({
       },
     },
     shortcuts: {
-      register(accelerator, action) {
-        if (!complete || !/^[^+]+(\+[^+]+)*$/.test(accelerator) || shortcuts.has(accelerator)) return false;
-        shortcuts.set(accelerator, action);
+      async register(accelerator, action) {
+        const chord = parseChord(accelerator);
+        const keys = canonicalChord(accelerator, platform);
+        if (!complete || !chord || !hasPrimaryModifier(chord) || shortcuts.has(keys)) return false;
+        shortcuts.set(keys, action);
         return true;
       },
       unregisterAll: () => shortcuts.clear(),
@@ -270,7 +275,7 @@ export function createTestShell({
       all: () => displays,
       nearestTo: () => displays[0] as Display,
       matching: () => displays[0] as Display,
-      cursor: () => ({ x: 100, y: 100 }),
+      cursor: async () => ({ x: 100, y: 100 }),
     },
     capture: { sources: async () => [] },
     power: {
@@ -289,7 +294,7 @@ export function createTestShell({
     },
     updater: {
       setFeed() {},
-      check() {},
+      check: () => events.emit("upToDate"),
       quitAndInstall() {},
       on: (event, listener) => events.on(event, listener),
     },

@@ -5,6 +5,10 @@ export type FromPage =
   | { type: "send"; channel: string; args: unknown[] }
   /** The window was moved, resized, focused or left. */
   | { type: "window"; focused: boolean }
+  /** An area that moves the window was pressed. */
+  | { type: "drag" }
+  /** The page may look other than before. */
+  | { type: "drawn" }
   | { type: "open"; url: string }
   | { type: "accelerator"; accelerator: string }
   | { type: "answer"; id: number; answer: unknown }
@@ -17,6 +21,8 @@ export type ToPage =
   | { type: "accelerators"; chords: KeyChord[] }
   | { type: "overlay"; id: number; overlay: Overlay }
   | { type: "edit"; action: EditAction }
+  /** From now on the script says when the page may look other than before. */
+  | { type: "watchDrawing" }
   | { type: "notice"; id: number; title: string; body: string };
 
 /** A key with exactly these modifiers. */

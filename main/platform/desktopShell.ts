@@ -32,6 +32,8 @@ export interface ShellApp {
   /** The command line, the executable first. */
   readonly argv: readonly string[];
   readonly execPath: string;
+  /** The program that runs a Node script given as its first argument, with nothing else to be set. */
+  readonly scriptRuntime: string;
   /** The runtime's name of the operating system: "darwin", "win32", "linux". */
   readonly platform: NodeJS.Platform;
   readonly arch: string;
@@ -39,6 +41,8 @@ export interface ShellApp {
   readonly isPackaged: boolean;
   readonly version: string;
   readonly name: string;
+  /** The names under which the desktop lists the program's own windows, and those of no other program. */
+  readonly windowNames: readonly string[];
   /** The absolute path of a folder; it may not exist yet. */
   folder(name: ShellFolder): string;
   /** Moves a folder of the program. Only before anything has read it. */
@@ -157,7 +161,8 @@ export interface ShellWindow {
   destroy(): void;
   /** A maximised window becomes a normal one. */
   setBounds(bounds: Partial<Rect>): void;
-  onAllWorkspaces(on: boolean): void;
+  /** Shows the window on every workspace and, where the desktop can, also over full-screen apps. */
+  onAllWorkspaces(on: boolean, options?: { overFullScreen?: boolean }): void;
   /** Lets the pointer through to what lies below; with forwardMoves the page still sees it move. */
   passPointer(on: boolean, options?: { forwardMoves?: boolean }): void;
   /**
@@ -259,13 +264,16 @@ export interface ShellTray {
 }
 
 export interface ShellTrays {
-  /** Throws where the desktop has no tray. */
-  create(options: { icon: ShellImage; tip: string; onClick(): void }): ShellTray;
+  /** Fails where the desktop has no tray. */
+  create(options: { icon: ShellImage; tip: string; onClick(): void }): Promise<ShellTray>;
 }
 
 export interface ShellShortcuts {
-  /** False, never an exception, for a chord that is malformed, taken or can't be had. */
-  register(accelerator: string, action: () => void): boolean;
+  /**
+   * Runs an action whatever program has the focus, once for each press. False, never a failure, for a chord that is
+   * malformed, taken or can't be had.
+   */
+  register(accelerator: string, action: () => void): Promise<boolean>;
   unregisterAll(): void;
 }
 
@@ -309,6 +317,10 @@ export interface ShellDesktop {
 
 export type MediaStatus = "granted" | "denied" | "restricted" | "notDetermined" | "unknown";
 
+/**
+ * The program's own pages may use microphone, clipboard and notices without a question, and no other page may. They
+ * play sound without a click, too.
+ */
 export interface ShellPrivacy {
   mediaStatus(kind: "microphone" | "screen"): MediaStatus;
   accessibilityTrusted(): boolean;
@@ -363,18 +375,23 @@ export interface ShellDisplays {
   nearestTo(point: Point): Display;
   /** The display that shows the most of an area. */
   matching(area: Rect): Display;
-  cursor(): Point;
+  /** Where the pointer is; where the desktop doesn't tell, in the middle of the window last used. */
+  cursor(): Promise<Point>;
 }
 
 export interface CaptureSource {
   id: string;
   /** The window's title or the screen's name. */
   name: string;
-  thumbnail: ShellImage;
+  /** Taken when it is asked for, since a picture of each window would take long. */
+  thumbnail(): Promise<ShellImage>;
 }
 
 export interface ShellCapture {
-  /** Thumbnails fit into the given size. Empty where the host can't capture. */
+  /**
+   * Thumbnails fit into the given size; that of a window that can't be seen is empty. The windows in front come first,
+   * without the program's own. Nothing where the host can't capture.
+   */
   sources(kind: "screen" | "window", size: Size): Promise<CaptureSource[]>;
 }
 
@@ -388,7 +405,7 @@ export interface ShellPower {
   blockSuspension(): number;
   isBlocking(handle: number): boolean;
   release(handle: number): void;
-  /** Whether the user has been away for so many seconds. */
+  /** Whether the user has been away for so many seconds, as far as it was known when this was last asked. */
   idleState(idleSeconds: number): "active" | "idle" | "locked" | "unknown";
   on<E extends keyof PowerEvents>(event: E, listener: (...values: PowerEvents[E]) => void): Unsubscribe;
 }
@@ -400,12 +417,15 @@ export interface ShellNotices {
 
 export interface UpdaterEvents {
   downloaded: [version: string];
+  /** The check found nothing to install. */
+  upToDate: [];
   error: [error: unknown];
 }
 
 export interface ShellUpdater {
   /** Throws where the host can't update the program. */
   setFeed(url: string): void;
+  /** Comes to one of the events, whatever happens. */
   check(): void;
   quitAndInstall(): void;
   on<E extends keyof UpdaterEvents>(event: E, listener: (...values: UpdaterEvents[E]) => void): Unsubscribe;

@@ -1,5 +1,6 @@
 /** Opens pages in windows of their own, and closes all that a browser opens by itself. */
 import type { CDPSession, Connection, Protocol } from "puppeteer-core";
+import type { NativeWindow } from "../nativeDesktop.ts";
 
 /** A new page in a window of its own, showing nothing yet. */
 export interface BrowserPage {
@@ -12,21 +13,34 @@ export interface BrowserPage {
 export interface PageOpenerOptions {
   /** Has the browser show an address in a new window; fails when it can't. */
   show(url: string): Promise<unknown>;
+  /** Finds the desktop's window for a page in whose address the token stands; may never complete. */
+  findWindow(token: string): Promise<NativeWindow>;
   /** Completes when the browser has ended. */
   ended: Promise<unknown>;
 }
 
+/** Tells the desktop's window, where it has one, as a rule just before it appears. */
+export type PageOpener = (onWindow?: (window: NativeWindow) => void) => Promise<BrowserPage>;
+
 const openTimeoutMs = 20_000;
 
-/** In the user's light or dark, so that a new window doesn't flash. */
-const blankPage = "<meta name=color-scheme content='light dark'><title>Morvane Mivo</title>";
+/**
+ * In the user's light or dark, so that a new window doesn't flash. Its token stands in the page itself, too: there it
+ * becomes part of the name by which the desktop knows the window.
+ */
+function blankPage(token: string): string {
+  // Windows knows a window only by its title.
+  const title = process.platform === "win32" ? `${token}-` : "Morvane Mivo";
+  return `data:text/html,<title>${title}</title><meta name=${token}-><meta name=color-scheme content='light dark'>#${token}`;
+}
+
 const blankToken = "mivo-new-window-";
 
 /** To be made before the browser is asked to report its pages. */
 export function createPageOpener(
   connection: Connection,
-  { show, ended }: PageOpenerOptions,
-): () => Promise<BrowserPage> {
+  { show, findWindow, ended }: PageOpenerOptions,
+): PageOpener {
   /** Who waits for a page, by the token in its address. */
   const expected = new Map<string, (page: BrowserPage) => void>();
   let count = 0;
@@ -50,8 +64,10 @@ export function createPageOpener(
     );
   });
 
-  return () => {
+  return (onWindow = () => {}) => {
     const token = `${blankToken}${++count}`;
+    // Ended by a character, else 1 would find 10.
+    findWindow(`${token}-`).then(onWindow, () => {});
     return new Promise((resolve, reject) => {
       const fail = (error: unknown) => {
         clearTimeout(timer);
@@ -64,7 +80,7 @@ export function createPageOpener(
         resolve(page);
       });
       void ended.then(() => fail(new Error("The browser has ended.")));
-      show(`data:text/html,${blankPage}#${token}`).catch(fail);
+      show(blankPage(token)).catch(fail);
     });
   };
 }

@@ -9,7 +9,8 @@ import type { Protocol } from "puppeteer-core";
 import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
 import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
 import type { Display } from "../desktopShell.ts";
-import { type BrowserPage, createPageOpener, ignoreFailure } from "./browserPages.ts";
+import type { NativeDesktop } from "../nativeDesktop.ts";
+import { createPageOpener, ignoreFailure, type PageOpener } from "./browserPages.ts";
 
 export interface BrowserProcessOptions {
   executable: string;
@@ -17,13 +18,15 @@ export interface BrowserProcessOptions {
   profile: string;
   /** Without windows on a screen. */
   headless: boolean;
+  /** What the desktop can do with the windows. */
+  desktop?(): Promise<NativeDesktop>;
   env?: NodeJS.ProcessEnv;
   /** Gives up a start that is still under way. */
   signal?: AbortSignal;
 }
 
 export interface BrowserProcess {
-  openPage(): Promise<BrowserPage>;
+  readonly openPage: PageOpener;
   displays(): Promise<Display[]>;
   /** Lets pages of an origin use what the user would otherwise be asked for. */
   grant(origin: string, permissions: Protocol.Browser.PermissionType[]): void;
@@ -41,6 +44,7 @@ export async function startBrowser({
   executable,
   profile,
   headless,
+  desktop = async () => ({ close: async () => {} }),
   env: given = process.env,
   signal,
 }: BrowserProcessOptions): Promise<BrowserProcess> {
@@ -49,7 +53,9 @@ export async function startBrowser({
   const env = { ...given, BREAKPAD_DUMP_LOCATION: join(profile, "Crash Reports") };
   // Chromium refuses to start as root with its sandbox, and warns in each window unless it is told to be a test.
   const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
-  const common = [...asRoot, `--user-data-dir=${profile}`];
+  // On Wayland the desktop lets nobody change a window, but those that it shows by X11.
+  const platform = given.WAYLAND_DISPLAY && given.DISPLAY ? ["--ozone-platform=x11"] : [];
+  const common = [...asRoot, ...platform, `--user-data-dir=${profile}`];
   const child = spawn(executable, [...common, ...browserSwitches, ...(headless ? ["--headless"] : [])], {
     env,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
@@ -66,6 +72,10 @@ export async function startBrowser({
   const openPage = createPageOpener(connection, {
     show: (url) =>
       headless ? connection.send("Target.createTarget", { url, newWindow: true }) : openWindow(url),
+    async findWindow(token) {
+      const { windowOf } = await desktop();
+      return windowOf && child.pid ? windowOf(token, child.pid) : new Promise(() => {});
+    },
     ended,
   });
   const watching = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
@@ -169,6 +179,8 @@ const browserSwitches = [
   "--disable-sync",
   "--disable-features=Translate,MediaRouter",
   "--password-store=basic",
+  // The program speaks and signals when it has something to say, not only after a click.
+  "--autoplay-policy=no-user-gesture-required",
   "--use-mock-keychain",
   // Timers and drawing of the program's windows go on while they are covered.
   "--disable-background-timer-throttling",

@@ -10,6 +10,11 @@ import { errorText } from "../../../common/records.ts";
 import { createChannels } from "../channels.ts";
 import type { AppEvents, DesktopShell, Display, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
+import { createCapture } from "../native/capture.ts";
+import { openNativeDesktop } from "../native/openNativeDesktop.ts";
+import { createShortcuts } from "../native/shortcuts.ts";
+import { createTrays } from "../native/trays.ts";
+import type { NativeDesktop } from "../nativeDesktop.ts";
 import { type BrowserKeeper, createBrowserKeeper } from "./browserKeeper.ts";
 import { startBrowser } from "./browserProcess.ts";
 import { BrowserWindow, type WindowHost, type WindowKind } from "./browserWindow.ts";
@@ -76,12 +81,33 @@ export function createBrowserShell({
   let phase: "loaded" | "running" | "quitting" = "loaded";
   let releaseLock: (() => void) | null = null;
   let stopHearing = () => {};
+  let lastHiddenAt = 0;
   let windowCount = 0;
+
+  /** What the desktop can do for any program; reached while the browser starts. */
+  const desktop = once(() =>
+    headless ? withoutDesktop : openNativeDesktop({ platform, name, id, env, log, onGone: quit }),
+  );
+  /** Of what would hold up the first window. */
+  const joinServices = once(async () => {
+    const native = await desktop();
+    const joined = await Promise.allSettled([notices.joinDesktop(native), power.joinDesktop(native)]);
+    const reasons = joined.flatMap((one) => (one.status === "rejected" ? [errorText(one.reason)] : []));
+    for (const reason of new Set(reasons))
+      log(`Some notices and locks of the screen stay unheard: ${reason}`);
+  });
 
   const browsers = {
     shown: createBrowserKeeper({
       start: (signal) =>
-        startBrowser({ executable, profile: join(folder("userData"), "browser"), headless, env, signal }),
+        startBrowser({
+          executable,
+          profile: join(folder("userData"), "browser"),
+          headless,
+          desktop,
+          env,
+          signal,
+        }),
       onStarted: (browser) => browser.grant(pageOrigin, pagePermissions),
       onCrashed: (exitCode) => appEvents.emit("helperProcessGone", "browser", "crashed", exitCode),
     }),
@@ -99,6 +125,11 @@ export function createBrowserShell({
 
   const host: WindowHost = {
     browser: (kind) => browsers[kind].get(),
+    desktop,
+    scale: () => screens[0]?.scale ?? 1,
+    onHidden() {
+      lastHiddenAt = performance.now();
+    },
     pages: join(built, "renderer/dist"),
     icon: join(built, "build/icon.png"),
     bridgeScript: once(() => readFileSync(join(built, "renderer/bridge.js"), "utf8")),
@@ -109,6 +140,7 @@ export function createBrowserShell({
     onConnected(window) {
       menus.tellKeys(window);
       void refreshDisplays().catch(() => {});
+      void joinServices();
     },
     onClosed(window) {
       windows.splice(windows.indexOf(window), 1);
@@ -189,6 +221,7 @@ export function createBrowserShell({
       return;
     }
     if (headless) log("There is no display, so the windows stay unseen.");
+    void desktop();
     try {
       await refreshDisplays();
     } catch (error) {
@@ -210,7 +243,8 @@ export function createBrowserShell({
     // From here on another copy may start; it waits for the browser to end.
     releaseLock?.();
     power.end();
-    void Promise.all([browsers.shown.close(), browsers.captured.close()]).finally(() => {
+    const closing = desktop().then((native) => native.close());
+    void Promise.allSettled([closing, browsers.shown.close(), browsers.captured.close()]).finally(() => {
       stopHearing();
       exit(0);
     });
@@ -247,18 +281,20 @@ export function createBrowserShell({
       return window;
     },
   });
-  const power = createPower(platform);
+  const power = createPower({ platform, desktop });
 
   return {
     start,
     app: {
       argv,
       execPath,
+      scriptRuntime: execPath,
       platform,
       arch,
       isPackaged: false,
       version,
       name,
+      windowNames: [name],
       folder,
       setFolder,
       setWindowsAppId() {},
@@ -275,12 +311,8 @@ export function createBrowserShell({
     },
     channels,
     menus,
-    tray: {
-      create() {
-        throw new Error("A browser has no tray icons.");
-      },
-    },
-    shortcuts: { register: () => false, unregisterAll() {} },
+    tray: createTrays({ desktop, toPng: images.toPng }),
+    shortcuts: createShortcuts(desktop),
     dialogs,
     desktop: {
       openInBrowser,
@@ -297,9 +329,16 @@ export function createBrowserShell({
     images,
     displays: createDisplays({
       screens: () => screens,
+      desktop,
       lastWindow: () => (focusedWindow() ?? windows.at(-1))?.bounds ?? null,
     }),
-    capture: { sources: async () => [] },
+    capture: createCapture({
+      desktop,
+      displays: () => screens,
+      fromPng: images.fromPng,
+      ownWindows: () => windows.flatMap(({ desktopId }) => desktopId ?? []),
+      lastHiddenAt: () => lastHiddenAt,
+    }),
     power,
     notices,
     updater: {
@@ -330,6 +369,8 @@ function hearProcess(onSignal: () => void, onError: (error: unknown) => void): (
     process.off("uncaughtExceptionMonitor", onError);
   };
 }
+
+const withoutDesktop = Promise.resolve<NativeDesktop>({ close: async () => {} });
 
 function once<T>(make: () => T): () => T {
   let made: { value: T } | null = null;

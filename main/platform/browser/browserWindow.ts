@@ -7,6 +7,7 @@ import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from 
 import { Emitter } from "../emitter.ts";
 import { type BrowserPage, ignoreFailure, showsBlankPage } from "./browserPages.ts";
 import type { BrowserProcess } from "./browserProcess.ts";
+import { DesktopWindow, type DesktopWindowHost } from "./desktopWindow.ts";
 import { connectPage, type PageConnection } from "./pageConnection.ts";
 import { pageAddress } from "./pageServer.ts";
 import { WindowPlace } from "./windowPlace.ts";
@@ -15,7 +16,7 @@ import { WindowPlace } from "./windowPlace.ts";
 export type WindowKind = "shown" | "captured";
 
 /** What the windows of one shell share. */
-export interface WindowHost {
+export interface WindowHost extends DesktopWindowHost {
   browser(kind: WindowKind): Promise<BrowserProcess>;
   pages: string;
   icon: string;
@@ -27,6 +28,8 @@ export interface WindowHost {
   decodeImage(png: Uint8Array): ShellImage;
   /** The window shows a page and can be told things. */
   onConnected(window: BrowserWindow): void;
+  /** A window was taken from the screen. */
+  onHidden(): void;
   onClosed(window: BrowserWindow): void;
 }
 
@@ -35,8 +38,11 @@ export class BrowserWindow implements ShellWindow {
   readonly kind: WindowKind;
   readonly #host: WindowHost;
   readonly #hasBridge: boolean;
+  readonly #isTransparent: boolean;
+  readonly #isFocusable: boolean;
   readonly #events = new Emitter<WindowEvents>();
   readonly #place: WindowPlace;
+  readonly #desktop: DesktopWindow;
   #page: BrowserPage | null = null;
   #connection: PageConnection | null = null;
   #opening = false;
@@ -47,6 +53,8 @@ export class BrowserWindow implements ShellWindow {
   /** Completes the loads that callers wait for. */
   #waiting: { resolve(): void; reject(error: Error): void }[] = [];
   #borrowsFocus = false;
+  /** Whether the window may take the focus when it opens. */
+  #opensFocused = true;
   destroyed = false;
   focused = false;
   pageLoading = false;
@@ -55,8 +63,11 @@ export class BrowserWindow implements ShellWindow {
     this.id = id;
     this.#host = host;
     this.#hasBridge = options.bridge === true;
+    this.#isTransparent = options.transparent === true;
+    this.#isFocusable = options.focusable !== false;
     this.kind = options.bridge || options.visible !== false ? "shown" : "captured";
-    this.#place = new WindowPlace(options, this.#events, () => this.focused);
+    this.#desktop = new DesktopWindow(options, host);
+    this.#place = new WindowPlace(options, this.#events, () => this.focused, this.#desktop);
   }
 
   get visible(): boolean {
@@ -73,6 +84,11 @@ export class BrowserWindow implements ShellWindow {
 
   get bounds(): Rect {
     return this.#place.bounds;
+  }
+
+  /** The desktop's number of the window, where it has one. */
+  get desktopId(): number | null {
+    return this.#desktop.id;
   }
 
   /** Whether the page can be told things. */
@@ -114,20 +130,24 @@ export class BrowserWindow implements ShellWindow {
 
   showWithoutFocus(): void {
     if (this.destroyed) return;
-    this.#place.show();
+    if (!this.#page && !this.#opening) this.#opensFocused = false;
+    if (this.#page) this.#place.showWithoutFocus();
+    else this.#place.show();
     void this.#open();
   }
 
   hide(): void {
     if (!this.visible) return;
     this.#place.hide();
+    this.#host.onHidden();
     this.#setFocused(false);
   }
 
   focus(): void {
     if (this.minimized) this.restore();
     const page = this.#page;
-    if (page) this.#place.afterwards(() => page.session.send("Page.bringToFront"));
+    if (!page || !this.visible) return;
+    this.#place.afterwards(async () => this.#desktop.show(true) || page.session.send("Page.bringToFront"));
   }
 
   minimize(): void {
@@ -162,9 +182,13 @@ export class BrowserWindow implements ShellWindow {
     this.#place.setBounds(bounds);
   }
 
-  /** What a browser's windows can't do is left out without a word. */
-  onAllWorkspaces(): void {}
-  passPointer(): void {}
+  onAllWorkspaces(on: boolean): void {
+    this.#desktop.onAllWorkspaces(on);
+  }
+
+  passPointer(on: boolean, options?: { forwardMoves?: boolean }): void {
+    this.#desktop.passPointer(on, options);
+  }
 
   send(channel: string, payload?: unknown): void {
     this.post({ type: "event", channel, payload });
@@ -223,7 +247,10 @@ export class BrowserWindow implements ShellWindow {
     this.#opening = true;
     try {
       const browser = await this.#host.browser(this.kind);
-      const page = await browser.openPage();
+      const page = await browser.openPage((window) => {
+        if (!this.destroyed)
+          this.#desktop.take(window, { visible: this.visible, focused: this.#opensFocused });
+      });
       if (this.destroyed) return page.close();
       this.#page = page;
       if (this.kind === "shown") this.#place.attach(page);
@@ -291,7 +318,9 @@ export class BrowserWindow implements ShellWindow {
   }
 
   #hear(message: FromPage): void {
-    if (message.type !== "window") this.#host.onMessage(this, message);
+    if (message.type === "drag") void this.#desktop.drag();
+    else if (message.type === "drawn") void this.#desktop.cut();
+    else if (message.type !== "window") this.#host.onMessage(this, message);
     else if (!this.#borrowsFocus) {
       this.#setFocused(message.focused);
       this.#place.refresh();
@@ -300,7 +329,8 @@ export class BrowserWindow implements ShellWindow {
 
   #setFocused(focused: boolean): void {
     const hadFocus = this.focused;
-    this.focused = focused && !this.destroyed;
+    // A browser takes a click for the focus, also where the desktop gives it none.
+    this.focused = focused && this.#isFocusable && !this.destroyed;
     if (hadFocus && !focused) this.#events.emit("blurred");
   }
 
@@ -322,6 +352,12 @@ export class BrowserWindow implements ShellWindow {
 
   #checkLoaded(): void {
     if (!this.pageLoading || !this.#documentLoaded || (this.#hasBridge && !this.connected)) return;
+    if (this.#page) {
+      void this.#desktop.attach(this.#page.session);
+      // It may have been hidden before it appeared.
+      if (!this.visible) this.#desktop.hide();
+      if (this.#isTransparent) this.post({ type: "watchDrawing" });
+    }
     this.#endLoading();
     this.#events.emit("pageLoaded");
     this.#readyToShow();
@@ -352,6 +388,7 @@ export class BrowserWindow implements ShellWindow {
     this.#page = null;
     this.#connection = null;
     this.#place.detach();
+    this.#desktop.detach();
     this.#endLoading(new Error("The window was closed."));
     this.#events.emit("closed");
     this.#host.onClosed(this);

@@ -1,10 +1,12 @@
 /** Answers questions of geometry from the screens that the browser last told of. */
 import type { Display, Point, Rect, ShellDisplays } from "../desktopShell.ts";
+import type { NativeDesktop } from "../nativeDesktop.ts";
 
 export interface DisplaysOptions {
   /** The primary one first. */
   screens(): Display[];
-  /** A browser doesn't tell where the pointer is; the window last used is the best guess. */
+  desktop(): Promise<NativeDesktop>;
+  /** Where the desktop doesn't tell where the pointer is, the window last used is the best guess. */
   lastWindow(): Rect | null;
 }
 
@@ -15,7 +17,7 @@ const unknownScreen: Display = {
   scale: 1,
 };
 
-export function createDisplays({ screens, lastWindow }: DisplaysOptions): ShellDisplays {
+export function createDisplays({ screens, desktop, lastWindow }: DisplaysOptions): ShellDisplays {
   const all = () => (screens().length > 0 ? screens() : [unknownScreen]);
   const primary = () => all()[0] ?? unknownScreen;
   return {
@@ -28,7 +30,13 @@ export function createDisplays({ screens, lastWindow }: DisplaysOptions): ShellD
         ? best
         : leastBy(all(), ({ bounds }) => distance(centre(area), bounds));
     },
-    cursor: () => centre(lastWindow() ?? primary().workArea),
+    async cursor() {
+      const { pointer } = await desktop();
+      const place = await pointer?.().catch(() => null);
+      if (!place) return centre(lastWindow() ?? primary().workArea);
+      const { scale } = primary();
+      return { x: place.x / scale, y: place.y / scale };
+    },
   };
 }
 

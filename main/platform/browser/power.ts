@@ -1,20 +1,42 @@
-/** Keeps the system awake; of locks and idle users a browser tells nothing. */
+/** Keeps the system awake, and tells what the desktop knows of locks and idle users. */
 import { spawn } from "node:child_process";
 import type { Socket } from "node:net";
-import type { ShellPower } from "../desktopShell.ts";
+import type { PowerEvents, ShellPower, Unsubscribe } from "../desktopShell.ts";
+import { Emitter } from "../emitter.ts";
+import type { NativeDesktop } from "../nativeDesktop.ts";
 import type { Command } from "./systemPrograms.ts";
 
 export interface BrowserPower extends ShellPower {
+  /** Hears of locks from now on. */
+  joinDesktop(desktop: NativeDesktop): Promise<void>;
   /** Releases all that is blocked. */
   end(): void;
 }
 
-export function createPower(platform: NodeJS.Platform): BrowserPower {
+/** An idle time that was read longer ago says nothing of now. */
+const freshMs = 60_000;
+
+export interface PowerOptions {
+  platform: NodeJS.Platform;
+  desktop(): Promise<NativeDesktop>;
+}
+
+export function createPower({ platform, desktop }: PowerOptions): BrowserPower {
+  const events = new Emitter<PowerEvents>();
+  let isLocked = false;
+  let lastRead: { idleMs: number; at: number } | null = null;
+
+  async function readIdle(): Promise<void> {
+    const { idleMs } = await desktop();
+    const read = await idleMs?.().catch(() => null);
+    lastRead = typeof read === "number" ? { idleMs: read, at: performance.now() } : null;
+  }
+
   const blockers = new Map<number, Wakefulness>();
   let count = 0;
   return {
     blockSuspension() {
-      blockers.set(++count, keepAwake(platform));
+      blockers.set(++count, awakePrograms[platform] ? keepAwake(platform) : keepAwakeBy(desktop));
       return count;
     },
     isBlocking: (handle) => blockers.get(handle)?.holds === true,
@@ -22,8 +44,20 @@ export function createPower(platform: NodeJS.Platform): BrowserPower {
       blockers.get(handle)?.end();
       blockers.delete(handle);
     },
-    idleState: () => "unknown",
-    on: () => () => {},
+    async joinDesktop({ onLock }) {
+      await onLock?.((locked) => {
+        if (locked === isLocked) return;
+        isLocked = locked;
+        events.emit(locked ? "screenLocked" : "screenUnlocked");
+      });
+    },
+    idleState(idleSeconds) {
+      if (isLocked) return "locked";
+      void readIdle();
+      if (!lastRead || performance.now() - lastRead.at > freshMs) return "unknown";
+      return lastRead.idleMs >= idleSeconds * 1000 ? "idle" : "active";
+    },
+    on: (event, listener) => events.on(event, listener),
     end() {
       for (const blocker of blockers.values()) blocker.end();
     },
@@ -45,6 +79,29 @@ const awakePrograms: Partial<Record<NodeJS.Platform, Command>> = {
 interface Wakefulness {
   readonly holds: boolean;
   end(): void;
+}
+
+/** By the desktop itself, where the system has no program for it. */
+function keepAwakeBy(desktop: () => Promise<NativeDesktop>): Wakefulness {
+  let release: Unsubscribe | null = null;
+  let isEnded = false;
+  const held = desktop().then(({ keepAwake }) => keepAwake?.() ?? null);
+  held.then(
+    (end) => {
+      release = end;
+      if (isEnded) end?.();
+    },
+    () => {},
+  );
+  return {
+    get holds() {
+      return release !== null && !isEnded;
+    },
+    end() {
+      isEnded = true;
+      release?.();
+    },
+  };
 }
 
 /** Keeps the system awake until it is ended or this process is, however that comes about. */

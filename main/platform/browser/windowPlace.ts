@@ -3,6 +3,7 @@ import type { Protocol } from "puppeteer-core";
 import type { Rect, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import type { Emitter } from "../emitter.ts";
 import type { BrowserPage } from "./browserPages.ts";
+import type { DesktopWindow } from "./desktopWindow.ts";
 
 const defaultPosition = { x: 80, y: 60 };
 /** The desktop needs so long between two reports of a window that moves by itself. */
@@ -11,6 +12,7 @@ const settleMs = 100;
 export class WindowPlace {
   readonly #events: Emitter<WindowEvents>;
   readonly #hasFocus: () => boolean;
+  readonly #desktop: DesktopWindow;
   #page: BrowserPage | null = null;
   /** The desktop takes a command only once it has carried out the one before. */
   #commands: Promise<unknown> = Promise.resolve();
@@ -30,9 +32,11 @@ export class WindowPlace {
     { x, y, width, height, visible = true }: WindowOptions,
     events: Emitter<WindowEvents>,
     hasFocus: () => boolean,
+    desktop: DesktopWindow,
   ) {
     this.#events = events;
     this.#hasFocus = hasFocus;
+    this.#desktop = desktop;
     this.#isPlaced = x !== undefined && y !== undefined;
     this.visible = visible;
     this.bounds = { x: x ?? defaultPosition.x, y: y ?? defaultPosition.y, width, height };
@@ -52,13 +56,30 @@ export class WindowPlace {
   show(): void {
     if (this.visible) return;
     this.visible = true;
+    this.#showByDesktop();
     this.#arrange();
   }
 
-  /** A browser can't hide a window: it goes to the task bar. */
+  /** Where only the browser could show it, and would give it the focus, a hidden window becomes a minimised one. */
+  showWithoutFocus(): void {
+    if (this.visible) return;
+    this.visible = true;
+    if (this.#showByDesktop()) this.#arrange();
+    else this.minimized = true;
+  }
+
+  /** A browser can't hide a window by itself: there it goes to the task bar. */
   hide(): void {
     this.visible = false;
-    this.#arrange();
+    if (this.#desktop.id === null) this.#arrange();
+    else this.afterwards(async () => this.#desktop.hide());
+  }
+
+  /** False where the desktop doesn't do it. */
+  #showByDesktop(): boolean {
+    if (this.#desktop.id === null) return false;
+    this.afterwards(async () => this.#desktop.show(false));
+    return true;
   }
 
   minimize(): void {
@@ -143,11 +164,13 @@ export class WindowPlace {
   /** Bounds and the maximised state are taken only from the normal state. */
   #arrange(): void {
     if (!this.#page) return;
-    if (!this.visible || this.minimized) {
+    // It keeps its state, and can be moved before it is seen again.
+    const isHiddenByDesktop = !this.visible && this.#desktop.id !== null;
+    if (!isHiddenByDesktop && (!this.visible || this.minimized)) {
       this.#command({ windowState: "minimized" });
       return;
     }
-    this.#command({ windowState: "normal" });
+    if (!isHiddenByDesktop) this.#command({ windowState: "normal" });
     if (this.#hasNewBounds) {
       const { x, y, width, height } = this.bounds;
       const size = { width: Math.round(width), height: Math.round(height) };
@@ -156,7 +179,7 @@ export class WindowPlace {
       this.#hasNewBounds = false;
       this.refresh();
     }
-    if (this.maximized) this.#command({ windowState: "maximized" });
+    if (this.maximized && !isHiddenByDesktop) this.#command({ windowState: "maximized" });
   }
 
   #command(bounds: Protocol.Browser.Bounds): void {

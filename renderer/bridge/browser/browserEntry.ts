@@ -4,6 +4,7 @@ import { fromWire, toWire } from "../../../common/pages/wire.ts";
 import { installBridge } from "../bridge.ts";
 import type { BridgePort } from "../bridgePort.ts";
 import { showOverlay } from "./hostOverlay.ts";
+import { movesWindow, watchDrawing } from "./windowShape.ts";
 
 /** Set by the host before this script: the way out, the name for the way in, and the operating system. */
 declare const mivoHost: { receiver: string; platform: string };
@@ -69,6 +70,9 @@ function connect(send: (message: FromPage) => void): void {
       case "edit":
         edit(message.action);
         return;
+      case "watchDrawing":
+        watchDrawing(() => send({ type: "drawn" }));
+        return;
       case "notice":
         new Notification(message.title, { body: message.body }).onclick = () =>
           send({ type: "noticeClicked", id: message.id });
@@ -94,6 +98,9 @@ function connect(send: (message: FromPage) => void): void {
     if (!chord || event.isComposing) return;
     event.preventDefault();
     send({ type: "accelerator", accelerator: chord.accelerator });
+  });
+  addEventListener("mousedown", (event) => {
+    if (event.button === 0 && event.isTrusted && movesWindow(event.target)) send({ type: "drag" });
   });
   // Left to itself, the browser would show a window of its own before the host can close it.
   window.open = (url) => {
