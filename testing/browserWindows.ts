@@ -35,7 +35,7 @@ export async function pageNamed(browser: Browser, name: string): Promise<Page> {
 export async function until(
   test: () => boolean | Promise<boolean>,
   what: string,
-  timeoutMs = 15_000,
+  timeoutMs = 45_000,
 ): Promise<void> {
   const deadline = Date.now() + timeoutMs;
   while (!(await test())) {

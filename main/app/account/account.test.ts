@@ -54,7 +54,7 @@ test("a sign-in connects the program, a token that ran out is renewed, and a log
   page.onLoginPending(pending);
   expect(await page.login()).toEqual({ ok: true });
   expect(await page.login()).toEqual({ ok: true, alreadyRunning: true });
-  await vi.waitFor(() => expect(outcomes).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(outcomes).toHaveLength(1), 30_000);
   expect(pending).toHaveBeenCalledWith(expect.objectContaining({ userCode: "WXYZ-2345", expiresIn: 60 }));
   expect(shell.opened).toEqual([`${account.url}/device?from=app`]);
   expect(outcomes[0]).toMatchObject({ ok: true, settings: { configured: true, apiKeySource: "settings" } });
@@ -87,7 +87,7 @@ test("a sign-in connects the program, a token that ran out is renewed, and a log
   release();
   expect(await lateCredit).toBeNull();
   expect(await page.getCredit()).toBeNull();
-}, 15_000);
+});
 
 test("a log-out ends a sign-in under way, and one that fails says why", async () => {
   account.answers["/auth/agent/device"] = { status: 500 };

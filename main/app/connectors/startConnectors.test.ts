@@ -113,7 +113,7 @@ test("a chat uses a connector's tool, and the user's list tells how each connect
     availabilityReason: expect.stringContaining("executable not found"),
   });
   expect(await resultOf(page, "everything_echo", { message: "hello there" })).toContain("Echo: hello there");
-}, 40_000);
+});
 
 test("a connector that is set up anew starts with the accepted values", async () => {
   const page = await started();
@@ -129,7 +129,7 @@ test("a connector that is set up anew starts with the accepted values", async ()
   expect(row.config?.values).toEqual({ SHOP_REGION: "north" });
   expect(await resultOf(page, "everything_get-env", {})).toMatch(/SHOP_REGION.{1,12}north/);
   await expect(page.setConnectorConfig("broken", {})).rejects.toThrow("broken takes no configuration.");
-}, 40_000);
+});
 
 test("a client for the sign-in is kept sealed and never told", async () => {
   const page = await started();
@@ -156,7 +156,7 @@ test("a tool that the user writes in the settings is there for the next chat", a
     userToolErrors: ["read_file: name is reserved by a built-in tool"],
   });
   expect(await resultOf(page, "greet", {})).toContain("good morning");
-}, 20_000);
+});
 
 test("a tool that is tried out belongs to the next chat alone", async () => {
   const page = await started();
@@ -167,7 +167,7 @@ test("a tool that is tried out belongs to the next chat alone", async () => {
   expect(await hasTool()).toBe(true);
   await resultOf(page, "update_plan", {});
   expect(await hasTool()).toBe(false);
-}, 20_000);
+});
 
 test("the user signs in from the list and out again", async () => {
   const signIn = await startSignInService();
@@ -192,4 +192,4 @@ test("the user signs in from the list and out again", async () => {
   } finally {
     await signIn.end();
   }
-}, 30_000);
+});

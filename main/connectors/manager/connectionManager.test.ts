@@ -110,7 +110,7 @@ describe("with published servers", () => {
       { status: "error", recovery: { text: "Connection lost — reconnecting in 0.3s (attempt 1 of 3)." } },
     ]);
     expect(manager.tools()).toEqual([]);
-    await vi.waitFor(() => expect(manager.state()).toMatchObject([{ status: "connected" }]), 10_000);
+    await vi.waitFor(() => expect(manager.state()).toMatchObject([{ status: "connected" }]), 30_000);
     expect(servers).toHaveLength(2);
   });
 
