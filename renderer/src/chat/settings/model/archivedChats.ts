@@ -35,7 +35,7 @@ export function createArchivedChats(
     refresh() {
       let isShown = true;
       void api.listArchivedSessions().then(
-        (rows) => isShown && store.set({ rows }),
+        (rows) => isShown && store.set({ rows, error: "" }),
         () => isShown && store.set({ rows: [], error: "Couldn't read the archive." }),
       );
       return () => {

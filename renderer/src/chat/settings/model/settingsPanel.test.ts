@@ -13,6 +13,7 @@ const stored = {
   allowlist: ["ls", "pwd"],
   roundBudget: 16,
   sessionRetentionDays: 30,
+  settingsSources: { sessionRetentionDays: "user" } as Record<string, string>,
   defaults: { roundBudget: 16, baseUrl: "https://maker.example", allowlist: [] },
 };
 
@@ -93,6 +94,18 @@ test("of the allowed commands only changes are sent, again with each save in cas
     { allowlist: { added: ["ma"], removed: ["ls"] } },
     { allowlist: { added: ["make"], removed: ["ls", "ma"] } },
   ]);
+  panel.setText("allowlist", "ls\npwd");
+  pause();
+  expect(saved().at(-1)).toEqual({ allowlist: { added: ["ls"], removed: ["ma", "make"] } });
+});
+
+test("a first retention is asked about, as nothing was removed before", async () => {
+  answers.getSettings = () => ({ ...stored, settingsSources: {} });
+  panel.start();
+  await settled();
+  await panel.setRetention("365");
+  expect(questions).toHaveLength(1);
+  expect(saved()).toEqual([]);
 });
 
 test("a shorter retention is asked about first", async () => {

@@ -118,13 +118,19 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
   /** The rules that stood in the box at first, and all that it ever held. */
   let firstRules: string[] = [];
   const knownRules = new Set<string>();
+  /** Null while none is stored: then nothing has been removed yet. */
+  let storedRetention: number | null = null;
 
   const setField = (key: FieldKey, value: unknown) =>
     store.set(({ form }) => ({ form: { ...form, [key]: value } }));
 
   function hydrate(settings: SettingsSnapshot): void {
     const form = toSettingsForm(settings);
-    firstRules = linesOf(form.allowlist);
+    // What the user is typing is theirs.
+    for (const key of waiting.keys()) Object.assign(form, { [key]: store.get().form[key] });
+    storedRetention =
+      "sessionRetentionDays" in settings.settingsSources ? settings.sessionRetentionDays : null;
+    firstRules = settings.allowlist.slice();
     for (const rule of firstRules) knownRules.add(rule);
     store.set({
       loaded: true,
@@ -150,6 +156,7 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
     if (isPrivacy) privacySaves++;
     try {
       const settings = await (isPrivacy ? api.setPrivacy(patch) : api.saveSettings(patch));
+      if (key === "sessionRetentionDays") storedRetention = settings.sessionRetentionDays;
       store.set({ ...hintsOf(settings), status: { text: "Saved", kind: "ok" } });
     } catch {
       store.set({ status: { text: "Couldn't save — check your connection", kind: "error" } });
@@ -187,14 +194,17 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
   function ruleChanges(text: string): UnknownRecord {
     const rules = linesOf(text);
     for (const rule of rules) knownRules.add(rule);
+    // One that is gone and comes back is new.
+    firstRules = firstRules.filter((rule) => rules.includes(rule));
     return {
       added: rules.filter((rule) => !firstRules.includes(rule)),
       removed: [...knownRules].filter((rule) => !rules.includes(rule)),
     };
   }
 
+  /** All but an address that may be half typed. */
   const saveWaiting = () => {
-    for (const key of [...waiting.keys()]) saveField(key);
+    for (const key of [...waiting.keys()]) if (key !== "baseUrl") saveField(key);
   };
 
   const panel: SettingsPanel = {
@@ -232,7 +242,7 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
         });
       });
       return () => {
-        saveWaiting();
+        for (const key of [...waiting.keys()]) saveField(key);
         isOpen = false;
         end();
         endSignIn();
@@ -271,9 +281,7 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
       saveField(key);
     },
     async setRetention(days) {
-      const stored = store.get().form.sessionRetentionDays;
-      if (days === stored) return;
-      if (Number(days) < Number(stored)) {
+      if (storedRetention === null || Number(days) < storedRetention) {
         const question =
           days === "0"
             ? "Never keep sessions? All sessions stored on this computer are removed now. This cannot be undone."

@@ -103,7 +103,8 @@ function BaseUrlRow() {
         value={value}
         aria-describedby="setting-baseUrl-help"
         onChange={({ target }) => panel.setText("baseUrl", target.value)}
-        onBlur={() => panel.flush("baseUrl")}
+        // The window that loses the focus leaves the box as it is.
+        onBlur={({ target }) => document.activeElement !== target && panel.flush("baseUrl")}
         onKeyDown={({ key, nativeEvent }) => {
           if (nativeEvent.isComposing) return;
           if (key === "Enter") panel.flush("baseUrl");
