@@ -1,59 +1,23 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PageApi } from "../../common/pages/channels/pageChannels.ts";
-import { callsTools, type ModelService, says, startModelService } from "../../testing/modelService.ts";
-import { createTestShell, type TestShell } from "../../testing/testShell.ts";
-import { runProgram } from "./program.ts";
+import { beforeEach, expect, test } from "vitest";
+import { callsTools, type ModelService, says } from "../../testing/modelService.ts";
+import { next, programForTests } from "../../testing/runningProgram.ts";
+import type { TestShell } from "../../testing/testShell.ts";
 
+const program = programForTests();
 let folder: string;
 let service: ModelService;
 let shell: TestShell;
 
-beforeEach(async () => {
-  vi.spyOn(console, "log").mockReturnValue();
-  folder = mkdtempSync(join(tmpdir(), "mivo-app-"));
-  for (const name of ["home", "data", "project"]) mkdirSync(join(folder, name));
-  service = await startModelService();
+beforeEach(() => {
+  ({ folder, service } = program);
 });
 
-afterEach(async () => {
-  shell.app.quit();
-  vi.restoreAllMocks();
-  await service.close();
-  rmSync(folder, { recursive: true, force: true });
-});
-
-/** Starts the program and opens its chat window, as far as that happens. */
-async function started(env: NodeJS.ProcessEnv = {}): Promise<PageApi> {
-  shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") } });
-  runProgram(shell, {
-    PATH: process.env.PATH,
-    MORVANE_MIVO_USER_DATA: join(folder, "data"),
-    MORVANE_BASE_URL: service.baseUrl,
-    MORVANE_API_KEY: "test-key",
-    ...env,
-  });
-  shell.fire("ready");
-  const window = shell.windowOf("chat");
-  if (!window) throw new Error("There is no chat window.");
-  await new Promise((resolve) => window.on("pageLoaded", () => resolve(null)));
-  return shell.page(window);
-}
-
-/** The first event of a kind, from now on. */
-function next<Payload>(
-  hear: (handler: (payload: Payload) => void) => () => void,
-  isMeant = (_: Payload) => true,
-) {
-  return new Promise<Payload>((resolve) => {
-    const stop = hear((payload) => {
-      if (!isMeant(payload)) return;
-      stop();
-      resolve(payload);
-    });
-  });
+async function started(env?: NodeJS.ProcessEnv) {
+  const page = await program.start(env);
+  ({ shell } = program);
+  return page;
 }
 
 test.each([

@@ -71,13 +71,14 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
   const telemetry = startTelemetry(program, settings);
   const notifications = startNotifications(program);
   const jobs = startJobs(program);
+  const onChatPage: (() => void)[] = [jobs.tellJobs];
   const chatWindow = createChatWindow(program, {
     savedBounds: () => settings.store.load().chatBounds ?? undefined,
     saveBounds: (chatBounds) => settings.tryToSave({ chatBounds }),
-    onPageLoaded: jobs.tellJobs,
+    onPageLoaded: () => onChatPage.forEach((run) => void run()),
   });
   startOnboarding(program, { settings, telemetry, chatWindow });
-  program.attempt("account", () => startAccount(program, { settings, telemetry }));
+  const account = program.attempt("account", () => startAccount(program, { settings, telemetry }));
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
     const tools = startTools(program);
@@ -92,6 +93,14 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
     const connectors = program.attempt("connectors", () =>
       startConnectors(program, { settings, tools, catalog: connectorCatalog, projectPath }),
     );
+    const context = startContext(program, {
+      settings,
+      telemetry,
+      account,
+      retention: sessions.retention,
+      context: () => sessions.chat.current?.context ?? {},
+    });
+    onChatPage.push(() => context.suggestions.send());
     startChats(program, {
       settings,
       telemetry,
@@ -101,7 +110,7 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
       jobs: jobs.jobs,
       toolTrials,
       connectors: connectors ?? undefined,
-      context: startContext(program, { settings, telemetry, retention: sessions.retention }),
+      context,
     });
   });
   program.attempt("model service", () => connectModel(settings));

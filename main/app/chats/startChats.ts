@@ -4,7 +4,6 @@ import { createApprovalDecider } from "../../turn/approval/approvalDecider.ts";
 import { createApprovalWaitNotifier } from "../../turn/approval/approvalWaitNotifier.ts";
 import { DenialMemory } from "../../turn/approval/denialMemory.ts";
 import { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
-import { createChatState } from "../../turn/runners/chatSession.ts";
 import { createChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { ContextArea } from "../context/startContext.ts";
@@ -39,10 +38,9 @@ export interface ChatsOptions {
 export function startChats(program: Program, options: ChatsOptions) {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
   const { settings, telemetry, sessions, tools, chatWindow, jobs, context, connectors, toolTrials } = options;
-  const { store, snapshots, traceModel } = sessions;
+  const { store, snapshots, chat, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
-  const chat = createChatState({ sessions: store, log });
   const denials = new DenialMemory();
   const helpers = new Set<BackgroundProcess>();
   const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.running, log });
@@ -68,7 +66,7 @@ export function startChats(program: Program, options: ChatsOptions) {
     },
     observeTools: telemetry.observeTools,
     connectors,
-    ...context,
+    ...context.forTurns,
   };
 
   const waitNotifier = createApprovalWaitNotifier({
@@ -121,6 +119,7 @@ export function startChats(program: Program, options: ChatsOptions) {
 
   registerTurnHandlers(pages, {
     services,
+    placeChosen: context.suggestions.placeChosen,
     store,
     events,
     chat,

@@ -3,18 +3,21 @@ import { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
 import { SessionStore } from "../../core/sessions/sessionStore.ts";
 import { FileSnapshotStore } from "../../core/sessions/snapshots/fileSnapshots.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
+import { type ChatState, createChatState } from "../../turn/runners/chatSession.ts";
 import type { Program } from "../process/programFrame.ts";
 
 export interface SessionsArea {
   store: SessionStore;
   snapshots: FileSnapshotStore;
   retention: RetentionPolicy;
+  /** The chat that the user is in. */
+  chat: ChatState;
   /** Whether requests to the model service are kept in the sessions' logs. */
   traceModel(): boolean;
 }
 
 /** What is kept of past chats, as long as the settings say. */
-export function startSessions({ env, userDataDir }: Program, settings: SettingsStore): SessionsArea {
+export function startSessions({ env, userDataDir, log }: Program, settings: SettingsStore): SessionsArea {
   const retention = new RetentionPolicy(settings.load().sessionRetentionDays);
   const traceModel = () => settings.load().sessionModelTrace === true;
   const folder = env.MORVANE_MIVO_STATE_DIR || join(userDataDir, "sessions");
@@ -27,5 +30,5 @@ export function startSessions({ env, userDataDir }: Program, settings: SettingsS
   });
   const snapshots = new FileSnapshotStore(folder);
   void snapshots.cleanup().catch(() => {});
-  return { store, snapshots, retention, traceModel };
+  return { store, snapshots, retention, chat: createChatState({ sessions: store, log }), traceModel };
 }

@@ -25,6 +25,8 @@ export interface TurnHandlersOptions {
   approvals: PendingApprovals;
   decider: ApprovalDeciderService;
   jobs: BackgroundJobs;
+  /** The user took a place that was offered. */
+  placeChosen(destination: unknown): void;
 }
 
 const notStartedText = "This task couldn't be started: its session can't be stored.";
@@ -36,6 +38,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const place = isRecord(destination) ? destination.locator : destination;
+    options.placeChosen(destination);
     return started(
       runner.startChatTurn({
         prompt: textOf(prompt),

@@ -1,7 +1,10 @@
 /** What the program knows of the user's work besides the present chat. */
+
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import { lastTurnOutcome, unblockSuggestions } from "../../context/suggestions/unblockSuggestions.ts";
 import type { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { AccountArea } from "../account/startAccount.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
@@ -10,25 +13,42 @@ import { startActivityHistory } from "./startActivityHistory.ts";
 import { startInstincts } from "./startInstincts.ts";
 import { startMachineScan } from "./startMachineScan.ts";
 import { startMemory } from "./startMemory.ts";
+import { type SuggestionsArea, startSuggestions } from "./startSuggestions.ts";
 
-export type ContextArea = Pick<TurnServices, "memory" | "suggestions" | "installed">;
+export interface ContextArea {
+  /** What turns use of it. */
+  forTurns: Pick<TurnServices, "memory" | "suggestions" | "installed">;
+  suggestions: SuggestionsArea;
+}
+
+export interface ContextOptions {
+  settings: SettingsArea;
+  telemetry: TelemetryArea;
+  account: AccountArea | null;
+  retention: RetentionPolicy;
+  /** The window that the user's work is about at present. */
+  context(): DesktopContext;
+}
 
 /** Whatever of it can't start is missing, and turns go on without. */
-export function startContext(
-  program: Program,
-  {
-    settings,
-    telemetry,
-    retention,
-  }: { settings: SettingsArea; telemetry: TelemetryArea; retention: RetentionPolicy },
-): ContextArea {
-  const sessions = program.attempt("memory", () => startMemory(program, retention));
+export function startContext(program: Program, options: ContextOptions): ContextArea {
+  const { settings, telemetry, retention } = options;
+  const memory = program.attempt("memory", () => startMemory(program, retention));
   const activity = program.attempt("activity history", () => startActivityHistory(program, settings));
   registerActivityHistoryHandlers(program.pages, () => activity ?? null);
-  const machine = program.attempt("machine scan", () => startMachineScan(program, sessions));
+  const machine = program.attempt("machine scan", () => startMachineScan(program, memory));
+  const instincts = startInstincts(settings, telemetry);
+  const suggestions = startSuggestions(program, { ...options, memory, instincts, machine });
   return {
-    memory: { sessions, instincts: startInstincts(settings, telemetry), activityText: activity?.text },
-    suggestions: { nextActions: (events) => unblockSuggestions(lastTurnOutcome(events)) },
-    installed: () => machine?.().tools ?? [],
+    forTurns: {
+      memory: { sessions: memory, instincts, activityText: activity?.text },
+      suggestions: {
+        nextActions: (events) => unblockSuggestions(lastTurnOutcome(events)),
+        outcome: suggestions.outcome,
+        refresh: () => suggestions.countTools(suggestions.send()),
+      },
+      installed: () => machine?.().tools ?? [],
+    },
+    suggestions,
   };
 }

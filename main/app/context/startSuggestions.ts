@@ -1,0 +1,144 @@
+/** What the program proposes to the user, from what they did before in the same window and what fits the machine. */
+import { join } from "node:path";
+import { isRecord, textOf } from "../../../common/records.ts";
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import type { MachineShape } from "../../../common/settings/machineShape.ts";
+import type { CrossSessionMemory } from "../../context/memory/crossSessionMemory.ts";
+import { type IntentProposal, proposeIntents } from "../../context/suggestions/intentProposals.ts";
+import { createPreferenceStore } from "../../context/suggestions/preferenceStore.ts";
+import { starterSuggestions } from "../../context/suggestions/starterSuggestions.ts";
+import {
+  buildSuggestionFeed,
+  findFeedItem,
+  type SuggestionFeedItem,
+  speculationOutcome,
+} from "../../context/suggestions/suggestionFeed.ts";
+import { createPredictionStore } from "../../context/suggestions/toolPredictions.ts";
+import type { MemoryHooks } from "../../turn/runners/turnServices.ts";
+import type { AccountArea } from "../account/startAccount.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+
+const mostProposals = 3;
+const mostStarters = 4;
+const precedentsLookedAt = 25;
+
+/** Where suggestions are shown. */
+export type SuggestionSurface = "chat" | "ambient";
+
+export interface SuggestionsArea {
+  /** What the user may ask for next, judged by what they did before. */
+  speculate(): IntentProposal[];
+  /** Shows the chat window what is suggested now. */
+  send(): IntentProposal[];
+  /** Runs after each time. */
+  onSent(run: () => void): void;
+  /** Notes what a place shows, to be compared with what the user asks then. */
+  noteShown(surface: SuggestionSurface, shown: IntentProposal[]): void;
+  outcome(surface: string, prompt: string): { predicted: boolean; accepted: boolean } | null;
+  /** The user took a place that was offered: a locator, or a record with one. */
+  placeChosen(destination: unknown): void;
+  /** Counts the tools that suggestions name. */
+  countTools(suggestions: readonly IntentProposal[]): void;
+}
+
+export interface SuggestionsOptions {
+  settings: SettingsArea;
+  telemetry: Pick<TelemetryArea, "record">;
+  account: AccountArea | null;
+  memory: CrossSessionMemory | null;
+  instincts: NonNullable<MemoryHooks["instincts"]>;
+  machine: (() => MachineShape) | null;
+  /** Where the user is: the window that was captured last or that the chat is about. */
+  context(): DesktopContext;
+}
+
+export function startSuggestions(
+  { env, home, userDataDir, pages, tell, windows }: Program,
+  { settings, telemetry, account, memory, instincts, machine, context }: SuggestionsOptions,
+): SuggestionsArea {
+  const preferences = createPreferenceStore({
+    path: env.MORVANE_MIVO_LEARNED_PREFERENCES_FILE || join(userDataDir, "learned-preferences.json"),
+    consoleUrl: () => account?.consoleUrl() ?? "",
+    managementToken: () => (settings.model.client().configured && account?.managementToken()) || "",
+    renewToken: account?.renewToken,
+  });
+  const predictions = createPredictionStore(
+    env.MORVANE_MIVO_PREDICTIONS_FILE || join(userDataDir, "predictions.json"),
+  );
+  const shownOn = new Map<string, IntentProposal[]>();
+  const followers: (() => void)[] = [];
+  let lastFeed: SuggestionFeedItem[] = [];
+
+  const isSpeculating = () => settings.store.load().speculation === true;
+
+  function speculate(): IntentProposal[] {
+    if (!memory) return [];
+    const { frontApp = "", windowTitle = "" } = context();
+    const signature = memory.signatureFor({ frontApp, windowTitle, intent: "", home });
+    const { precedents } = memory.recall(signature, { k: precedentsLookedAt, includeCwd: false });
+    return proposeIntents(precedents, {
+      max: mostProposals,
+      destination: memory.destinationAnchor(),
+      instincts: instincts(signature, precedents)?.shared,
+    });
+  }
+
+  function feedOf(speculation: IntentProposal[]): SuggestionFeedItem[] {
+    const { role } = settings.store.load();
+    const situation = { scan: machine?.(), role, context: context() };
+    lastFeed = buildSuggestionFeed(
+      {
+        speculation,
+        starters: starterSuggestions(situation, { max: mostStarters }),
+        learnedPreferenceLabels: preferences.labels(),
+      },
+      { max: mostProposals + mostStarters },
+    );
+    return lastFeed;
+  }
+
+  function send(): IntentProposal[] {
+    const suggestions = memory && windows.get("chat") && isSpeculating() ? speculate() : [];
+    if (memory && windows.get("chat")) {
+      tell("suggestions", { suggestions, feed: feedOf(suggestions) });
+      shownOn.set("chat", suggestions);
+    }
+    for (const run of followers) run();
+    return suggestions;
+  }
+
+  pages.handle("suggestionFeed", () => feedOf(isSpeculating() ? speculate() : []));
+  pages.handle("suggestionOutcome", (_, id, accepted) => {
+    const item = findFeedItem(lastFeed, textOf(id));
+    if (!item) return false;
+    if (accepted === true) preferences.learn(item.intent);
+    telemetry.record("suggestion_outcome", {
+      source: item.source,
+      accepted: accepted === true,
+      anchored: item.destination !== undefined,
+      tools: item.tools.length,
+    });
+    return true;
+  });
+  pages.handle("toolPredictions", predictions.counts);
+  settings.changes.on("suggestions", send);
+  account?.onSynced(() => {
+    void preferences.sync();
+    send();
+  });
+
+  return {
+    speculate,
+    send,
+    onSent: (run) => void followers.push(run),
+    noteShown: (surface, shown) => void shownOn.set(surface, shown),
+    outcome: (surface, prompt) => speculationOutcome(shownOn.get(surface) ?? [], prompt),
+    placeChosen(destination) {
+      const locator = textOf(isRecord(destination) ? destination.locator : destination);
+      if (locator) memory?.noteDestinationOutcome(locator);
+    },
+    countTools: predictions.count,
+  };
+}
