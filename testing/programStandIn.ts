@@ -41,6 +41,8 @@ export function programStandIn(name: string) {
   return {
     answer,
     exec,
+    /** For a search path. */
+    folder,
     /** Since the last answers were set. */
     calls: (): { line: string; sent: string }[] =>
       readFileSync(`${path}.calls`, "utf8")

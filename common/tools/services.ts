@@ -4,6 +4,7 @@
  */
 import type { CapabilityProvision, EffectiveCapabilityContract } from "./capability.ts";
 import type { ShellRunResult } from "./shellRun.ts";
+import type { ToolRequirements } from "./toolAssessment.ts";
 
 /** Starts a command that goes on running after the call that started it. */
 export type ProcessSpawner = (request: SpawnRequest) => BackgroundProcess;
@@ -94,6 +95,19 @@ export interface WatchRequest {
   label?: string;
   /** Default 120; held between 1 minute and a day. */
   deadlineMins?: number;
+  /** The folder in which the condition is looked at. */
+  cwd?: string;
+  /** Default the chat, without a session. */
+  from?: WorkOrigin;
+}
+
+/** Where work was asked for that outlives its turn: there the user hears of it. */
+export interface WorkOrigin {
+  /** Such as "chat" or "live". */
+  surface: string;
+  /** Of a spoken conversation. */
+  conversationId?: string;
+  sessionId?: string;
 }
 
 export interface StartedWatch {
@@ -153,6 +167,18 @@ export interface FrontierRunResult {
   output: string;
 }
 
+/** The coding agent that the user chose for larger work. Without a `target` and an `agent` there is none. */
+export interface FrontierConfig {
+  target?: string;
+  /** Its program, where no target is named. */
+  agent?: string;
+  runner?: FrontierRunner;
+  model?: string;
+  effort?: string;
+  /** What its tools need besides the program itself. */
+  requires?: Partial<ToolRequirements>;
+}
+
 /** Starts a coding-agent program as a job of its own. */
 export type AgentDispatcher = (request: AgentDispatchRequest) => Promise<{ jobId: string; label: string }>;
 
@@ -162,6 +188,7 @@ export interface AgentDispatchRequest {
   label?: string;
   cwd: string;
   capabilityContract: EffectiveCapabilityContract;
+  from?: WorkOrigin;
 }
 
 /** Where things were found that the user calls by a name of their own; keys are trimmed, in lower case. */

@@ -1,7 +1,9 @@
 /** What is known of a tool call before it runs. */
 
 export type ToolTier = "safe" | "prompt" | "danger";
-export type ToolEffect = "read" | "write" | "network" | "danger";
+/** The later, the more severe. */
+export const toolEffects = ["read", "write", "network", "danger"] as const;
+export type ToolEffect = (typeof toolEffects)[number];
 export type TrustLevel = "unverified" | "community" | "publisher" | "verified" | "builtin";
 
 export interface ToolRequirements {

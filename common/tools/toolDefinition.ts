@@ -11,6 +11,7 @@ import type {
   PageCapture,
   ProcessSpawner,
   SkillLibrary,
+  WorkOrigin,
 } from "./services.ts";
 import type { ShellRunner } from "./shellRun.ts";
 import type {
@@ -48,7 +49,7 @@ export interface ToolDefinition<Own extends object = UnknownRecord> {
   /** "any" also runs on a mobile client; default "desktop". */
   surface?: "desktop" | "any";
   /** Kinds of side effect. An empty list declares that there are none; left out, nothing is known. */
-  effects?: readonly ToolSideEffect[];
+  effects?: readonly (ToolSideEffect | ToolEffect)[];
   cost?: "cheap" | "moderate" | "heavy";
   category?: string;
   /** The call runs a shell command line. */
@@ -177,6 +178,8 @@ export interface ToolContext {
   hasBin?(program: string): boolean;
   /** Scratch folder of the session. */
   workspaceDir?: string;
+  /** For work that the call leaves behind. */
+  workOrigin?: WorkOrigin;
   capabilityContract?: EffectiveCapabilityContract;
   /** The checked use of this call. */
   capabilityUse?: CapabilityUse;

@@ -1,4 +1,5 @@
 import type { BackgroundProcess } from "../../../common/tools/services.ts";
+import { createDiagnosticProbes } from "../../tools/incidents/diagnosticProbes.ts";
 import { createSkillLibrary } from "../../tools/skills/skillLibrary.ts";
 import { createApprovalDecider } from "../../turn/approval/approvalDecider.ts";
 import { createApprovalWaitNotifier } from "../../turn/approval/approvalWaitNotifier.ts";
@@ -53,7 +54,11 @@ export function startChats(program: Program, options: ChatsOptions) {
     snapshots,
     home,
     userDataDir,
-    capabilities: { ...desktopCapabilities(shell, helpers), skills: createSkillLibrary(home) },
+    capabilities: {
+      ...desktopCapabilities(shell, helpers),
+      probes: createDiagnosticProbes({ settings: () => settings.store.load(), env }),
+      skills: createSkillLibrary(home),
+    },
     baseContext: () => ({ platform, arch, home, frontApp: "", windowTitle: "" }),
     createSession: events.createSession,
     appendEvent: events.appendEvent,

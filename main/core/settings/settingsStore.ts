@@ -1,6 +1,6 @@
 /** The user's settings: complete records to read, and patches to save, with secrets sealed where that can be had. */
 
-import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import { deepFreeze, isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { boolSetting } from "../../../common/settings/settingReaders.ts";
 import type { Settings, SettingsRecovery, StoredSettings } from "../../../common/settings/settings.ts";
 import { type ConfigurableConnector, normalizeConnectorConfig } from "./connectorConfig.ts";
@@ -91,6 +91,7 @@ export class SettingsStore {
     const secrets = Object.fromEntries(secretKeys.map((key) => [key, this.#openSecret(values, key)]));
     const fromSealed = (key: SecretKey) => !trimmed(values[key]) && Boolean(secrets[key]);
     const hasBox = this.#secretBox?.available === true;
+    // Whoever reads the settings gets the same record.
     const settings = deepFreeze({
       ...normalizeSettings({ ...values, ...secrets }),
       connectorConfig: normalizeConnectorConfig(values.connectorConfig, this.#connectors),
@@ -207,13 +208,4 @@ function normalizeForStorage(values: UnknownRecord, patch: UnknownRecord): Unkno
     ? boolSetting(patch, "autoApproveReads", false)
     : readAutoApproveReads(stored);
   return { ...rest, autoApproveReads };
-}
-
-/** Whoever reads the settings gets the same record, which nobody may change. */
-function deepFreeze<Value>(value: Value): Value {
-  if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {
-    Object.freeze(value);
-    for (const field of Object.values(value)) deepFreeze(field);
-  }
-  return value;
 }

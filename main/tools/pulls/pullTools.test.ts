@@ -37,6 +37,7 @@ function setUp() {
   const { root } = testRepository();
   return {
     gh,
+    root,
     run: (tool: ToolDefinition, args: object, ...answers: ProgramAnswer[]) => {
       gh.answer(["auth status", ""], ...answers);
       return tool.run({ pr: "7", ...args }, { defaultCwd: root, exec: gh.exec });
@@ -173,7 +174,7 @@ test("the review history is told, also without a model", async () => {
 });
 
 test("a watch is left for an open pull request where there are watches", async () => {
-  const { run } = setUp();
+  const { run, root } = setUp();
   expect((await run(createWatchPrTool(), {})).output).toBe(
     "error: the watch runner is not wired on this machine; nothing is being watched",
   );
@@ -188,6 +189,10 @@ test("a watch is left for an open pull request where there are watches", async (
   );
   expect(await run(tool, {}, view())).toMatchObject({ watched: true, pr: 7, jobId: "j1" });
   expect(asked).toEqual([
-    { condition: expect.stringContaining(`gh pr checks ${url} --json`), label: "PR #7 ready to merge" },
+    {
+      condition: expect.stringContaining(`gh pr checks ${url} --json`),
+      label: "PR #7 ready to merge",
+      cwd: root,
+    },
   ]);
 });

@@ -71,6 +71,8 @@ async function watchPull(args: ToolArguments, context: ToolContext, watches?: Wa
       condition: mergeReadyCondition(number, url),
       label: textOf(args.label).trim() || `PR #${number} ready to merge`,
       deadlineMins: typeof args.deadline_mins === "number" ? args.deadline_mins : undefined,
+      cwd: root,
+      from: context.workOrigin,
     });
   } catch (error) {
     throw new Refusal(`watch failed to start: ${errorText(error)}`);

@@ -1,6 +1,7 @@
 /** Puts the tools of all sources together, in the order in which the model is told of them. */
 import type {
   ConnectorErrorLookup,
+  FrontierConfig,
   LocateBindings,
   UserToolDefinition,
   WatchService,
@@ -18,27 +19,20 @@ import { createListDirTool } from "../files/listDir.ts";
 import { createMultiEditTool } from "../files/multiEdit.ts";
 import { createReadFileTool } from "../files/readFile.ts";
 import { createWriteFileTool } from "../files/writeFile.ts";
-import { createGitDescribeTool } from "../git/gitDescribe.ts";
 import { createSweepTool } from "../git/sweep.ts";
-import { createUpgradePackagesTool } from "../packages/upgradePackages.ts";
-import { createMergePrTool } from "../pulls/mergePr.ts";
-import { createRaisePrTool } from "../pulls/raisePr.ts";
-import { createReplyReviewTool } from "../pulls/replyReview.ts";
-import { createRequestReviewTool } from "../pulls/requestReview.ts";
-import { createReviewPrTool } from "../pulls/reviewPr.ts";
-import { createWatchPrTool } from "../pulls/watchPr.ts";
+import { createInvestigateTool } from "../incidents/investigate.ts";
 import { createRequestToolTool } from "../requests/requestTool.ts";
 import type { ToolRequestStore } from "../requests/toolRequestStore.ts";
 import { createGlobTool } from "../search/glob.ts";
 import { createGrepTool } from "../search/grep.ts";
 import { createLocateTool } from "../search/locate.ts";
-import { createAddScreenshotTool } from "../servers/addScreenshot.ts";
-import { createStartLocalTool } from "../servers/startLocal.ts";
 import { createRunCommandTool } from "../shell/runCommand.ts";
 import { createRunJsTool } from "../shell/runJs.ts";
 import { createUserShellTools } from "../shell/userShellTools.ts";
 import { createUseSkillTool } from "../skills/useSkill.ts";
 import { createUpdatePlanTool } from "../updatePlanTool.ts";
+import { createWatchTool } from "../watchTool.ts";
+import { createDevTools } from "./devTools.ts";
 import { createToolRegistry } from "./toolRegistry.ts";
 
 /** What a turn has for its tools. A tool whose service is missing is left out. */
@@ -47,7 +41,8 @@ export interface ToolRegistryInputs {
   /** Remembers over sessions what `locate` found. */
   locateBindings?: LocateBindings;
   toolRequests?: ToolRequestStore;
-  /** Without them `watch_pr` says that nothing is watched. */
+  /** The agent that larger work can be handed to. */
+  frontier?: FrontierConfig;
   watches?: WatchService;
   connectorErrorContext?: ConnectorErrorLookup;
   userTools?: readonly UserToolDefinition[];
@@ -76,6 +71,7 @@ const builtInTools: readonly ToolSource[] = [
   () => createCrosscheckTool(),
   ({ locateBindings: bindings }) => createLocateTool(bindings && { bindings, now: Date.now }),
   createSweepTool,
+  createInvestigateTool,
   createCopyTextTool,
   createUseSkillTool,
   createTransformImageTool,
@@ -83,16 +79,8 @@ const builtInTools: readonly ToolSource[] = [
   ({ toolRequests: store }) => (store ? createRequestToolTool({ store }) : null),
   ({ connectorErrorContext }) =>
     connectorErrorContext ? createDescribeConnectorErrorTool({ connectorErrorContext }) : null,
-  createGitDescribeTool,
-  createRaisePrTool,
-  createReviewPrTool,
-  createRequestReviewTool,
-  createReplyReviewTool,
-  ({ watches }) => createWatchPrTool({ watches }),
-  createUpgradePackagesTool,
-  createAddScreenshotTool,
-  createStartLocalTool,
-  createMergePrTool,
+  ({ watches }) => (watches ? createWatchTool({ watches }) : null),
+  createDevTools,
   ({ userTools = [], exec }) => createUserShellTools(userTools, { exec }),
 ];
 

@@ -1,5 +1,5 @@
 /** The order of tiers and of effects. Whatever isn't known counts as a careful level. */
-import type { ToolEffect, ToolTier } from "../../../common/tools/toolAssessment.ts";
+import { type ToolEffect, type ToolTier, toolEffects } from "../../../common/tools/toolAssessment.ts";
 
 const tiers: readonly ToolTier[] = ["safe", "prompt", "danger"];
 
@@ -15,11 +15,8 @@ export function maxTier(a: unknown, b: unknown): ToolTier {
   return tierOf(tierRank(b) > tierRank(a) ? b : a);
 }
 
-/** The later, the more severe. */
-export const effectLevels: readonly ToolEffect[] = ["read", "write", "network", "danger"];
-
 export function effectOf({ effect }: { effect?: unknown }): ToolEffect {
-  return effectLevels.find((level) => level === effect) ?? "danger";
+  return toolEffects.find((level) => level === effect) ?? "danger";
 }
 
 /** The effect of a tool of which only these traits are known. */
