@@ -1,6 +1,6 @@
 /** Sends batches of events to the two services that take them. */
 import { errorText } from "../../../common/records.ts";
-import { discardBody } from "../../core/http/responseBody.ts";
+import { readBeginning } from "../../core/http/responseBody.ts";
 import type { AnalyticsBatch } from "./analyticsBatch.ts";
 import type { UsageEvent } from "./usageEvents.ts";
 
@@ -47,6 +47,6 @@ async function postJson(fetchFn: typeof fetch, url: string, body: object): Promi
     body: JSON.stringify(body),
     signal: AbortSignal.timeout(longestPostMs),
   });
-  await discardBody(response);
+  await readBeginning(response);
   return response;
 }

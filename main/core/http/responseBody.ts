@@ -30,21 +30,29 @@ export async function readText(response: Response, maxBytes: number): Promise<st
   return new TextDecoder().decode(await readBody(response, maxBytes));
 }
 
-/** Empties a body that nobody needs, so that the connection can serve again; a long or slow one is dropped with it. */
-export async function discardBody(response: Response, withinMs = 1000, maxBytes = 65_536): Promise<void> {
+/**
+ * What comes of a body within a moment, up to a size; never fails. A short one is read to its end, so that the connection
+ * can serve again; a long or slow one is dropped with it.
+ */
+export async function readBeginning(
+  response: Response,
+  { withinMs = 1000, maxBytes = 65_536 } = {},
+): Promise<string> {
   const reader = response.body?.getReader();
-  if (!reader) return;
-  const timer = setTimeout(() => void reader.cancel().catch(() => {}), withinMs);
+  const chunks: Uint8Array[] = [];
+  const timer = setTimeout(() => void reader?.cancel().catch(() => {}), withinMs);
   try {
-    for (let left = maxBytes; left > 0; ) {
+    for (let left = maxBytes; reader && left > 0; ) {
       const { done, value } = await reader.read();
-      if (done) return;
+      if (done) break;
+      chunks.push(value);
       left -= value.length;
+      if (left <= 0) await reader.cancel();
     }
-    await reader.cancel();
   } catch {
-    // It is gone as well.
+    // What came counts.
   } finally {
     clearTimeout(timer);
   }
+  return new TextDecoder().decode(Buffer.concat(chunks));
 }

@@ -134,6 +134,13 @@ test("a failure whose text never ends is repeated, and an answer without end is 
   expect(replies).toEqual([]);
 });
 
+test("a refusal whose text never ends is told with what came of it", async () => {
+  const text = new TextEncoder().encode("no pictures");
+  const body = new ReadableStream({ start: (stream) => stream.enqueue(text) });
+  const client = clientOf({ fetchFn: async () => new Response(body, { status: 400 }) });
+  await expect(client.chat(question)).rejects.toThrow("morvane: 400 no pictures");
+});
+
 test("a connection that is lost while the answer comes counts as one", async () => {
   const torn = new ReadableStream({ pull: (stream) => stream.error(new TypeError("terminated")) });
   await expect(clientOf({ fetchFn: async () => new Response(torn) }).chat(question)).rejects.toThrow(

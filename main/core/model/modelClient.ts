@@ -11,7 +11,7 @@ import type {
 } from "../../../common/sessions/chatMessage.ts";
 import { defaultModel } from "../../../common/settings/modelLevels.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "../http/httpPool.ts";
-import { BodyTooLongError, discardBody, readText } from "../http/responseBody.ts";
+import { BodyTooLongError, readBeginning, readText } from "../http/responseBody.ts";
 import { contextWindow, fallbackContextWindow, setContextWindow } from "./contextWindow.ts";
 import { appendModelDebugLog } from "./modelDebugLog.ts";
 import type { ModelRoute } from "./modelRoutes.ts";
@@ -22,7 +22,6 @@ import { cleanTiming, finishReasonOf, parseUsage, processingTime } from "./usage
 
 /** Far more than any answer in words. */
 const mostReplyBytes = 16 * 1024 * 1024;
-const mostErrorBytes = 64 * 1024;
 
 export interface ModelClientOptions {
   baseUrl?: string;
@@ -212,7 +211,7 @@ export class ModelClient {
         body: "{}",
         signal: withTimeout(signal),
       });
-      await discardBody(response);
+      await readBeginning(response);
     } catch {
       // Only a warm-up.
     }
@@ -274,7 +273,7 @@ export class ModelClient {
         random: this.#random,
         now: this.#now(),
       });
-      await discardBody(response);
+      await readBeginning(response);
       if (!decision.retry) throw new Error(retryGiveUpMessage(decision, status));
       const { delayMs, source } = decision;
       onRetry?.({ attempt: attempt + 2, attempts: maxAttempts, delayMs, status, source });
@@ -289,7 +288,7 @@ export class ModelClient {
 
   async #read(response: Response, requestMs: number, signal?: AbortSignal): Promise<Reply> {
     if (!response.ok) {
-      const text = await readText(response, mostErrorBytes).catch(() => "");
+      const text = await readBeginning(response);
       throw new Error(`morvane: ${response.status} ${text.slice(0, 300)}`);
     }
     const { headers } = response;

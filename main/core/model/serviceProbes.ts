@@ -1,10 +1,12 @@
 /** Questions to the model service whose failure only means that nothing is known. */
 
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 import type { ContextWindowInfo } from "../../../common/sessions/chatMessage.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "../http/httpPool.ts";
+import { readText } from "../http/responseBody.ts";
 
 export const probeTimeoutMs = 5000;
+const mostListBytes = 4 * 1024 * 1024;
 
 export interface ServiceQuestion {
   baseUrl: string;
@@ -54,7 +56,7 @@ async function listModels({
       }),
       signal: withTimeout(signal),
     });
-    const reply: unknown = response.ok ? await response.json() : null;
+    const reply = response.ok ? parseJson(await readText(response, mostListBytes)) : null;
     return isRecord(reply) && Array.isArray(reply.data) ? reply.data.filter(isRecord) : null;
   } catch {
     return null;
