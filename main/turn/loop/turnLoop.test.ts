@@ -25,6 +25,17 @@ it.each([413, 422])("sends the text alone when the service refuses its pictures 
   expect(JSON.stringify(turns.messages)).not.toContain("AAAA");
 });
 
+it("leaves out the oldest pictures when a chat has grown too large for all", async () => {
+  const picture = (letter: string) => `data:image/png;base64,${letter.repeat(900_000)}`;
+  for (const letter of ["A", "B"]) await turns.run({ imageDataUrls: [picture(letter)] });
+  const { text } = await turns.run({ prompt: "x".repeat(400_000) });
+  expect(text).toBe(
+    "Done.\n\nMivo left out earlier pictures of this chat, since the model service didn't take them any more.",
+  );
+  const sent = JSON.stringify(turns.service.chats().at(-1)?.messages);
+  expect([sent.includes("AAAA"), sent.includes("BBBB")]).toEqual([false, true]);
+});
+
 it("gives up when the service refuses a message without pictures", async () => {
   turns.service.answer({ status: 400, text: "no" });
   await expect(turns.run({})).rejects.toThrow("morvane: 400 no");
@@ -196,6 +207,19 @@ it("turns what a tool throws into a result that the model reads", async () => {
     output: "error: out of ink",
   });
 });
+
+it.each([
+  ["at last", [callsTools(["sing", {}])], true],
+  ["on the way", [callsTools(["look", {}], ["sing", {}]), says("Done.")], undefined],
+])(
+  "tells of an unknown tool; the turn is only incomplete when that is called %s",
+  async (_, answers, expected) => {
+    turns.service.answer(...answers);
+    const { text, incomplete } = await turns.run({ tools: [testTool("look")] });
+    expect(text).toContain("Mivo tried to use a tool it does not have (sing)");
+    expect(incomplete).toBe(expected);
+  },
+);
 
 it("never shows call syntax as an answer", async () => {
   turns.service.answer(says('<tool_call>call:grep({"pattern":"x"})'));

@@ -47,7 +47,7 @@ import { findStall } from "../state/turnSteps.ts";
 import { compactConversation, compactionPrompt, compactionSystemText, isAbortError } from "./compaction.ts";
 import { modelRetryEvent } from "./modelRetryEvent.ts";
 import { traceModelRequest } from "./modelTracing.ts";
-import { dropPictures, isPictureRefusal, refusedPicturesText } from "./refusedPictures.ts";
+import { leaveOutPictures } from "./refusedPictures.ts";
 import { setUpTurn, type TurnSetup } from "./turnSetup.ts";
 
 const defaultMaxRounds = 16;
@@ -89,25 +89,28 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
     checkModelUse();
 
     let reply: Reply;
-    const ask = () => askModel(request, turn, round, round === 0 ? mentions.forceTools : []);
-    try {
-      reply = await ask().catch((error) => {
-        if (round > 0 || !hasImage || !isPictureRefusal(error) || !dropPictures(messages)) throw error;
-        notes.forUser = [refusedPicturesText, notes.forUser].filter(Boolean).join("\n\n");
+    const ask = (): Promise<Reply> =>
+      askModel(request, turn, round, round === 0 ? mentions.forceTools : []).catch((error) => {
+        const note = leaveOutPictures(messages, error, round === 0);
+        if (!note) throw error;
+        if (!notes.forUser.includes(note)) notes.forUser = [note, notes.forUser].filter(Boolean).join("\n\n");
         return ask();
       });
+    try {
+      reply = await ask();
     } catch (error) {
       if (signal?.aborted || isAbortError(error)) return stopReply(turn);
       throw error;
     }
     committedTokens = addGeneratedTokens(committedTokens, reply.usage);
     const calls = parseToolCalls(reply.message, names);
+    const earlierIssues = turn.issues.length;
     turn.issues.push(...findUnusableCalls(reply.message, names, reply.finishReason));
 
     if (calls.length === 0) {
       const open = openPlanSteps(plan.steps());
       if (open.length === 0 || isNudged || round >= maxRounds - 1) {
-        return answer(turn, reply, { round, open, offerNotes: notes.forUser });
+        return answer(turn, reply, { round, open, offerNotes: notes.forUser, earlierIssues });
       }
       isNudged = true;
       messages.push(
@@ -288,12 +291,14 @@ interface AnswerEnd {
   /** The steps of the plan that are not done. */
   open: readonly PlanStep[];
   offerNotes: string;
+  /** How many of the turn's issues are of earlier replies. */
+  earlierIssues: number;
 }
 
 function answer(
   turn: TurnScope,
   { message, finishReason }: Reply,
-  { round, open, offerNotes }: AnswerEnd,
+  { round, open, offerNotes, earlierIssues }: AnswerEnd,
 ): TurnResult {
   const { issues, ranTools, messages, emit, usage } = turn;
   const said = answerText(turn, message);
@@ -319,7 +324,8 @@ function answer(
     ...(incomplete && { incomplete }),
     ...takeTiming(turn),
   });
-  return { text, rounds: round, usage: usage.snapshot(), ...(incomplete && { incomplete: true }) };
+  const isCutShort = incompleteAnswer(issues.slice(earlierIssues), finishReason, said) !== null;
+  return { text, rounds: round, usage: usage.snapshot(), ...(isCutShort && { incomplete: true }) };
 }
 
 function incompleteAnswer(

@@ -25,16 +25,22 @@ describe("a stop", () => {
     expect(turns.events("assistant_done")[0]).toMatchObject({ stopped: true });
   });
 
-  it("leaves a read behind that hangs", async () => {
+  it.each(["hang", "brief"])("leaves a read behind that hangs, called by %s", async (called) => {
     const controller = new AbortController();
+    const brief = testTool("brief", {
+      effect: "network",
+      async run(_, { callPeer }) {
+        return { exitCode: 0, output: JSON.stringify(await callPeer?.("hang")) };
+      },
+    });
     const hang = testTool("hang", {
       run() {
         controller.abort();
         return new Promise(() => {});
       },
     });
-    turns.service.answer(callsTools(["hang", {}]));
-    expect(await turns.run({ tools: [hang], signal: controller.signal })).toMatchObject(stopped);
+    turns.service.answer(callsTools([called, {}]));
+    expect(await turns.run({ tools: [hang, brief], signal: controller.signal })).toMatchObject(stopped);
   });
 
   it("ends it between calls, and the next request has an answer to each call", async () => {
