@@ -55,7 +55,10 @@ export interface InteractiveCall extends Omit<DecideRequest, "traceApprovalReque
 }
 
 /** A call that nobody can be asked about. Its grounds are those of background work, if it has no others. */
-export type UnattendedCall = Pick<InteractiveCall, "name" | "args" | "place" | "forceApproval" | "grounds">;
+export type UnattendedCall = Pick<
+  InteractiveCall,
+  "name" | "args" | "place" | "named" | "forceApproval" | "grounds"
+>;
 
 export interface ApprovalDeciderService {
   /** The verdict for a turn whose user is there. */
@@ -129,9 +132,9 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
       const why = reason ?? "The approval policy denied this call.";
       return { verdict, source: refusedBy, reason: why };
     },
-    backgroundDecide({ name, args, place, forceApproval, grounds }) {
+    backgroundDecide({ name, args, place, named, forceApproval, grounds }) {
       const { allowlist, allowNetworkReads } = options.loadSettings();
-      const call = { name, args, place };
+      const call = { name, args, place, named };
       const consent = readConsent({ allowNetworkReads });
       return decideBackgroundCall({
         call,

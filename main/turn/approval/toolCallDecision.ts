@@ -114,7 +114,7 @@ export function decideBackgroundCall({
   grounds = { surface: "background" },
   forceApproval = false,
 }: {
-  call: Pick<DecidedCall, "name" | "args" | "place">;
+  call: Pick<DecidedCall, "name" | "args" | "place" | "named">;
   registry: ToolRegistry;
   allowlist?: string[];
   consent?: ReadConsent;

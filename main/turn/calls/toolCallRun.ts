@@ -30,7 +30,7 @@ import type { TurnStep } from "../state/turnSteps.ts";
 import type { BatchStamp } from "./batchStamp.ts";
 import { createOutputStreamer, createStatusThrottle } from "./callProgress.ts";
 import { createPeerCaller } from "./peerCalls.ts";
-import { emitCapabilityTraces, runToolSafely, runUntilStopped } from "./toolRun.ts";
+import { emitCapabilityTraces, runUntilStopped } from "./toolRun.ts";
 
 /** One call of the model, as all its steps know it. */
 export interface TurnCall {
@@ -125,7 +125,7 @@ export async function runCall(turn: TurnScope, call: TurnCall, source: string): 
         registry,
         availEnv: availability,
         decide: rules.decide,
-        runTool: runToolSafely,
+        runTool: runUntilStopped,
         baseCtx: callContext,
         place,
         depth: 0,

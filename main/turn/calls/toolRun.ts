@@ -21,7 +21,7 @@ export type RunTool = (
 ) => Promise<ToolResult>;
 
 /** Never throws. */
-export const runToolSafely: RunTool = async (tool, name, args, context) => {
+const runToolSafely: RunTool = async (tool, name, args, context) => {
   try {
     return await tool.run(args, context);
   } catch (error) {

@@ -88,6 +88,24 @@ it.each([
   expect(running.size).toBe(0);
 });
 
+it("reads on in what it saved itself, but nowhere else outside its folder", async () => {
+  const { run, events } = startTasks();
+  writeFileSync(join(folder, "many.txt"), "needle\n".repeat(300));
+  writeFileSync(join(home, "other.txt"), "needle");
+  service.answer(
+    declares("grep", "read_file"),
+    callsTools(["grep", { pattern: "needle" }]),
+    ({ messages }) => {
+      const [, saved] = /saved at (\S+) /.exec(JSON.stringify(messages)) ?? [];
+      return callsTools(["read_file", { path: saved }], ["read_file", { path: join(home, "other.txt") }]);
+    },
+    says("Done."),
+  );
+  const id = (await run({ prompt: `Look for needles in ${folder}` })) ?? "";
+  const read = events(id, "tool_result").filter(({ tool }) => tool === "read_file");
+  expect(read.map(({ exitCode, denied }) => exitCode ?? denied)).toEqual([true, 0]);
+});
+
 it("counts as failed when its last answer calls a tool that isn't there", async () => {
   const { run, finished } = startTasks();
   service.answer(declares(), callsTools(["write_file", { path: "a" }]));

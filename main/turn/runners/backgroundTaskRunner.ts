@@ -206,8 +206,11 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   if (!cwd) throw new Error(noFolderText);
 
   const capabilityContract = await authorizeTask(task, cwd);
+  const { grounds } = request;
+  // The agent is told to read there what was too long for an answer.
+  const named = [services.sessions.workspaceDir(id)];
   const unattended: ApprovalDecider = ({ name, args, place, forceApproval }) =>
-    decider.backgroundDecide({ name, args, place, forceApproval, grounds: request.grounds }) === "run"
+    decider.backgroundDecide({ name, args, place, named, forceApproval, grounds }) === "run"
       ? "run"
       : { verdict: "deny", source: "background", reason: unattendedReason };
   const messages: ChatMessage[] = [];
