@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { onSmallDisk } from "../../../testing/onSmallDisk.ts";
 import { writeInPlace } from "./writeInPlace.ts";
 
@@ -23,6 +23,16 @@ test.each([
   await writeInPlace(link, text);
   expect(fs.readFileSync(file, "utf8")).toBe(text);
   expect(fs.statSync(file)).toMatchObject({ ino, mode: 0o100640 });
+});
+
+test("a disk that only fails at last leaves all of a longer text", async () => {
+  const file = join(folder, "file");
+  fs.writeFileSync(file, "an old text");
+  const opened = await fs.promises.open(file);
+  await opened.close();
+  vi.spyOn(Object.getPrototypeOf(opened), "sync").mockRejectedValueOnce(new Error("EIO"));
+  await expect(writeInPlace(file, "new")).rejects.toThrow("EIO");
+  expect(fs.readFileSync(file, "utf8")).toBe("an old text");
 });
 
 test("on a full disk the old text stays, and no piece of a new file", async (context) => {

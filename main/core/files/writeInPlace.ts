@@ -26,12 +26,14 @@ export async function writeInPlace(
     const overwritten = await readStart(file, Math.min(size, bytes.length));
     try {
       await writeAt(file, bytes);
-      await file.truncate(bytes.length);
+      // Some disks only now say that they are full. What is cut off afterwards is gone for good.
       await file.sync();
+      await file.truncate(bytes.length);
     } catch (error) {
       await putBack(file, overwritten, size, error);
       throw error;
     }
+    await file.sync().catch(() => {});
     // Somebody else's file keeps the rights that it has.
     if (mode !== undefined) await file.chmod(mode).catch(() => {});
   } finally {
