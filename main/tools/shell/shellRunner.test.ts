@@ -116,16 +116,20 @@ test("long output is cut for the model and kept whole in a file", async () => {
   expect(result.output.endsWith("10000\n")).toBe(true);
 });
 
-test("a command that floods its output is stopped and says so, with what it printed until then", async () => {
-  const workspaceDir = join(folder, "flooded");
-  const result = await execCommand({ command: "trap '' TERM; yes; yes", cwd: folder }, { workspaceDir });
-  const [, path = ""] = /more than 8 MiB\. .* saved in (.*)\.$/.exec(result.notice ?? "") ?? [];
-  expect(fs.statSync(path).size).toBe(8_388_608);
-  expect(result.output).not.toContain("full output saved");
-  expect(renderCommandResult({ ...result, command: "yes" })).toMatch(
-    /^\[exit \d+\] yes\nThis command was stopped/,
-  );
-});
+test.each([
+  ["is stopped", {}, /^\[exit \d+\] yes\nThis command was stopped because it printed/],
+  ["that was to end before", { timeoutMs: 1 }, /^\[timed out after 120s\] yes\nThis command printed/],
+])(
+  "a command %s that floods its output says so, with what it printed until then",
+  async (_, limits, head) => {
+    const options = { ...limits, workspaceDir: join(folder, "flooded") };
+    const result = await execCommand({ command: "trap '' TERM; yes; yes", cwd: folder }, options);
+    const [, path = ""] = /more than 8 MiB\. .* saved in (.*)\.$/.exec(result.notice ?? "") ?? [];
+    expect(fs.statSync(path).size).toBe(8_388_608);
+    expect(result.output).not.toContain("full output saved");
+    expect(renderCommandResult({ ...result, command: "yes" })).toMatch(head);
+  },
+);
 
 test("a JSON list keeps whole items from both ends and says how many there were", () => {
   const items = Array.from({ length: 10_000 }, (_, id) => ({ id }));

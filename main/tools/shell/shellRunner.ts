@@ -38,7 +38,8 @@ export async function execCommand(
   const bounded = truncateOutput(output, toolOutputBudget, flooded ? "" : spillPath);
   if (flooded) {
     const saved = spillPath && ` What it had printed until then is saved in ${spillPath}.`;
-    const notice = `This command was stopped because it printed more than 8 MiB.${saved}`;
+    const isStopped = result.aborted || result.timedOut;
+    const notice = `This command ${isStopped ? "" : "was stopped because it "}printed more than 8 MiB.${saved}`;
     return { ...result, output: bounded, notice };
   }
   return { ...result, output: result.aborted && bounded === "" ? "(cancelled)" : bounded };
@@ -82,6 +83,7 @@ export function spawnCommand(
     let child: ChildProcess | null = null;
     let exitCode = 1;
     let stopped: StopReason | null = null;
+    let flooded = false;
     let settled = false;
 
     const later = (ms: number, action: () => void) => {
@@ -107,7 +109,7 @@ export function spawnCommand(
         aborted,
         output: forced ?? [texts.stdout, texts.stderr].filter(Boolean).join("\n"),
         ...(keepStdout && { stdout: texts.stdout }),
-        ...(stopped === "truncated" && { flooded: true }),
+        ...(flooded && { flooded }),
       });
     };
     const stop = (reason: StopReason) => {
@@ -131,10 +133,14 @@ export function spawnCommand(
       settle();
     };
     const hear = (stream: keyof typeof texts) => (chunk: string) => {
-      if (settled || stopped === "truncated") return;
+      if (settled || flooded) return;
       texts[stream] += chunk;
       onOutput?.(chunk);
       if (texts.stdout.length + texts.stderr.length <= maxBuffer) return;
+      flooded = true;
+      // Also after a stop: reading on what resists it would take all of this thread's time.
+      child?.stdout?.destroy();
+      child?.stderr?.destroy();
       texts.stdout = texts.stdout.slice(0, maxBuffer);
       texts.stderr = texts.stderr.slice(0, maxBuffer);
       stop("truncated");
