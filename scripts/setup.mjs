@@ -14,6 +14,7 @@ const testPrograms = {
   bwrap: "bubblewrap",
   git: "git",
   openssl: "openssl",
+  pg_createcluster: "postgresql",
   Xvfb: "xvfb",
   xdotool: "xdotool",
   openbox: "openbox",
