@@ -4,7 +4,9 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { errorText } from "../../common/records.ts";
 import { findBrowser } from "../../scripts/findBrowser.mjs";
+import { builtinConnectorCatalog } from "../connectors/catalog/builtinCatalog.ts";
 import { createBrowserShell } from "../platform/browser/browserShell.ts";
+import { consoleUrl } from "./account/consoleRequests.ts";
 import { runProgram } from "./program.ts";
 
 /** This file's folder once built: `out/main`. */
@@ -25,7 +27,10 @@ const shell = createBrowserShell({
   id: "morvane-mivo",
   version,
 });
-runProgram(shell, process.env, { projectPath: join(appDir, "../..") });
+runProgram(shell, process.env, {
+  connectorCatalog: builtinConnectorCatalog(consoleUrl(process.env)),
+  projectPath: join(appDir, "../.."),
+});
 shell.start().catch((error) => {
   console.error(`The browser could not be started: ${errorText(error)}`);
   process.exit(1);

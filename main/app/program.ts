@@ -91,7 +91,13 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
       startUserTools(program, { settings, telemetry, tools }),
     );
     const connectors = program.attempt("connectors", () =>
-      startConnectors(program, { settings, tools, catalog: connectorCatalog, projectPath }),
+      startConnectors(program, {
+        settings,
+        tools,
+        account: account ?? undefined,
+        catalog: connectorCatalog,
+        projectPath,
+      }),
     );
     const context = startContext(program, {
       settings,

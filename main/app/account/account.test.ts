@@ -7,6 +7,7 @@ import type { SignInOutcome } from "../../../common/settings/consoleAccount.ts";
 import { type ConsoleService, startConsoleService } from "../../../testing/consoleService.ts";
 import { type ModelService, startModelService } from "../../../testing/modelService.ts";
 import { createTestShell, type TestShell } from "../../../testing/testShell.ts";
+import { builtinConnectorCatalog } from "../../connectors/catalog/builtinCatalog.ts";
 import { runProgram } from "../program.ts";
 
 let folder: string;
@@ -24,12 +25,13 @@ beforeEach(async () => {
   mkdirSync(join(folder, "home"));
   [account, service] = await Promise.all([startConsoleService(), startModelService()]);
   shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") } });
-  runProgram(shell, {
+  const env = {
     PATH: process.env.PATH,
     MORVANE_MIVO_USER_DATA: join(folder, "data"),
     MORVANE_BASE_URL: service.baseUrl,
     MORVANE_CONSOLE_URL: `${account.url}/`,
-  });
+  };
+  runProgram(shell, env, { connectorCatalog: builtinConnectorCatalog(account.url) });
   shell.fire("ready");
   const window = shell.windowOf("chat");
   if (!window) throw new Error("There is no chat window.");
@@ -102,4 +104,15 @@ test("a log-out ends a sign-in under way, and one that fails says why", async ()
     { ok: false, code: "cancelled", message: "Sign-in cancelled." },
   ]);
   expect(await page.login()).toEqual({ ok: true });
+});
+
+test("the account's own connector comes with the sign-in and goes with it", async () => {
+  const connection = async () =>
+    (await page.listConnectors()).find(({ id }) => id === "morvane-cloud")?.connection;
+  expect(await connection()).toBeUndefined();
+  await page.login();
+  await vi.waitFor(async () => expect(await connection()).toBeDefined(), 30_000);
+  await vi.waitFor(() => expect(asked("/api/agent/mcp")[0]?.authorization).toBe("Bearer mvm_1"));
+  await page.logout();
+  await vi.waitFor(async () => expect(await connection()).toBeUndefined());
 });

@@ -10,7 +10,7 @@ import type { PageHandlers } from "../process/pageHandlers.ts";
 import type { SettingsChanges } from "../settings/settingsChanges.ts";
 
 export interface ConnectorHandlersOptions {
-  catalog: readonly ConnectorCatalogEntry[];
+  catalog(): readonly ConnectorCatalogEntry[];
   manager: ConnectionManager;
   oauth: ConnectorOAuth;
   changes: SettingsChanges;
@@ -60,7 +60,7 @@ export function registerConnectorHandlers(
   });
   pages.handle("setConnectorConfig", async (_, id, values) => {
     if (typeof id !== "string" || !id) throw new Error("A connector id is required.");
-    const connector = catalog.find((entry) => entry.id === id);
+    const connector = catalog().find((entry) => entry.id === id);
     if (!connector) throw new Error(`Unknown connector: ${id}`);
     if (connectorConfigFields(connector).length === 0) throw new Error(`${id} takes no configuration.`);
     await changes.change({ connectorConfig: { [id]: connectorConfigValues(connector, values) } });

@@ -4,9 +4,9 @@ import type { ConnectorConnectionState } from "../../../common/connectors/connec
 import type { ConnectorErrorContext } from "../../../common/tools/services.ts";
 import { connectorConfigFields } from "../../connectors/catalog/connectorConfig.ts";
 import { listCatalogConnectors } from "../../connectors/catalog/listCatalogConnectors.ts";
+import { cliConnectorCatalog } from "../../connectors/connectorTools.ts";
 import { connectorReadiness } from "../../connectors/manager/readiness.ts";
 import type { ConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
-import { isOnPath } from "../../core/process/searchPath.ts";
 
 export interface ConnectorRowsOptions {
   catalog: readonly ConnectorCatalogEntry[];
@@ -14,6 +14,7 @@ export interface ConnectorRowsOptions {
   oauth: Pick<ConnectorOAuth, "state">;
   /** The saved values, by connector. */
   config: Readonly<Record<string, Readonly<Record<string, string>>>>;
+  hasBin(program: string): boolean;
 }
 
 /** Every connector that the user may have, and how it is doing. */
@@ -22,8 +23,12 @@ export function buildConnectorList({
   connections,
   oauth,
   config,
+  hasBin,
 }: ConnectorRowsOptions): ConnectorRow[] {
-  return listCatalogConnectors(catalog, { hasBin: (program) => isOnPath(program) }).map((listed) => {
+  const listed = [cliConnectorCatalog(), catalog].flatMap((entries) =>
+    listCatalogConnectors(entries, { hasBin }),
+  );
+  return listed.map((listed) => {
     const { auth: _, config: __, ...shown } = listed;
     const { id, available, availabilityReason } = listed;
     const attempt = connections.find(({ connectorId }) => connectorId === id) ?? null;

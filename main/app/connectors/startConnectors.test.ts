@@ -176,17 +176,17 @@ test("the user signs in from the list and out again", async () => {
     const run = { transport: "streamable-http", url: signIn.resourceUrl } as const;
     const auth = { type: "oauth", scopes: ["openid", "offline_access"] } as const;
     const page = await started([{ ...trusted, id: "hosted", title: "Hosted", run, auth }]);
-    expect((await page.listConnectors())[0]).not.toHaveProperty("connection");
+    expect((await page.listConnectors()).at(-1)).not.toHaveProperty("connection");
     const connected = page.connectConnector("hosted");
     await signIn.signIn(
       await vi.waitFor(() => shell.opened[0] ?? Promise.reject(new Error("not opened")), 10_000),
     );
     // That service speaks no MCP, so that the launch fails after the sign-in.
-    expect((await connected)[0]).toMatchObject({
+    expect((await connected).at(-1)).toMatchObject({
       auth: { status: "connected", error: null },
       connection: { status: "error" },
     });
-    const [row] = await page.disconnectConnector("hosted");
+    const row = (await page.disconnectConnector("hosted")).at(-1);
     expect(row).toMatchObject({ auth: { status: "disconnected" } });
     expect(row).not.toHaveProperty("connection");
   } finally {

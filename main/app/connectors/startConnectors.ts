@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import { errorText } from "../../../common/records.ts";
+import { catalogForAudience } from "../../connectors/catalog/builtinCatalog.ts";
 import { applyConnectorConfig } from "../../connectors/catalog/connectorConfig.ts";
+import { buildConnectorTools } from "../../connectors/connectorTools.ts";
 import { createMcpConnectionManager } from "../../connectors/manager/connectionManager.ts";
 import { createCloudConnectorAuth } from "../../connectors/signin/authSource.ts";
 import { createConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
@@ -11,6 +13,7 @@ import { ensureLoginShellEnv } from "../../core/process/loginShellEnv.ts";
 import { isOnPath } from "../../core/process/searchPath.ts";
 import { normalizeConnectorConfig } from "../../core/settings/connectorConfig.ts";
 import type { ConnectorHooks } from "../../turn/runners/turnServices.ts";
+import type { AccountArea } from "../account/startAccount.ts";
 import type { Program } from "../process/programFrame.ts";
 import { keychainSecretBox } from "../settings/keychainSecretBox.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -21,6 +24,8 @@ import { buildConnectorList, connectorErrorContext } from "./connectorRows.ts";
 export interface ConnectorsOptions {
   settings: SettingsArea;
   tools: ToolRegistryService;
+  /** Its sign-in serves the makers' own connector. */
+  account?: Pick<AccountArea, "managementToken" | "renewToken">;
   catalog: readonly ConnectorCatalogEntry[];
   /** What the system starts to open the program's links while it isn't installed. */
   projectPath?: string;
@@ -29,10 +34,13 @@ export interface ConnectorsOptions {
 /** Connects the services of others, whose tools join those of the program as they come and go. */
 export function startConnectors(
   program: Program,
-  { settings, tools, catalog, projectPath }: ConnectorsOptions,
+  { settings, tools, account, catalog: known, projectPath }: ConnectorsOptions,
 ): ConnectorHooks {
   const { shell, env, home, userDataDir, log, pages, tell, attempt, atQuit } = program;
   const config = () => settings.store.load().connectorConfig;
+  const isDemo = env.MORVANE_MIVO_DEMO_REHEARSAL === "1";
+  const catalog = () => catalogForAudience(known, { audience: settings.audience(), isDemo });
+  const hasBin = (name: string) => isOnPath(name, { env, home });
   let isEnded = false;
 
   const file = env.MORVANE_MIVO_CONNECTOR_CREDENTIALS || join(userDataDir, "connector-credentials.json");
@@ -54,11 +62,12 @@ export function startConnectors(
     protocolCallback,
     onChange: tellSoon,
   });
-  // Nobody can sign in to an account of the makers yet.
-  const cloud = createCloudConnectorAuth({ currentToken: () => null, refresh: async () => {} });
+  const cloud = createCloudConnectorAuth({
+    currentToken: () => account?.managementToken(),
+    refresh: async () => account?.renewToken(),
+  });
   const manager = createMcpConnectionManager({
-    catalog,
-    env: { processEnv: env, home, hasBin: (name) => isOnPath(name, { env, home }) },
+    env: { processEnv: env, home, hasBin },
     auth: {
       state: (id) => cloud.state(id) ?? oauth.state(id) ?? { status: "disconnected" },
       provider: (id) => cloud.provider(id) ?? oauth.provider(id),
@@ -69,7 +78,8 @@ export function startConnectors(
     },
     onLog: (line) => log(`morvane-mivo: ${line}`),
   });
-  const list = () => buildConnectorList({ catalog, connections: manager.state(), oauth, config: config() });
+  const list = () =>
+    buildConnectorList({ catalog: catalog(), connections: manager.state(), oauth, config: config(), hasBin });
 
   /** Changes come in bursts, and a list reads stored credentials: one for each burst. */
   let isTelling = false;
@@ -86,7 +96,7 @@ export function startConnectors(
     try {
       // Programs that only the login shell finds are looked for, too.
       await ensureLoginShellEnv({ env });
-      if (!isEnded) await manager.reconcile(applyConnectorConfig(catalog, config()));
+      if (!isEnded) await manager.reconcile(applyConnectorConfig(catalog(), config()));
     } catch (error) {
       log(`morvane-mivo: connectors not connected: ${errorText(error)}`);
     }
@@ -94,11 +104,10 @@ export function startConnectors(
 
   tools.feed(() => ({
     mcpTools: manager.tools(),
-    ...(catalog.length > 0 && {
-      connectorErrorContext: async (id) => connectorErrorContext(id, list(), manager.state()),
-    }),
+    connectorTools: buildConnectorTools(),
+    connectorErrorContext: async (id) => connectorErrorContext(id, list(), manager.state()),
   }));
-  settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, catalog);
+  settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, known);
   settings.changes.on("connectors", () => void reconcile());
   registerConnectorHandlers(pages, { catalog, manager, oauth, changes: settings.changes, list });
   atQuit("connectors", () => {
@@ -107,5 +116,5 @@ export function startConnectors(
     void manager.disposeAll();
   });
   void reconcile();
-  return { prompts: manager.prompts, catalog: () => catalog };
+  return { prompts: manager.prompts, catalog };
 }

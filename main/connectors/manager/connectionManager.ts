@@ -78,12 +78,14 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   const isCurrent = (connection: Connection) =>
     !isDisposed && connections.get(connection.connector.id) === connection;
   const isOpen = ({ status }: Connection) => status !== "error";
+  const isSignedIn = ({ id, auth: signIn }: ConnectorCatalogEntry) =>
+    !signIn?.type || auth?.state(id)?.status === "connected";
   const isRemote = ({ run }: ConnectorCatalogEntry) => run?.transport === "streamable-http";
 
   function isConnectable(connector: ConnectorCatalogEntry): boolean {
-    const { id, routable, run, auth: signIn, requires } = connector;
+    const { routable, run, requires } = connector;
     if (!routable || !(isRemote(connector) ? run?.url : run?.command)) return false;
-    if (signIn?.type && auth?.state(id)?.status !== "connected") return false;
+    if (!isSignedIn(connector)) return false;
     return checkRequirements({ requires, surface: "desktop" }, { platform, hasBin, hasEnv }).available;
   }
 
@@ -348,7 +350,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
         list = [...(connectors ?? [])];
         const gone: string[] = [];
         for (const [id, connection] of connections) {
-          if (!isSameLaunch(connection)) gone.push(id);
+          if (!isSameLaunch(connection) || !isSignedIn(connection.connector)) gone.push(id);
           else if (!isOpen(connection)) reconnects.reset(id);
         }
         await Promise.all(gone.map(remove));

@@ -31,7 +31,17 @@ export function connectorConfigValues(
       Object.hasOwn(values, key) && !Object.hasOwn(connector.run?.env ?? {}, key) ? values[key] : null;
     const text = trimmed(raw);
     const fits = text.length > 0 && text.length <= 200 && !/[\0-\x1f\x7f]/.test(text);
-    return fits && (!pattern || new RegExp(`^(?:${pattern})$`).test(text)) ? [[key, text] as const] : [];
+    return fits && matchesWhole(text, pattern) ? [[key, text] as const] : [];
   });
   return Object.fromEntries(accepted);
+}
+
+/** Catalogs come from outside: a pattern that is none lets nothing through. */
+function matchesWhole(text: string, pattern: string | undefined): boolean {
+  if (!pattern) return true;
+  try {
+    return new RegExp(`^(?:${pattern})$`).test(text);
+  } catch {
+    return false;
+  }
 }
