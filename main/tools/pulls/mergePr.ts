@@ -3,7 +3,7 @@ import { cleanText, clipText, indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { noRepositoryText } from "../git/gitHelpers.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine } from "../shell/toolCommand.ts";
-import { type MergeVerdict, mergeVerdict } from "./mergeVerdict.ts";
+import { listedChecks, type MergeVerdict, mergeVerdict } from "./mergeVerdict.ts";
 import {
   answerRefusals,
   nameArgument,
@@ -12,7 +12,6 @@ import {
   Refusal,
   signInTexts,
 } from "./pullCalls.ts";
-import { records } from "./pullConversation.ts";
 
 const name = "merge_pr";
 const methods = ["squash", "merge", "rebase"];
@@ -66,21 +65,21 @@ async function mergePull(args: ToolArguments, context: ToolContext) {
     ),
     named,
   );
-  const checks = await gh("checks", "--json name,state,bucket");
-  const listed = /no checks reported/i.test(checks.out) ? [] : parseJson(checks.stdout);
-  const verdict = mergeVerdict(pull, records(listed));
-  if (!Array.isArray(listed)) {
-    const reason = clipToolText(checks.out, 200) || "gh returned nothing";
+  const told = await gh("checks", "--json name,state,bucket");
+  const checks = listedChecks(told);
+  const verdict = mergeVerdict(pull, checks ?? []);
+  if (!checks) {
+    const reason = clipToolText(told.out, 200) || "gh returned nothing";
     verdict.blockers.push(`could not read this PR's checks: ${reason}`);
     verdict.merge = false;
   }
-  const answer = (merged: boolean, told: MergeVerdict, note = "") => ({
+  const answer = (merged: boolean, found: MergeVerdict, note = "") => ({
     tool: name,
     exitCode: merged ? 0 : 1,
     merged,
     pr: pull,
-    verdict: told,
-    output: mergeReport(pull, told, merged, note),
+    verdict: found,
+    output: mergeReport(pull, found, merged, note),
   });
   if (context.signal?.aborted) throw new Refusal("stopped");
   if (!verdict.merge) return answer(false, verdict);

@@ -1,5 +1,5 @@
 /** Whether a pull request may be merged, told by every reason against it. */
-import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, parseJson, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { clipText } from "../../../common/text/text.ts";
 import { records } from "./pullConversation.ts";
 
@@ -21,6 +21,12 @@ const bucketsOfStates: Record<Exclude<CheckBucket, "unknown">, string[]> = {
   skip: ["SKIPPED", "CANCELLED", "STALE"],
 };
 const bucketNames = ["pass", "fail", "pending", "skip"] as const;
+
+/** The checks that `gh pr checks --json` told of; null when it didn't. */
+export function listedChecks({ out, stdout }: { out: string; stdout: string }): UnknownRecord[] | null {
+  const listed = /no checks reported/i.test(out) ? [] : parseJson(stdout);
+  return Array.isArray(listed) ? records(listed) : null;
+}
 
 export function checkBucket(check: UnknownRecord): CheckBucket {
   const bucket = textOf(check.bucket).toLowerCase();

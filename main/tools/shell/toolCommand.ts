@@ -81,7 +81,10 @@ export async function withTempTextFile<T>(text: string, use: (path: string) => P
   }
 }
 
-/** What a tool did, step by step, and how it ended. */
+/** What a tool did, step by step, and how it ended. A step that begins with two blanks belongs to the one before. */
 export function stepsReport(steps: readonly string[], finalText: string): string {
-  return [...steps.map((step) => `• ${step}`), ...(finalText ? [indentText(finalText)] : [])].join("\n");
+  return [
+    ...steps.map((step) => (step.startsWith("  ") ? step : `• ${step}`)),
+    ...(finalText ? [indentText(finalText)] : []),
+  ].join("\n");
 }

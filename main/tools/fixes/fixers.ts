@@ -1,0 +1,85 @@
+/** Failing checks that a program of the project can mend by itself. */
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
+import { readJsonFile } from "../../core/files/jsonFile.ts";
+import { runToolCommandOk } from "../shell/toolCommand.ts";
+import type { ChangeWatch } from "./ownChanges.ts";
+
+type CheckKind = "format" | "audit" | "judgement";
+
+/** By its name alone. */
+export function classifyCheckName(name: string): CheckKind {
+  if (/format|prettier|gofmt|rustfmt|lint|ruff|style/i.test(name)) return "format";
+  return /audit|vuln|security|dependabot|snyk|cve/i.test(name) ? "audit" : "judgement";
+}
+
+interface RepoFacts {
+  files: readonly string[];
+  hasBin(program: string): boolean;
+  /** Of its package.json. */
+  scripts: UnknownRecord;
+}
+
+export async function repoFacts({ hasBin }: ToolContext, root: string): Promise<RepoFacts> {
+  const manifest = readJsonFile(join(root, "package.json"));
+  return {
+    files: await readdir(root),
+    hasBin: (program) => hasBin?.(program) ?? true,
+    scripts: isRecord(manifest) && isRecord(manifest.scripts) ? manifest.scripts : {},
+  };
+}
+
+/** Its commands in a repository, or nothing where it doesn't apply. */
+type Fixer = (repository: RepoFacts) => string[] | false;
+
+interface FixerKind {
+  name: string;
+  /** What is told where none applies. */
+  missing: string;
+  fixers: readonly Fixer[];
+}
+
+export const mechanicalFixers: Record<Exclude<CheckKind, "judgement">, FixerKind> = {
+  format: {
+    name: "formatter",
+    missing: "no formatter detected to fix formatting checks",
+    fixers: [
+      ({ scripts, hasBin }) => "format" in scripts && hasBin("npm") && ["npm run format"],
+      ({ scripts, hasBin }) => "lint:fix" in scripts && hasBin("npm") && ["npm run lint:fix"],
+      ({ files, hasBin }) =>
+        files.includes("go.mod") &&
+        hasBin("gofmt") && ["gofmt -w .", ...(hasBin("goimports") ? ["goimports -w ."] : [])],
+      ({ files, hasBin }) => files.includes("Cargo.toml") && hasBin("cargo") && ["cargo fmt"],
+      ({ hasBin }) => hasBin("prettier") && ["prettier --write ."],
+    ],
+  },
+  audit: {
+    name: "audit fix",
+    missing: "no package manager detected to fix the audit failure",
+    fixers: [
+      ({ files, hasBin }) => files.includes("pnpm-lock.yaml") && hasBin("pnpm") && ["pnpm audit --fix"],
+      ({ files, hasBin }) =>
+        files.includes("yarn.lock") && hasBin("yarn") && ["yarn npm audit --fix || yarn upgrade"],
+      ({ files, hasBin }) => files.includes("package-lock.json") && hasBin("npm") && ["npm audit fix"],
+      ({ files, hasBin }) => files.includes("go.mod") && hasBin("go") && ["go get -u ./... && go mod tidy"],
+    ],
+  },
+};
+
+/** Runs the first that applies, and tells what came of it. */
+export async function runFixer(
+  { name, missing, fixers }: FixerKind,
+  context: ToolContext,
+  root: string,
+  changes: ChangeWatch,
+): Promise<string> {
+  const facts = await repoFacts(context, root);
+  const commands = fixers.map((fixer) => fixer(facts)).find(Boolean);
+  if (!commands) return missing;
+  let failed = false;
+  for (const command of commands) failed = !(await runToolCommandOk(context, command, root)).ok || failed;
+  const outcome = (await changes.look()) ? "changes applied" : "no changes";
+  return `ran ${name} (\`${commands.join("; ")}\`) — ${outcome}${failed ? " (non-zero exit)" : ""}`;
+}
