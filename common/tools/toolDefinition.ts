@@ -26,12 +26,20 @@ import type {
 
 export type ToolArguments = UnknownRecord;
 
-export type ActivityKind = "chat.activity" | "tracker.activity" | "calendar.activity";
+export const activityKinds = ["chat.activity", "tracker.activity", "calendar.activity"] as const;
+export type ActivityKind = (typeof activityKinds)[number];
 
 /** How a tool answers a question about what the user did. */
 export interface ActivityProvision {
   describes: string;
   argsFor(window: { sinceDate: string; [field: string]: unknown }): ToolArguments;
+}
+
+/** A tool that knows what the user did elsewhere. */
+export interface ActivityPeer {
+  tool: string;
+  capability: ActivityKind;
+  provision: ActivityProvision;
 }
 
 /** `Own` are the fields that its results have of their own, for its `render`. */
@@ -164,7 +172,7 @@ export interface ToolContext {
   /** One answer of the model without tools; empty when there is none. */
   complete?(request: { system: string; user: string }): Promise<string>;
   runModelBacked?(request: UnknownRecord): Promise<ModelBackedRun>;
-  peersCovering?(kind: string): unknown[];
+  peersCovering?(kind: string): ActivityPeer[];
   commandSandboxEnabled?: boolean;
   commandSandboxExcludedCommands?: string[];
   spawn?: ProcessSpawner;

@@ -10,7 +10,7 @@ import type {
 } from "./toolAssessment.ts";
 import type {
   ActivityKind,
-  ActivityProvision,
+  ActivityPeer,
   ToolArguments,
   ToolDefinition,
   ToolResult,
@@ -43,8 +43,7 @@ export interface ToolRegistry {
   get(name: string): ToolDefinition | undefined;
   stopSemantics(name: string): NonNullable<ToolDefinition["stop"]>;
   describe(name: string): ToolDescription | null;
-  /** Tools that know what the user did elsewhere. */
-  covering(kind: string): { tool: string; capability: ActivityKind; provision: ActivityProvision }[];
+  covering(kind: string): ActivityPeer[];
   availability(name: string, env?: AvailabilityEnv): Availability;
   assess(name: string, args: ToolArguments, context: AssessmentContext): Assessment;
   /** The text in which the model reads a result. */

@@ -1,6 +1,7 @@
 /** The tools that drive git, GitHub's client and the programs of the user's projects. */
-import type { WatchService } from "../../../common/tools/services.ts";
+import type { FrontierConfig, WatchService } from "../../../common/tools/services.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { createFixPrTool } from "../fixes/fixPr.ts";
 import { createGitDescribeTool } from "../git/gitDescribe.ts";
 import { createUpgradePackagesTool } from "../packages/upgradePackages.ts";
 import { createMergePrTool } from "../pulls/mergePr.ts";
@@ -11,18 +12,22 @@ import { createReviewPrTool } from "../pulls/reviewPr.ts";
 import { createWatchPrTool } from "../pulls/watchPr.ts";
 import { createAddScreenshotTool } from "../servers/addScreenshot.ts";
 import { createStartLocalTool } from "../servers/startLocal.ts";
+import { createStandupBriefTool } from "../standup/standupBrief.ts";
 
 export interface DevToolsOptions {
+  /** Without it `fix_pr` only lists what needs judgement. */
+  frontier?: FrontierConfig;
   /** Without them `watch_pr` says that nothing is watched. */
   watches?: WatchService;
 }
 
 /** In the order in which the model is told of them. */
-export function createDevTools({ watches }: DevToolsOptions = {}): ToolDefinition[] {
+export function createDevTools({ frontier, watches }: DevToolsOptions = {}): ToolDefinition[] {
   return [
     createGitDescribeTool(),
     createRaisePrTool(),
     createReviewPrTool(),
+    createFixPrTool({ frontier }),
     createRequestReviewTool(),
     createReplyReviewTool(),
     createWatchPrTool({ watches }),
@@ -30,5 +35,6 @@ export function createDevTools({ watches }: DevToolsOptions = {}): ToolDefinitio
     createAddScreenshotTool(),
     createStartLocalTool(),
     createMergePrTool(),
+    createStandupBriefTool(),
   ];
 }

@@ -9,6 +9,7 @@ import { cleanText, elideShort } from "../../../common/text/text.ts";
 import type { Assessment, AssessmentContext, AvailabilityEnv } from "../../../common/tools/toolAssessment.ts";
 import {
   type ActivityKind,
+  activityKinds,
   resultSucceeded,
   type ToolArguments,
   type ToolDefinition,
@@ -26,7 +27,6 @@ import { toolRemedy } from "../../safety/commands/safetyPack.ts";
 import { checkRequirements } from "./requirements.ts";
 import { effectOf, maxTier, tierOf } from "./toolLevels.ts";
 
-const activityKinds: readonly ActivityKind[] = ["chat.activity", "tracker.activity", "calendar.activity"];
 const mostVersionCharacters = 120;
 
 export function createToolRegistry(definitions: readonly ToolDefinition[]): ToolRegistry {
