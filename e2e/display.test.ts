@@ -26,7 +26,7 @@ describe.runIf(process.platform === "linux")("on a display", () => {
     const chatBounds = { x: 40, y: 60, width: 1200, height: 800 };
     const { chat, end } = await startedProgram({
       display,
-      prepare: (userData) => writeFileSync(join(userData, "settings.json"), JSON.stringify({ chatBounds })),
+      settings: { onboarded: true, chatBounds },
     });
     try {
       const place = () => chat.evaluate("[screenX, screenY, innerWidth, innerHeight].join()");

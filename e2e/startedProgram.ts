@@ -1,6 +1,6 @@
 /** The built program as a user starts it, with a stand-in of the model service and a browser that a test looks into. */
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
@@ -22,6 +22,8 @@ export interface StartedProgram {
   folder: string;
   home: string;
   chat: Page;
+  /** The window that shows a page, once there is one. */
+  window(page: string): Promise<Page>;
   /** Ends the program as the desktop does, and starts it again on what it stored. */
   restart(): Promise<void>;
   /** Leaves a picture of the window for whoever looks into a failure. */
@@ -32,6 +34,9 @@ export interface StartedProgram {
 }
 
 export interface StartOptions extends ModelServiceOptions {
+  /** Stored before the start; without them somebody starts the program who knows it. */
+  settings?: object;
+  env?: NodeJS.ProcessEnv;
   /** Fills the user-data folder before the program first sees it. */
   prepare?: (userData: string) => void;
   /** Without one the browser draws its windows in memory. */
@@ -39,6 +44,8 @@ export interface StartOptions extends ModelServiceOptions {
 }
 
 export async function startedProgram({
+  settings = { onboarded: true },
+  env: ownEnv = {},
   prepare = () => {},
   display,
   ...options
@@ -47,6 +54,7 @@ export async function startedProgram({
   const home = join(folder, "home");
   const userData = join(folder, "data");
   for (const path of [home, userData]) mkdirSync(path);
+  writeFileSync(join(userData, "settings.json"), JSON.stringify(settings));
   prepare(userData);
   const service = await startModelService(options);
   // A test never opens a window on the developer's desktop.
@@ -67,11 +75,12 @@ export async function startedProgram({
         MORVANE_BASE_URL: service.baseUrl,
         MORVANE_API_KEY: "test-key",
         MORVANE_MODEL: "morvane-1",
+        ...ownEnv,
       },
       stdio: ["ignore", "ignore", process.env.E2E_LOG ? "inherit" : "ignore"],
     });
     browser = await connectToBrowser(userData);
-    started.chat = await pageNamed(browser, "chat");
+    if ("onboarded" in settings) started.chat = await pageNamed(browser, "chat");
   }
 
   async function stop(signal: NodeJS.Signals): Promise<void> {
@@ -84,6 +93,7 @@ export async function startedProgram({
     service,
     folder,
     home,
+    window: (page) => pageNamed(browser as Browser, page),
     async restart() {
       await stop("SIGTERM");
       await start();

@@ -65,6 +65,8 @@ function installSystemPrograms() {
     stop(`Please install ${missing.join(", ").replace("chromium", browser)}.`);
   }
   console.log(`Installing ${names}…`);
+  // A system without a browser has no font for pictographs either.
+  if (missing.includes("chromium")) missing.push("fonts-noto-color-emoji");
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   for (const args of [["update"], ["install", "-y", "--no-install-recommends", ...missing]]) {
     const { status, stdout, stderr } = spawnSync("apt-get", args, { env, encoding: "utf8" });

@@ -1,7 +1,7 @@
 // Builds what changed and starts the program. With --demo it runs against a stand-in of the model service, in a
 // user-data folder that is thrown away.
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -17,6 +17,7 @@ if (process.argv.includes("--demo")) {
   const { startDemoService } = await import(new URL("../out/main/demoService.js", import.meta.url));
   const service = await startDemoService();
   const userData = mkdtempSync(join(tmpdir(), "morvane-mivo-demo-"));
+  writeFileSync(join(userData, "settings.json"), '{"onboarded": true}');
   Object.assign(env, {
     MORVANE_MIVO_USER_DATA: userData,
     MORVANE_BASE_URL: service.baseUrl,

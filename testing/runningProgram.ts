@@ -1,5 +1,5 @@
 /** The whole program on a test shell, asked through its chat window's page. */
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
@@ -25,6 +25,8 @@ export function programForTests(): RunningProgram {
     vi.spyOn(console, "log").mockReturnValue();
     running.folder = mkdtempSync(join(tmpdir(), "mivo-app-"));
     for (const name of ["home", "data", "project"]) mkdirSync(join(running.folder, name));
+    // A new user would be greeted before there is a chat window.
+    writeFileSync(join(running.folder, "data/settings.json"), '{"onboarded": true}');
     running.service = await startModelService();
   });
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { callsTools, type ModelService, says } from "../../testing/modelService.ts";
@@ -21,7 +21,13 @@ async function started(env?: NodeJS.ProcessEnv) {
 }
 
 test.each([
-  ["settings that can't be read", () => mkdirSync(join(folder, "data/settings.json"))],
+  [
+    "settings that can't be read",
+    () => {
+      rmSync(join(folder, "data/settings.json"));
+      mkdirSync(join(folder, "data/settings.json"));
+    },
+  ],
   ["no place for sessions", () => writeFileSync(join(folder, "data/sessions"), "")],
 ])("the window opens with %s", async (_, prepare) => {
   prepare();
@@ -39,10 +45,23 @@ test("a chat that can't be stored is refused with the reason", async () => {
   });
 });
 
-test("the first start's answers are kept, and every window hears of the trigger bar", async () => {
+test("a first start greets the user once, and keeps the answers", async () => {
+  rmSync(join(folder, "data/settings.json"));
+  await expect(started()).rejects.toThrow("no chat window");
+  ({ shell } = program);
+  const greeting = shell.windowOf("onboarding") as NonNullable<ReturnType<TestShell["windowOf"]>>;
+  shell.fire("activate");
+  expect(shell.windows.all()).toEqual([greeting]);
+  const answers = { role: "dev", telemetryEnabled: false };
+  expect(await shell.page(greeting).completeOnboarding(answers)).toBe(true);
+  expect(shell.windows.all()).toEqual([shell.windowOf("chat")]);
+  shell.app.quit();
   const page = await started();
-  expect(await page.completeOnboarding({ role: "dev", telemetryEnabled: false })).toBe(true);
   expect(await page.getSettings()).toMatchObject({ telemetryPrompted: true, shareToolSafety: false });
+});
+
+test("every window hears of the trigger bar", async () => {
+  const page = await started();
   const changed = next(page.onSettingsChanged, ({ triggerBarHidden }) => triggerBarHidden);
   expect(await page.setTriggerBarHidden(true)).toBe(true);
   await changed;

@@ -19,7 +19,7 @@ import { startTelemetry } from "./telemetry/startTelemetry.ts";
 import { startTools } from "./tools/startTools.ts";
 import { startUserTools } from "./tools/startUserTools.ts";
 import { type ChatWindow, createChatWindow } from "./windows/chatWindow.ts";
-import { startOnboarding } from "./windows/onboarding.ts";
+import { type Onboarding, startOnboarding } from "./windows/onboarding.ts";
 import { registerWindowHandlers } from "./windows/windowHandlers.ts";
 
 /** Under which Windows groups the program's windows and notices. */
@@ -77,7 +77,7 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
     saveBounds: (chatBounds) => settings.tryToSave({ chatBounds }),
     onPageLoaded: () => onChatPage.forEach((run) => void run()),
   });
-  startOnboarding(program, { settings, telemetry, chatWindow });
+  const onboarding = startOnboarding(program, { settings, telemetry, chatWindow });
   const account = program.attempt("account", () => startAccount(program, { settings, telemetry }));
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
@@ -120,9 +120,12 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
     });
   });
   program.attempt("model service", () => connectModel(settings));
-  notifications.announceFeatures(settings.store.load().onboarded);
-  openFirstWindow(program, chatWindow);
-  const { onboarded } = settings.store.load();
+  const { onboarded, settingsRecovery } = settings.store.load();
+  notifications.announceFeatures(onboarded);
+  followDesktop(program, chatWindow, onboarding);
+  // Whose settings can't be read is no new user.
+  if (onboarded || settingsRecovery) chatWindow.show();
+  else onboarding.show();
   telemetry.record("app_open", {
     configured: settings.model.client().configured,
     onboarded,
@@ -130,9 +133,10 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
   });
 }
 
-function openFirstWindow({ shell }: Program, chatWindow: ChatWindow): void {
-  shell.app.on("activate", () => chatWindow.show());
-  shell.app.on("secondInstance", () => chatWindow.show());
+/** Brings the program back when the user asks for it, and lets go of the keyboard at the end. */
+function followDesktop({ shell, windows }: Program, chatWindow: ChatWindow, onboarding: Onboarding): void {
+  const comeBack = () => (windows.get("onboarding") ? onboarding : chatWindow).show();
+  shell.app.on("activate", comeBack);
+  shell.app.on("secondInstance", comeBack);
   shell.app.on("willQuit", () => shell.shortcuts.unregisterAll());
-  chatWindow.show();
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -22,7 +22,8 @@ beforeEach(async () => {
   // The program takes its clock when it starts.
   vi.spyOn(Date, "now");
   folder = mkdtempSync(join(tmpdir(), "mivo-account-"));
-  mkdirSync(join(folder, "home"));
+  for (const name of ["home", "data"]) mkdirSync(join(folder, name));
+  writeFileSync(join(folder, "data/settings.json"), '{"onboarded": true}');
   [account, service] = await Promise.all([startConsoleService(), startModelService()]);
   shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") } });
   const env = {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -19,6 +19,7 @@ beforeEach(async () => {
   vi.spyOn(console, "log").mockReturnValue();
   folder = mkdtempSync(join(tmpdir(), "mivo-connectors-"));
   for (const name of ["home", "data"]) mkdirSync(join(folder, name));
+  writeFileSync(join(folder, "data/settings.json"), '{"onboarded": true}');
   service = await startModelService();
 });
 

@@ -16,6 +16,8 @@ export interface ChatWindowOptions {
 export interface ChatWindow {
   /** Makes it when there is none; with `show` false it stays where it is. */
   show(options?: { show?: boolean }): void;
+  /** Brings it up with the settings open. */
+  showSettings(): void;
 }
 
 export function createChatWindow(
@@ -48,7 +50,7 @@ export function createChatWindow(
     void window.loadPage("chat");
   }
 
-  return {
+  const chatWindow: ChatWindow = {
     show({ show = true } = {}) {
       if (isQuitting) return;
       const window = windows.get("chat");
@@ -59,5 +61,10 @@ export function createChatWindow(
         window.focus();
       }
     },
+    showSettings() {
+      chatWindow.show();
+      tell("showSettings");
+    },
   };
+  return chatWindow;
 }

@@ -5,15 +5,19 @@ import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { ChatWindow } from "./chatWindow.ts";
 
-/** Ends the first start: keeps its answers and goes on in the chat window. */
+export interface Onboarding {
+  /** Greets a new user; their answers lead on to the chat window. */
+  show(): void;
+}
+
 export function startOnboarding(
-  { pages, windows }: Program,
+  { shell, pages, windows }: Program,
   {
     settings,
     telemetry,
     chatWindow,
   }: { settings: SettingsArea; telemetry: TelemetryArea; chatWindow: ChatWindow },
-): void {
+): Onboarding {
   pages.handle("completeOnboarding", async (_, answers) => {
     const patch = onboardingPatch(answers);
     const effects: SettingsEffect[] = ["model client"];
@@ -26,4 +30,22 @@ export function startOnboarding(
     telemetry.record("onboarding_done", { configured, connected: configured });
     return true as const;
   });
+  return {
+    show() {
+      const open = windows.get("onboarding");
+      if (open) {
+        open.show();
+        return open.focus();
+      }
+      const window = shell.windows.create({
+        width: 720,
+        height: 640,
+        resizable: false,
+        title: "Welcome to Morvane Mivo",
+        bridge: true,
+      });
+      windows.add("onboarding", window);
+      void window.loadPage("onboarding");
+    },
+  };
 }

@@ -5,6 +5,8 @@ import styles from "./PairingCode.module.css";
 
 export interface PairingCodeProps {
   code: string;
+  /** The console's page, for a machine whose browser doesn't open. */
+  address: string;
   handoffDelayMs: number;
   /** When the code came; 0 for the moment in which it is first shown. */
   startedAt: number;
@@ -13,7 +15,7 @@ export interface PairingCodeProps {
 
 const tickMs = 200;
 
-export function PairingCode({ code, handoffDelayMs, startedAt, compact = false }: PairingCodeProps) {
+export function PairingCode({ code, address, handoffDelayMs, startedAt, compact = false }: PairingCodeProps) {
   const [shownAt] = useState(Date.now);
   const [now, setNow] = useState(Date.now);
   const { opened, hint } = pairingHint(now - (startedAt || shownAt), handoffDelayMs);
@@ -31,6 +33,11 @@ export function PairingCode({ code, handoffDelayMs, startedAt, compact = false }
       <p role="status" data-opened={opened}>
         {hint}
       </p>
+      {opened && address && (
+        <p data-opened>
+          No page there? Open <b>{address}</b> yourself.
+        </p>
+      )}
     </div>
   );
 }

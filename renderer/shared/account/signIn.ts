@@ -3,9 +3,14 @@ import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { createStore, type Store } from "../state/store.ts";
 
 export interface SignInState {
-  step: "idle" | "starting" | "pending" | "error";
+  /** "connected" once the user has signed in from here. */
+  step: "idle" | "starting" | "pending" | "connected" | "error";
+  /** Why it failed. */
+  message: string;
   /** What the user compares with the console's page, while it is pending. */
   code: string;
+  /** Where that page is. */
+  address: string;
   handoffDelayMs: number;
   startedAt: number;
 }
@@ -17,16 +22,24 @@ export interface SignIn {
   follow(): () => void;
 }
 
-const atRest: SignInState = { step: "idle", code: "", handoffDelayMs: 0, startedAt: 0 };
+const atRest: SignInState = {
+  step: "idle",
+  message: "",
+  code: "",
+  address: "",
+  handoffDelayMs: 0,
+  startedAt: 0,
+};
+const failure = "Sign-in failed. Please try again.";
 
 export function createSignIn(api: PageApi, now: () => number = Date.now): SignIn {
   const store = createStore(atRest);
-  const end = (step: SignInState["step"]) => store.set({ ...atRest, step });
+  const end = (step: SignInState["step"], message = "") => store.set({ ...atRest, step, message });
   return {
     store,
     connect() {
       end("starting");
-      void api.login().catch(() => end("error"));
+      void api.login().catch(() => end("error", failure));
     },
     cancel() {
       end("idle");
@@ -34,10 +47,20 @@ export function createSignIn(api: PageApi, now: () => number = Date.now): SignIn
     },
     follow() {
       const ends = [
-        api.onLoginPending(({ userCode, handoffDelayMs }) =>
-          store.set({ step: "pending", code: userCode, handoffDelayMs, startedAt: now() }),
+        api.onLoginPending(({ userCode, verificationUri, handoffDelayMs }) =>
+          store.set({
+            step: "pending",
+            code: userCode,
+            address: verificationUri,
+            handoffDelayMs,
+            startedAt: now(),
+          }),
         ),
-        api.onLoginDone((outcome) => end(outcome.ok || outcome.code === "cancelled" ? "idle" : "error")),
+        api.onLoginDone((outcome) => {
+          if (outcome.ok) end("connected");
+          else if (outcome.code === "cancelled") end("idle");
+          else end("error", outcome.message || failure);
+        }),
       ];
       return () => {
         for (const stop of ends) stop();

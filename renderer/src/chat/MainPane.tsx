@@ -62,7 +62,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
 }
 
 function ConnectBanner({ root }: { root: ChatRoot }) {
-  const { step, ...pairing } = useStore(root.signIn.store, (state) => state);
+  const { step, message: _, ...pairing } = useStore(root.signIn.store, (state) => state);
   return (
     <div className={styles.banner} role="alert">
       {step === "pending" ? (

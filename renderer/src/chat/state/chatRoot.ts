@@ -111,6 +111,7 @@ export function createChatRoot({
         sidebar.followWidth(),
         followNotices(api, store),
         environment.followTarget(),
+        api.onShowSettings(() => navigation.openSettings()),
       ];
       void restorePending().catch(() => {});
       return () => {

@@ -57,7 +57,7 @@ export function AccountPage({ signIn }: { signIn: SignIn }) {
 function AccountControl({ signIn }: { signIn: SignIn }) {
   const panel = useSettingsPanel();
   const connected = useStore(panel.store, (state) => state.connected);
-  const { step, ...pairing } = useStore(signIn.store, (state) => state);
+  const { step, message: _, ...pairing } = useStore(signIn.store, (state) => state);
   if (step === "pending") {
     return (
       <div className={styles.actions}>
