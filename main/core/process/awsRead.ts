@@ -24,11 +24,12 @@ export const runAwsRead: AwsReader = async (
   if (!isAwsRegion(region)) return fail(`not a region: ${region}`);
   const program = findOnPath("aws");
   if (!program) return fail("The `aws` CLI is not on PATH. Install the AWS CLI to read global data.");
-  const own = ["--profile", profile, "--region", region, "--output", "json", "--no-cli-pager"];
+  const own = ["--profile", profile, "--region", region, "--output", "json"];
   try {
     const { stdout } = await promisify(execFile)(program, [...own, ...args], {
       timeout: timeoutMs,
       maxBuffer: mostOutputBytes,
+      // Not by an option: version 1 of the client knows none for it.
       env: childProcessEnv({ overrides: { AWS_PAGER: "" } }),
       windowsHide: true,
     });

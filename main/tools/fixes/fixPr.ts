@@ -15,6 +15,7 @@ import {
   frontierTargetVerdict,
 } from "../../safety/agents/frontierDispatch.ts";
 import { gitBranch, noRepositoryText } from "../git/gitHelpers.ts";
+import { pullArgument, repositoryArgument } from "../git/gitParameters.ts";
 import { answerRefusals, namedPull, pullRepository, pullToolTraits, Refusal } from "../pulls/pullCalls.ts";
 import { parseReviewerLogins, requestReviewers } from "../pulls/requestReview.ts";
 import { clipToolText, completeOnce, runToolCommandOk, stepsReport } from "../shell/toolCommand.ts";
@@ -36,14 +37,8 @@ export function createFixPrTool({ frontier }: { frontier?: FrontierConfig } = {}
     parameters: {
       type: "object",
       properties: {
-        cwd: {
-          type: "string",
-          description: "Absolute path inside the repository. Omit to use the working directory.",
-        },
-        pr: {
-          type: "string",
-          description: "PR number or URL. Omit to use the PR for the current branch.",
-        },
+        cwd: repositoryArgument,
+        pr: pullArgument,
         push: {
           type: "boolean",
           description: "Push mechanical fixes when done so CI re-runs (default true).",

@@ -4,6 +4,7 @@ import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { completeOnce } from "../shell/toolCommand.ts";
 import { formatGitStatus, gitRoot, gitStatusSummary, noRepositoryText } from "./gitHelpers.ts";
+import { repositoryArgument } from "./gitParameters.ts";
 
 const name = "git_describe";
 
@@ -17,10 +18,7 @@ export function createGitDescribeTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        cwd: {
-          type: "string",
-          description: "Absolute path inside the repository. Omit to use the working directory.",
-        },
+        cwd: repositoryArgument,
         interpret: {
           type: "boolean",
           description: "Add a one-line natural-language interpretation (default true).",

@@ -10,6 +10,7 @@ import { cancelledResult, failedResult, renderUnfinished, succeededResult } from
 import { runToolCommandOk, shellQuoteLine } from "../shell/toolCommand.ts";
 import { createGitDescribeTool } from "./gitDescribe.ts";
 import { defaultBranch, gitBranch, gitRoot, noRepositoryText } from "./gitHelpers.ts";
+import { repositoryArgument } from "./gitParameters.ts";
 
 const name = "sweep";
 export const sweepRecipes = ["merged_branches"] as const;
@@ -194,10 +195,7 @@ const parameters = {
       enum: sweepRecipes,
       description: `Which cleanup recipe to run: ${recipes}.`,
     },
-    cwd: {
-      type: "string",
-      description: "Absolute path inside the repository. Omit to use the working directory.",
-    },
+    cwd: repositoryArgument,
     execute: {
       type: "boolean",
       description:

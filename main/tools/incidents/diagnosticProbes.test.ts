@@ -87,7 +87,7 @@ test("AWS is asked with the user's profile, by its own client", async () => {
       ["sts", "get-caller-identity"],
       { timeoutMs: 10_000 },
     );
-  const own = "--output json --no-cli-pager sts get-caller-identity";
+  const own = "--output json sts get-caller-identity";
   aws.answer(
     [`--profile dev --region eu-west-1 ${own}`, '{"Account":"1"}'],
     ["--profile prod", "", 255, "\nAn error\noccurred\n"],

@@ -30,7 +30,7 @@ export async function readingLine(given: string, cwd: string): Promise<string | 
 /** The gate doesn't know all that probes may ask. The rest takes the options of a command that it knows. */
 function judgedLine([program = "", operation = "", ...args]: readonly string[]): string {
   const command = `${program} ${operation}`;
-  const own = command === "kubectl top" ? args.filter((arg) => arg !== "--containers") : args;
+  const own = command === "kubectl top" ? args.filter((arg) => !/^--(?:containers|sum)$/.test(arg)) : args;
   const known = { "gh release": "run", "kubectl top": "get" }[command] ?? operation;
   return [program, known, ...own].filter(Boolean).map(plainWord).join(" ");
 }

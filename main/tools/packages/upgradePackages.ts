@@ -3,6 +3,7 @@ import { indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, failedResult } from "../files/toolResults.ts";
 import { gitRoot, noRepositoryText } from "../git/gitHelpers.ts";
+import { repositoryArgument } from "../git/gitParameters.ts";
 import { clipToolText, runToolCommandOk } from "../shell/toolCommand.ts";
 
 const name = "upgrade_packages";
@@ -17,10 +18,7 @@ export function createUpgradePackagesTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        cwd: {
-          type: "string",
-          description: "Absolute path inside the repository. Omit to use the working directory.",
-        },
+        cwd: repositoryArgument,
         major: {
           type: "boolean",
           description: "Allow major-version upgrades (default false — compatible upgrades only).",

@@ -2,6 +2,7 @@ import { isRecord, parseJson, textOf, type UnknownRecord } from "../../../common
 import { cleanText, clipText, indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { noRepositoryText } from "../git/gitHelpers.ts";
+import { anyPullArgument, repositoryArgument } from "../git/gitParameters.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine } from "../shell/toolCommand.ts";
 import { listedChecks, type MergeVerdict, mergeVerdict } from "./mergeVerdict.ts";
 import {
@@ -26,14 +27,8 @@ export function createMergePrTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        pr: {
-          type: "string",
-          description: "PR number, URL, or branch. Omit to use the current branch's PR.",
-        },
-        cwd: {
-          type: "string",
-          description: "Absolute path inside the repository. Omit to use the working directory.",
-        },
+        pr: anyPullArgument,
+        cwd: repositoryArgument,
         method: { type: "string", enum: methods, description: "How to merge (default squash)." },
       },
       required: [],

@@ -101,9 +101,22 @@ export async function namedPull(
   root: string,
   missing = "detached HEAD and no PR given — pass pr or check out a branch",
 ): Promise<string> {
-  const pull = nameArgument(args, "pr") || (await gitBranch(context, root));
-  if (!pull) throw new Refusal(missing);
-  return pull;
+  const named = nameArgument(args, "pr");
+  if (named) return named;
+  const branch = await gitBranch(context, root);
+  if (!branch) throw new Refusal(missing);
+  if (checkedOutSelector(branch)) return branch;
+  const { ok, out, stdout } = await runToolCommandOk(context, "gh pr view --json url --jq .url", root);
+  if (!ok) throw new Refusal(`no pull request found for ${branch}: ${clipToolText(out, 500)}`);
+  return stdout;
+}
+
+/**
+ * The checked-out branch as an argument for `gh pr`. Some names would be read as the number of a pull request: then it
+ * is left out, and `gh` asks git for the branch.
+ */
+export function checkedOutSelector(branch: string): string {
+  return /^#?\d+$/.test(branch) ? "" : shellQuoteLine(branch);
 }
 
 /** What `gh` knows of a pull request. */

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { expect, test } from "vitest";
 import type { WatchRequest } from "../../../common/tools/services.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
@@ -127,6 +128,18 @@ test("reviewers are asked, and a draft is only made ready when told to", async (
   expect(
     (await run(tool, { reviewer: "ann,bo" }, view(), ["pr edit 7 --add-reviewer ann,bo", ""])).output,
   ).toBe(`Requested review for PR #7 from @ann, @bo — ${url}.`);
+});
+
+test("a branch that is called like a number isn't taken for one", async () => {
+  const { run, root } = setUp();
+  execFileSync("git", ["checkout", "-q", "-b", "12"], { cwd: root });
+  const own: ProgramAnswer[] = [
+    ["pr view --json url --jq .url", `${url}\n`],
+    [`pr view ${url}`, view()[1]],
+    [`pr edit ${url}`, ""],
+  ];
+  const result = await run(createRequestReviewTool(), { pr: "", reviewer: "ann" }, ...own);
+  expect(result.output).toContain("Requested review for PR #7");
 });
 
 test("a reply reaches the pull request's own repository unchanged", async () => {

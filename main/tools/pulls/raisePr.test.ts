@@ -79,6 +79,10 @@ test("nothing is changed for a branch with a pull request, on the base, or witho
     url: "https://github.com/o/r/pull/3",
     output: "• PR already exists (merged)\n    https://github.com/o/r/pull/3",
   });
+  git("checkout", "-q", "-b", "12");
+  // Not the pull request with this number.
+  gh.answer(signedIn, ["pr view --json url,state,title", "OPEN\thttps://github.com/o/r/pull/4\n"]);
+  expect(await run()).toMatchObject({ existed: true, url: "https://github.com/o/r/pull/4" });
   gh.answer();
   expect(await run()).toMatchObject({ exitCode: 1, error: true, steps: [] });
   expect(git("status", "--porcelain")).toBe("?? a");

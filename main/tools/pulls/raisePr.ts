@@ -9,9 +9,11 @@ import type {
 } from "../../../common/tools/toolDefinition.ts";
 import { assessPathSensitivity } from "../../safety/paths/sensitivePaths.ts";
 import { defaultBranch, gitBranch, noRepositoryText } from "../git/gitHelpers.ts";
+import { repositoryArgument } from "../git/gitParameters.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine, withTempTextFile } from "../shell/toolCommand.ts";
 import {
   answerInSteps,
+  checkedOutSelector,
   firstAddress,
   nameArgument,
   pullRepository,
@@ -33,10 +35,7 @@ export function createRaisePrTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        cwd: {
-          type: "string",
-          description: "Absolute path inside the repository. Omit to use the working directory.",
-        },
+        cwd: repositoryArgument,
         base: {
           type: "string",
           description: "Base branch to target. Omit to use the repository default (origin/HEAD, else main).",
@@ -82,7 +81,7 @@ async function raisePull(
   const filter = shellQuoteLine('.state + "\\t" + .url');
   const existing = await runToolCommandOk(
     context,
-    `gh pr view ${shellQuoteLine(branch)} --json url,state,title --jq ${filter}`,
+    `gh pr view ${checkedOutSelector(branch)} --json url,state,title --jq ${filter}`,
     root,
   );
   if (existing.ok && existing.stdout) {

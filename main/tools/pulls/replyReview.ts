@@ -3,6 +3,7 @@ import { fenceToolOutput } from "../../../common/text/fences.ts";
 import { clipText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { succeededResult } from "../files/toolResults.ts";
+import { anyPullArgument, repositoryPathArgument } from "../git/gitParameters.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine, withTempTextFile } from "../shell/toolCommand.ts";
 import {
   answerRefusals,
@@ -27,10 +28,7 @@ export function createReplyReviewTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        pr: {
-          type: "string",
-          description: "PR number, URL, or branch. Omit to use the current branch's PR.",
-        },
+        pr: anyPullArgument,
         comment_id: {
           type: "string",
           description: "Numeric GitHub inline review comment id to reply to.",
@@ -44,10 +42,7 @@ export function createReplyReviewTool(): ToolDefinition {
           type: "boolean",
           description: "Resolve the named thread after posting the reply (default false).",
         },
-        cwd: {
-          type: "string",
-          description: "Absolute repository path. Omit to use the working directory.",
-        },
+        cwd: repositoryPathArgument,
       },
       required: ["comment_id", "body"],
     },

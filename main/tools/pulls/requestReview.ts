@@ -2,6 +2,7 @@ import { textOf } from "../../../common/records.ts";
 import { fenceToolOutput } from "../../../common/text/fences.ts";
 import { clipText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { anyPullArgument, repositoryPathArgument } from "../git/gitParameters.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine } from "../shell/toolCommand.ts";
 import {
   answerRefusals,
@@ -25,10 +26,7 @@ export function createRequestReviewTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        pr: {
-          type: "string",
-          description: "PR number, URL, or branch. Omit to use the current branch's PR.",
-        },
+        pr: anyPullArgument,
         reviewer: {
           type: "string",
           description: "GitHub login(s) to request, comma-separated for more than one.",
@@ -37,10 +35,7 @@ export function createRequestReviewTool(): ToolDefinition {
           type: "boolean",
           description: "If the PR is a draft, mark it ready before requesting review (default false).",
         },
-        cwd: {
-          type: "string",
-          description: "Absolute repository path. Omit to use the working directory.",
-        },
+        cwd: repositoryPathArgument,
       },
       required: ["reviewer"],
     },

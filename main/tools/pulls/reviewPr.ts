@@ -4,6 +4,7 @@ import { cleanText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, succeededResult } from "../files/toolResults.ts";
 import { noRepositoryText } from "../git/gitHelpers.ts";
+import { pullArgument, repositoryArgument } from "../git/gitParameters.ts";
 import { completeOnce } from "../shell/toolCommand.ts";
 import {
   answerRefusals,
@@ -27,14 +28,8 @@ export function createReviewPrTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        cwd: {
-          type: "string",
-          description: "Absolute path inside the repository. Omit to use the working directory.",
-        },
-        pr: {
-          type: "string",
-          description: "PR number or URL. Omit to use the PR for the current branch.",
-        },
+        cwd: repositoryArgument,
+        pr: pullArgument,
       },
       required: [],
     },

@@ -3,6 +3,7 @@ import { fenceToolOutput } from "../../../common/text/fences.ts";
 import { cleanText } from "../../../common/text/text.ts";
 import type { StartedWatch, WatchService } from "../../../common/tools/services.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { anyPullArgument, repositoryPathArgument } from "../git/gitParameters.ts";
 import { reviewBotLogins, trustedReviewerAssociations } from "./mergeVerdict.ts";
 import {
   answerRefusals,
@@ -26,19 +27,13 @@ export function createWatchPrTool({ watches }: { watches?: WatchService } = {}):
     parameters: {
       type: "object",
       properties: {
-        pr: {
-          type: "string",
-          description: "PR number, URL, or branch. Omit to use the current branch's PR.",
-        },
+        pr: anyPullArgument,
         label: { type: "string", description: "Optional label for the watch." },
         deadline_mins: {
           type: "number",
           description: "How long to watch, clamped by Mivo's watch runner.",
         },
-        cwd: {
-          type: "string",
-          description: "Absolute repository path. Omit to use the working directory.",
-        },
+        cwd: repositoryPathArgument,
       },
       required: [],
     },

@@ -3,7 +3,15 @@ import { join } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { gitBranch, noRepositoryText } from "../git/gitHelpers.ts";
-import { answerInSteps, firstAddress, nameArgument, pullRepository, Refusal } from "../pulls/pullCalls.ts";
+import { repositoryArgument } from "../git/gitParameters.ts";
+import {
+  answerInSteps,
+  checkedOutSelector,
+  firstAddress,
+  nameArgument,
+  pullRepository,
+  Refusal,
+} from "../pulls/pullCalls.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine, withTempTextFile } from "../shell/toolCommand.ts";
 import { detectDevServers } from "./devServers.ts";
 import { startDevServer } from "./startDevServer.ts";
@@ -21,7 +29,7 @@ export function createAddScreenshotTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        cwd: text("Absolute path inside the repository. Omit to use the working directory."),
+        cwd: repositoryArgument,
         branch: text("Branch to screenshot. Omit to use the current branch."),
         pr: text("PR number or URL. Omit to use the PR for the branch."),
         path: text("URL path to capture on the dev server (default '/')."),
@@ -57,7 +65,7 @@ async function addScreenshot(args: ToolArguments, context: ToolContext, steps: s
   if (!capture) throw new Refusal("no screenshot capability wired in this runtime");
   const branch = nameArgument(args, "branch") || (await gitBranch(context, root));
   if (!branch) throw new Refusal("detached HEAD and no branch given");
-  const target = nameArgument(args, "pr") || branch;
+  const named = nameArgument(args, "pr");
   const folder = await findBranchCheckout(context, root, branch);
   if (!folder) {
     throw new Refusal(
@@ -81,16 +89,14 @@ async function addScreenshot(args: ToolArguments, context: ToolContext, steps: s
     const screenshot = (await capture({ url: page, path: planned })).path || planned;
     steps.push(`captured ${page}`);
     const body = await screenshotCommentBody(context, screenshot, page);
+    // In its own checkout, where it is the current branch.
+    const target = named ? shellQuoteLine(named) : checkedOutSelector(branch);
     const { ok, out, stdout } = await withTempTextFile(body, (file) =>
-      runToolCommandOk(
-        context,
-        `gh pr comment ${shellQuoteLine(target)} --body-file ${shellQuoteLine(file)}`,
-        folder,
-      ),
+      runToolCommandOk(context, `gh pr comment ${target} --body-file ${shellQuoteLine(file)}`, folder),
     );
     if (!ok) throw new Refusal(`gh pr comment failed: ${clipToolText(out, 600)}`, "changing");
     const url = firstAddress(stdout);
-    steps.push(`commented on PR ${target}`);
+    steps.push(`commented on PR ${named || branch}`);
     return { tool: name, exitCode: 0, output: "", url, screenshot, finalText: url || "screenshot posted" };
   } finally {
     started.handle?.kill();

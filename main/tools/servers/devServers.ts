@@ -1,7 +1,7 @@
 /** Finds the development servers that a repository's own scripts start. */
 import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, join, relative } from "node:path";
 import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 
 export interface DevServer {
@@ -36,7 +36,10 @@ async function devServerFolders(root: string, component: string): Promise<string
   }
   const wanted = component.trim().toLowerCase();
   const found = folders.filter(
-    (folder) => existsSync(join(folder, "package.json")) && folder.toLowerCase().includes(wanted),
+    (folder) =>
+      existsSync(join(folder, "package.json")) &&
+      // Where the repository itself stands says nothing of its components.
+      relative(root, folder).replaceAll("\\", "/").toLowerCase().includes(wanted),
   );
   return found.length > 0 ? found : [root];
 }

@@ -26,7 +26,8 @@ function manifest(folder: string, name: string, dev: string): void {
 }
 
 test("servers are found in packages, by component, and in a Makefile", async () => {
-  const root = temporaryFolder();
+  const root = join(temporaryFolder(), "api");
+  mkdirSync(root);
   writeFileSync(join(root, "Makefile"), "run := 1\nserve:\n\ttrue\n");
   expect(await detectDevServers(root)).toEqual([{ name: "make", command: "make serve", cwd: root, port: 0 }]);
   manifest(join(root, "packages/web"), "web", "vite");

@@ -3,6 +3,7 @@ import { cleanText, indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, failedResult } from "../files/toolResults.ts";
 import { gitRoot, noRepositoryText } from "../git/gitHelpers.ts";
+import { repositoryArgument } from "../git/gitParameters.ts";
 import { clipToolText } from "../shell/toolCommand.ts";
 import { detectDevServers } from "./devServers.ts";
 import { leaveRunning, type StartedServer, startDevServer } from "./startDevServer.ts";
@@ -19,10 +20,7 @@ export function createStartLocalTool(): ToolDefinition {
     parameters: {
       type: "object",
       properties: {
-        cwd: {
-          type: "string",
-          description: "Absolute path inside the repository. Omit to use the working directory.",
-        },
+        cwd: repositoryArgument,
         component: {
           type: "string",
           description: "Only start components whose name/path matches this (e.g. 'renderer', 'backend').",
