@@ -1,5 +1,5 @@
 /** The records that cross between the pages and the main process. */
-import type { UnknownRecord } from "../records.ts";
+import type { JobRecord } from "../jobs/jobRecord.ts";
 import type { SessionEvent } from "../sessions/sessionEvent.ts";
 
 export interface PagePoint {
@@ -35,7 +35,8 @@ export interface BusyState {
 export interface JobsSnapshot {
   /** Ids of the running background tasks. */
   running: string[];
-  jobs: UnknownRecord[];
+  /** Newest first. */
+  jobs: JobRecord[];
 }
 
 /** The first arguments of a call, each short and without secrets. */

@@ -1,5 +1,6 @@
 /** Suggestions, usage and feedback. */
 
+import type { JobRecord } from "../../jobs/jobRecord.ts";
 import type { UnknownRecord } from "../../records.ts";
 import type { RenderErrorReport } from "../pageRecords.ts";
 import { event, eventOnceLoaded, type PageOperation, request } from "./pageOperation.ts";
@@ -13,7 +14,7 @@ export const insightRequests = {
   sendResponseFeedback: request<[rating: UnknownRecord], { ok: boolean }>("mivo:response-feedback"),
 
   // Jobs, home, usage and developer data
-  listJobs: request<[]>("mivo:jobs-list"),
+  listJobs: request<[], JobRecord[]>("mivo:jobs-list"),
   suggestionFeed: request<[]>(),
   suggestionOutcome: request<[id: string, accepted: boolean], boolean>(),
   trending: request<[]>(),

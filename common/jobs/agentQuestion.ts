@@ -1,0 +1,91 @@
+/** What a coding agent asks the user while it works, and what the user answers. */
+import { isRecord } from "../records.ts";
+import { textUpTo } from "../text/text.ts";
+
+export interface QuestionRequest {
+  requestId: string;
+  /** Inferred: guessed from the last line that a quiet program printed. Nobody can answer it. */
+  source: "structured" | "inferred";
+  questions: AgentQuestion[];
+}
+
+export interface AgentQuestion {
+  header: string;
+  question: string;
+  /** Two to four; none when inferred. */
+  options: QuestionOption[];
+  multiSelect: boolean;
+}
+
+export interface QuestionOption {
+  label: string;
+  description: string;
+  preview?: string;
+}
+
+export interface QuestionAnswers {
+  /** By the text of the question. */
+  answers: Record<string, string | string[]>;
+}
+
+export const mostQuestionCharacters = 2000;
+const mostQuestions = 4;
+const mostChoices = 4;
+
+/** The request as it may be shown and stored; null when any part of it is missing or too much. */
+export function normalizeQuestionRequest(value: unknown): QuestionRequest | null {
+  if (!isRecord(value)) return null;
+  const { source } = value;
+  const requestId = textUpTo(value.requestId, 256);
+  if (!requestId || (source !== "structured" && source !== "inferred")) return null;
+  const questions = listOf(value.questions, 1, mostQuestions, (entry) => agentQuestion(entry, source));
+  return questions && { requestId, source, questions };
+}
+
+function agentQuestion(value: unknown, source: QuestionRequest["source"]): AgentQuestion | null {
+  if (!isRecord(value)) return null;
+  const question = textUpTo(value.question, mostQuestionCharacters);
+  if (!question) return null;
+  if (source === "inferred") return { header: "", question, options: [], multiSelect: false };
+  const header = textUpTo(value.header, 64);
+  const options = listOf(value.options, 2, mostChoices, questionOption);
+  return header && options ? { header, question, options, multiSelect: value.multiSelect === true } : null;
+}
+
+function questionOption(value: unknown): QuestionOption | null {
+  if (!isRecord(value)) return null;
+  const label = textUpTo(value.label, 500);
+  const description = textUpTo(value.description, 500);
+  const preview = textUpTo(value.preview, 500);
+  return label && description ? { label, description, ...(preview && { preview }) } : null;
+}
+
+/** The answers as an agent reads them; null as soon as one of them is empty. */
+export function normalizeQuestionAnswers(value: unknown): QuestionAnswers | null {
+  if (!isRecord(value) || !isRecord(value.answers)) return null;
+  const answers: QuestionAnswers["answers"] = {};
+  for (const [question, given] of Object.entries(value.answers)) {
+    const key = textUpTo(question, mostQuestionCharacters);
+    const answer =
+      typeof given === "string" ? textUpTo(given, 2000) : listOf(given, 1, mostChoices, chosenText);
+    if (!key || !answer) return null;
+    answers[key] = answer;
+  }
+  return Object.keys(answers).length > 0 ? { answers } : null;
+}
+
+function chosenText(value: unknown): string | null {
+  return typeof value === "string" ? textUpTo(value, 2000) || null : null;
+}
+
+/** Null for a list of another length, and when one of its entries can't be read. */
+function listOf<Entry>(
+  value: unknown,
+  least: number,
+  most: number,
+  read: (entry: unknown) => Entry | null,
+): Entry[] | null {
+  if (!Array.isArray(value) || value.length < least || value.length > most) return null;
+  const entries = value.flatMap((entry) => read(entry) ?? []);
+  return entries.length === value.length ? entries : null;
+}
