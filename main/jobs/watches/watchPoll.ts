@@ -1,0 +1,74 @@
+import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { CapabilityRequirement } from "../../../common/tools/capability.ts";
+import { traceCapabilityRouteRow } from "../../core/sessions/trace/traceRows.ts";
+import { watchProvision } from "../../safety/contracts/provisionPresets.ts";
+import { matchProvision } from "../../safety/contracts/provisions.ts";
+import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
+import { runAppTurn } from "../../turn/runners/appTurn.ts";
+import { programPart } from "../../turn/runners/turnRequestParts.ts";
+import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import { checkWatchVerdict, type WatchVerdict, watchPollPrompt } from "./watchVerdict.ts";
+
+const mostRounds = 4;
+
+const requirement: CapabilityRequirement = {
+  version: 1,
+  approvals: "unattended",
+  cancellation: "abortable",
+  confinement: "none",
+  network: true,
+  persistence: "durable-job",
+  effects: ["read", "network", "model"],
+  filesystem: "none",
+  enforcement: "required",
+};
+
+/** One short turn that nobody watches. It may only read, and leaves nothing in the chat. */
+export async function runWatchPoll(
+  services: TurnServices,
+  { id: jobId, sessionId, destination, watch }: JobRecord,
+  signal: AbortSignal,
+): Promise<WatchVerdict> {
+  const provision = watchProvision();
+  const decision = matchProvision(requirement, provision);
+  if (sessionId) {
+    const route = { jobId, mode: "watch", requirement, provision, decision };
+    const fallback = "none: the watch executor cannot provide its read-only contract";
+    const outcome = decision.allowed ? { selected: provision.backend } : { selected: null, fallback };
+    services.appendEvent(sessionId, traceCapabilityRouteRow({ ...route, ...outcome }));
+  }
+  if (!decision.allowed) {
+    return { verdict: "unclear", summary: `watch backend unavailable: ${decision.unmet.join(", ")}` };
+  }
+
+  const events: SessionEvent[] = [];
+  const { text } = await runAppTurn(services, {
+    ...programPart(services),
+    messages: [],
+    prompt: watchPollPrompt(watch?.condition ?? ""),
+    context: services.baseContext(),
+    cwdHint: destination ?? "",
+    signal,
+    maxRounds: mostRounds,
+    onEvent: (event) => void events.push(event),
+    rules: {
+      decide({ name, args, place, forceApproval }) {
+        const settings = services.settings();
+        const standingReads = settings.liveConsentAccepted && settings.liveAutoApproveReads;
+        return decideToolCall({
+          call: { name, args, place },
+          registry: services.registry(),
+          settings,
+          grounds: {
+            surface: "watch",
+            consent: { standingReads },
+            denyNames: ["watch", "dispatch_agent", "delegate"],
+          },
+          forceApproval,
+        }).verdict;
+      },
+    },
+  });
+  return checkWatchVerdict(text, events);
+}

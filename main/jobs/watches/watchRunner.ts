@@ -1,0 +1,204 @@
+/** Asks standing questions again and again, until the answer is yes or their time is up. */
+import { hasEnded, type JobRecord } from "../../../common/jobs/jobRecord.ts";
+import { errorText, trimmed } from "../../../common/records.ts";
+import type { StartedWatch, WatchRequest, WatchService } from "../../../common/tools/services.ts";
+import { watchProvision } from "../../safety/contracts/provisionPresets.ts";
+import type { JobRegistry } from "../registry/jobRegistry.ts";
+import type { WatchVerdict } from "./watchVerdict.ts";
+
+export interface WatchRunnerOptions {
+  jobs: JobRegistry;
+  /** Looks once whether the watch's condition holds. */
+  runPoll(job: JobRecord, signal: AbortSignal): Promise<WatchVerdict>;
+  log(text: string): void;
+  now?: () => number;
+  /** Answers how to call it off. */
+  schedule?: (action: () => void, ms: number) => () => void;
+}
+
+export interface WatchRunner extends WatchService {
+  /** Goes on with the watches of the last run of the program; answers how many. */
+  resume(): number;
+  /** Ends every poll. The watches go on with the next start. */
+  dispose(): void;
+}
+
+const minuteMs = 60_000;
+const firstPollMs = 30_000;
+const longestPauseMs = 10 * minuteMs;
+const mostUnclear = 3;
+const mostWatches = 10;
+const mostLabelCharacters = 64;
+
+interface WatchState {
+  /** How many polls there were. */
+  attempt: number;
+  /** Polls in a row that couldn't tell. */
+  unclear: number;
+  lastState: string;
+  isPolling: boolean;
+  /** The next poll comes at the deadline. */
+  isLast: boolean;
+  /** Calls the next poll off. */
+  cancel(): void;
+  /** Ends a poll that runs. */
+  controller: AbortController;
+}
+
+export function createWatchRunner({
+  jobs,
+  runPoll,
+  log,
+  now = Date.now,
+  schedule = unrefTimeout,
+}: WatchRunnerOptions): WatchRunner {
+  const states = new Map<string, WatchState>();
+
+  function tell({ id }: JobRecord, text: string): void {
+    jobs.appendTail(id, `[${new Date(now()).toISOString()}] ${text}`);
+  }
+
+  function drive(job: JobRecord): void {
+    const state: WatchState = {
+      attempt: 0,
+      unclear: 0,
+      lastState: "",
+      isPolling: false,
+      isLast: false,
+      cancel() {},
+      controller: new AbortController(),
+    };
+    states.set(job.id, state);
+    arm(job, state, firstPollMs);
+  }
+
+  function arm({ id, watch }: JobRecord, state: WatchState, pauseMs: number): void {
+    const leftMs = Math.max(0, (watch?.deadlineAt ?? 0) - now());
+    state.isLast = pauseMs >= leftMs;
+    state.cancel();
+    state.cancel = schedule(() => void poll(id), Math.min(pauseMs, leftMs));
+  }
+
+  async function poll(id: string): Promise<void> {
+    const state = states.get(id);
+    const job = jobs.get(id);
+    if (!state || job?.status !== "running" || state.isPolling) return;
+    // The machine slept past it.
+    if (!state.isLast && isOver(job)) return expire(job, state);
+    state.isPolling = true;
+    const { verdict, summary } = await runPoll(job, state.controller.signal).catch(
+      (error): WatchVerdict => ({
+        verdict: "unclear",
+        summary: `the check itself failed: ${errorText(error)}`,
+      }),
+    );
+    state.isPolling = false;
+    if (states.get(id) !== state) return;
+    tell(job, summary ? `${verdict} — ${summary}` : verdict);
+    state.unclear = verdict === "unclear" ? state.unclear + 1 : 0;
+    if (verdict === "met") return finish(job, "done", summary || "the condition was met");
+    if (state.unclear >= mostUnclear) {
+      const why = summary || "the checks kept coming back inconclusive";
+      return finish(job, "failed", `I couldn't check this watch: ${why}`);
+    }
+    if (verdict === "not-met" && summary) state.lastState = summary;
+    if (state.isLast || isOver(job)) return expire(job, state);
+    state.attempt++;
+    arm(job, state, Math.min(firstPollMs * 2 ** state.attempt, longestPauseMs));
+  }
+
+  function isOver({ watch }: JobRecord): boolean {
+    return (watch?.deadlineAt ?? 0) <= now();
+  }
+
+  function expire(job: JobRecord, { lastState }: Pick<WatchState, "lastState">): void {
+    const last = lastState && ` Last state: ${lastState}`;
+    tell(job, `expired — deadline reached.${last}`);
+    finish(job, "expired", `I stopped watching before the condition was met; the deadline passed.${last}`);
+  }
+
+  function finish({ id }: JobRecord, status: JobRecord["status"], resultText: string): void {
+    forget(id);
+    try {
+      jobs.update(id, { status, resultText });
+    } catch (error) {
+      log(`watch: end not stored: ${errorText(error)}`);
+    }
+  }
+
+  function forget(id: string): void {
+    const state = states.get(id);
+    states.delete(id);
+    state?.cancel();
+    state?.controller.abort();
+  }
+
+  return {
+    create({ condition: given, label, deadlineMins, cwd, from }: WatchRequest): StartedWatch {
+      const condition = trimmed(given);
+      if (!condition) throw new Error("watch: a condition is required");
+      const count = jobs.list({ status: "running" }).filter(({ kind }) => kind === "watch").length;
+      if (count >= mostWatches) {
+        throw new Error(`watch: already watching ${count} conditions; stop one first`);
+      }
+      const deadlineAt = now() + clampWatchDeadline(deadlineMins) * minuteMs;
+      const { sessionId, ...origin } = from ?? { surface: "chat" };
+      const job = jobs.add({
+        label: trimmed(label) || watchLabel(condition),
+        kind: "watch",
+        origin,
+        sessionId,
+        ...(cwd && { destination: cwd }),
+        watch: { condition, deadlineAt },
+        capabilityProvision: watchProvision(),
+      });
+      tell(job, `watching: ${condition} (deadline ${new Date(deadlineAt).toISOString()})`);
+      drive(job);
+      return { jobId: job.id, label: job.label, deadlineAt };
+    },
+    stop(id) {
+      const job = jobs.get(id);
+      if (job?.kind !== "watch" || hasEnded(job)) return false;
+      finish(job, "stopped", "stopped watching");
+      return true;
+    },
+    resume() {
+      let resumed = 0;
+      for (const job of jobs.list({ status: "running" })) {
+        if (job.kind !== "watch" || states.has(job.id)) continue;
+        if (!job.watch) finish(job, "failed", "this watch lost its condition across a restart");
+        else if (isOver(job)) expire(job, { lastState: "" });
+        else if (states.size >= mostWatches) {
+          const reason = `Mivo can watch at most ${mostWatches} conditions at once`;
+          finish(job, "failed", `not resumed: ${reason}; stop one and create this watch again`);
+        } else {
+          tell(job, "resumed after restart");
+          drive(job);
+          resumed++;
+        }
+      }
+      if (resumed > 0) log(`watch: resumed ${resumed} watch${resumed === 1 ? "" : "es"} after restart`);
+      return resumed;
+    },
+    dispose() {
+      for (const id of [...states.keys()]) forget(id);
+    },
+  };
+}
+
+/** In minutes, between one and a day. */
+function clampWatchDeadline(minutes: unknown): number {
+  if (typeof minutes !== "number" || !Number.isFinite(minutes) || minutes <= 0) return 120;
+  return Math.min(Math.max(minutes, 1), 1440);
+}
+
+function watchLabel(condition: string): string {
+  const line = condition.replace(/\s+/g, " ");
+  const isLong = line.length > mostLabelCharacters;
+  return `watch: ${isLong ? `${line.slice(0, mostLabelCharacters - 1)}…` : line}`;
+}
+
+function unrefTimeout(action: () => void, ms: number): () => void {
+  const timer = setTimeout(action, ms).unref();
+  return () => clearTimeout(timer);
+}
