@@ -4,9 +4,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import type { PageApi } from "../common/pages/channels/pageChannels.ts";
-import { runProgram } from "../main/app/program.ts";
+import { type ProgramContents, runProgram } from "../main/app/program.ts";
 import { type ModelService, startModelService } from "./modelService.ts";
 import { createTestShell, type TestShell, type TestShellOptions } from "./testShell.ts";
+
+export interface StartOptions extends TestShellOptions {
+  contents?: ProgramContents;
+}
 
 export interface RunningProgram {
   /** Holds the folders `home`, `data` and `project`. */
@@ -14,7 +18,7 @@ export interface RunningProgram {
   service: ModelService;
   shell: TestShell;
   /** Starts the program and opens its chat window, as far as that happens. */
-  start(env?: NodeJS.ProcessEnv, options?: TestShellOptions): Promise<PageApi>;
+  start(env?: NodeJS.ProcessEnv, options?: StartOptions): Promise<PageApi>;
 }
 
 /** Everything is made anew for each test of the file, and ends with it. */
@@ -37,20 +41,24 @@ export function programForTests(): RunningProgram {
     rmSync(running.folder, { recursive: true, force: true });
   });
 
-  running.start = async (env = {}, options = {}) => {
+  running.start = async (env = {}, { contents, ...options } = {}) => {
     const { folder, service } = running;
     const shell = createTestShell({
       folders: { home: join(folder, "home"), logs: join(folder, "logs") },
       ...options,
     });
     running.shell = shell;
-    runProgram(shell, {
-      PATH: process.env.PATH,
-      MORVANE_MIVO_USER_DATA: join(folder, "data"),
-      MORVANE_BASE_URL: service.baseUrl,
-      MORVANE_API_KEY: "test-key",
-      ...env,
-    });
+    runProgram(
+      shell,
+      {
+        PATH: process.env.PATH,
+        MORVANE_MIVO_USER_DATA: join(folder, "data"),
+        MORVANE_BASE_URL: service.baseUrl,
+        MORVANE_API_KEY: "test-key",
+        ...env,
+      },
+      contents,
+    );
     shell.fire("ready");
     const window = shell.windowOf("chat");
     if (!window) throw new Error("There is no chat window.");

@@ -37,6 +37,11 @@ export function shortField(value: unknown, limit: number): string {
     .slice(0, limit);
 }
 
+/** The beginning of any value's text, without the blanks around it. */
+export function textUpTo(value: unknown, limit: number): string {
+  return textOf(value).trim().slice(0, limit);
+}
+
 /** At most `limit` code points, then "…"; neutralised, but neither collapsed nor trimmed. */
 export function clipText(value: unknown, limit = 200): string {
   const text = textOf(value);

@@ -2,7 +2,7 @@
  * What tools know of the services that other parts of the program offer them. A tool whose service is missing is left
  * out, so that none of these need exist.
  */
-import type { CapabilityProvision, EffectiveCapabilityContract } from "./capability.ts";
+import type { EffectiveCapabilityContract } from "./capability.ts";
 import type { ShellRunResult } from "./shellRun.ts";
 import type { ToolRequirements } from "./toolAssessment.ts";
 
@@ -115,32 +115,6 @@ export interface StartedWatch {
   label: string;
   /** Milliseconds since 1970. */
   deadlineAt: number;
-}
-
-/** Every piece of work that outlives the turn which began it. */
-export interface JobRegistry {
-  /** Throws for a contract or a provision that isn't valid. */
-  add(job: JobRecord): unknown;
-  get(id: string): JobRecord | null | undefined;
-  /** Newest first. */
-  list(): JobRecord[];
-}
-
-export interface JobRecord {
-  id: string;
-  label: string;
-  /** "agent" for a delegated coding agent. */
-  kind: string;
-  status?: "running" | "waiting" | "done" | "failed" | "stopped" | "expired";
-  sessionId?: string;
-  /** Where the work was asked for. */
-  origin?: { surface: string };
-  resultText?: string;
-  /** The file with the end of its output. */
-  tailPath?: string;
-  capabilityContract?: EffectiveCapabilityContract;
-  capabilityProvision?: CapabilityProvision;
-  [field: string]: unknown;
 }
 
 /** Runs a coding-agent program once. A failed run is a result; only a launch that can't be built throws. */

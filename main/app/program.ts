@@ -2,6 +2,7 @@
 import { resolve } from "node:path";
 import type { ConnectorCatalogEntry } from "../../common/connectors/connectorEntry.ts";
 import { ensureLoginShellEnv } from "../core/process/loginShellEnv.ts";
+import type { AgentQuery } from "../jobs/agents/agentRuntime.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
 import { startAccount } from "./account/startAccount.ts";
@@ -9,7 +10,9 @@ import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
+import { startDelegation } from "./jobs/startDelegation.ts";
 import { startJobs } from "./jobs/startJobs.ts";
+import { startWatches } from "./jobs/startWatches.ts";
 import { startNotifications } from "./notifications/startNotifications.ts";
 import { handleInstallerEvent } from "./process/installerEvents.ts";
 import { createProgram, type Program, traceOf } from "./process/programFrame.ts";
@@ -28,6 +31,8 @@ const windowsAppId = "ai.olvan.morvane-mivo";
 export interface ProgramContents {
   /** The connectors that users can have. */
   connectorCatalog?: readonly ConnectorCatalogEntry[];
+  /** In place of the library that runs coding agents within the program. */
+  agentQuery?: AgentQuery;
   /** Where the program stands, for a system that starts it from there. */
   projectPath?: string;
 }
@@ -63,14 +68,17 @@ export function applyUserDataOverride(shell: DesktopShell, env: NodeJS.ProcessEn
  * Starts the program's areas, each after those that it builds on, and opens the first window, whatever fails. What
  * the program can do without starts through `attempt`.
  */
-function startProgram(program: Program, { connectorCatalog = [], projectPath }: ProgramContents): void {
+function startProgram(
+  program: Program,
+  { connectorCatalog = [], projectPath, agentQuery }: ProgramContents,
+): void {
   const { shell, env, log, pages } = program;
   void ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
   registerWindowHandlers(pages, shell);
   const settings = startSettings(program, connectorCatalog);
   const telemetry = startTelemetry(program, settings);
   const notifications = startNotifications(program);
-  const jobs = startJobs(program);
+  const jobs = startJobs(program, { settings: settings.store, notifications });
   const onChatPage: (() => void)[] = [jobs.tellJobs];
   const chatWindow = createChatWindow(program, {
     savedBounds: () => settings.store.load().chatBounds ?? undefined,
@@ -82,11 +90,13 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
     const tools = startTools(program);
+    tools.feed(() => ({ jobs: jobs.registry }));
     settings.changes.on("retention", ({ after }) => {
       sessions.retention.setRetentionDays(after.sessionRetentionDays);
       sessions.store.cleanup();
     });
     settings.changes.on("tools", tools.rebuild);
+    program.attempt("delegation", () => startDelegation(program, { settings, jobs, tools, agentQuery }));
     const toolTrials = program.attempt("tools of the user", () =>
       startUserTools(program, { settings, telemetry, tools }),
     );
@@ -107,17 +117,18 @@ function startProgram(program: Program, { connectorCatalog = [], projectPath }: 
       context: () => sessions.chat.current?.context ?? {},
     });
     onChatPage.push(() => context.suggestions.send());
-    startChats(program, {
+    const { services } = startChats(program, {
       settings,
       telemetry,
       sessions,
       tools,
       chatWindow,
-      jobs: jobs.jobs,
+      jobs,
       toolTrials,
       connectors: connectors ?? undefined,
       context,
     });
+    program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
   });
   program.attempt("model service", () => connectModel(settings));
   const { onboarded, settingsRecovery } = settings.store.load();

@@ -28,15 +28,20 @@ export interface ChatsOptions {
   sessions: SessionsArea;
   tools: ToolRegistryService;
   chatWindow: ChatWindow;
-  jobs: JobsArea["jobs"];
+  jobs: JobsArea;
   context: ContextArea;
   /** Null when users can't have tools of their own. */
   toolTrials: ToolTrials | null;
   connectors?: TurnServices["connectors"];
 }
 
+/** What turns outside the chat use of it. */
+export interface ChatsArea {
+  services: TurnServices;
+}
+
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
-export function startChats(program: Program, options: ChatsOptions) {
+export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
   const { settings, telemetry, sessions, tools, chatWindow, jobs, context, connectors, toolTrials } = options;
   const { store, snapshots, chat, traceModel } = sessions;
@@ -44,7 +49,7 @@ export function startChats(program: Program, options: ChatsOptions) {
 
   const denials = new DenialMemory();
   const helpers = new Set<BackgroundProcess>();
-  const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.running, log });
+  const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.tasks.running, log });
 
   const services: TurnServices = {
     settings: () => settings.store.load(),
@@ -156,4 +161,5 @@ export function startChats(program: Program, options: ChatsOptions) {
     audience: settings.audience,
     changeSettings: settings.changes.change,
   });
+  return { services };
 }

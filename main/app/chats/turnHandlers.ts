@@ -11,7 +11,7 @@ import { runBackgroundTask } from "../../turn/runners/backgroundTaskRunner.ts";
 import { type ChatSession, type ChatState, createChatSession } from "../../turn/runners/chatSession.ts";
 import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
-import type { BackgroundJobs } from "../jobs/backgroundJobs.ts";
+import type { JobsArea } from "../jobs/startJobs.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import { workingDirectoryView } from "./chatChoiceHandlers.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
@@ -24,7 +24,7 @@ export interface TurnHandlersOptions {
   runner: ChatTurnRunner;
   approvals: PendingApprovals;
   decider: ApprovalDeciderService;
-  jobs: BackgroundJobs;
+  jobs: JobsArea;
   /** The user took a place that was offered. */
   placeChosen(destination: unknown): void;
 }
@@ -33,6 +33,7 @@ const notStartedText = "This task couldn't be started: its session can't be stor
 
 export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersOptions): void {
   const { services, store, events, chat, runner, approvals, decider, jobs } = options;
+  const { tasks } = jobs;
 
   pages.handle("startChat", (_, prompt, destination, _prefillKey, attachments) => {
     const images = validateImageAttachments(attachments);
@@ -121,7 +122,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
         imageDataUrls: images.dataUrls,
         onSession: () => resolve(true),
       };
-      void runBackgroundTask({ services, decider, jobs, running: jobs.running }, task).then((id) =>
+      void runBackgroundTask({ services, decider, jobs: tasks, running: tasks.running }, task).then((id) =>
         resolve(id !== null || !prompt.trim()),
       );
     });

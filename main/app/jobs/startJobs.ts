@@ -1,26 +1,71 @@
+import { join } from "node:path";
+import { errorText } from "../../../common/records.ts";
+import type { SettingsStore } from "../../core/settings/settingsStore.ts";
+import { endLeftAgents } from "../../jobs/agents/leftAgents.ts";
+import { createJobNotifier } from "../../jobs/registry/jobNotifications.ts";
+import { createJobRegistry, type JobRegistry } from "../../jobs/registry/jobRegistry.ts";
+import { createTaskJobs, type RunningTasks } from "../../jobs/registry/taskJobs.ts";
+import type { NotificationCenter } from "../notifications/notificationCenter.ts";
 import type { Program } from "../process/programFrame.ts";
 import { createKeepAwakeHolder } from "../windows/keepAwake.ts";
-import { type BackgroundJobs, createBackgroundJobs } from "./backgroundJobs.ts";
 
 export interface JobsArea {
-  jobs: BackgroundJobs;
+  registry: JobRegistry;
+  tasks: RunningTasks;
+  /** False when no such job runs. */
+  stop(id: string): boolean;
+  /** Adds a kind of job that the user can stop. */
+  stoppedBy(stop: (id: string) => boolean): void;
   /** Tells every window what runs, and keeps the machine awake for it. */
   tellJobs(): void;
 }
 
-/** The tasks that run beside the chat. */
-export function startJobs({ shell, pages, tell, atQuit }: Program): JobsArea {
+export interface JobsOptions {
+  settings: SettingsStore;
+  notifications: Pick<NotificationCenter, "add">;
+}
+
+/** All work that goes on beside the chat. */
+export function startJobs(
+  { shell, env, userDataDir, log, pages, tell, atQuit }: Program,
+  { settings, notifications }: JobsOptions,
+): JobsArea {
   const keepAwake = createKeepAwakeHolder(shell.power);
-  const jobs = createBackgroundJobs({ onChange: tellJobs });
+  const notifyOfJobs = createJobNotifier({
+    file: env.MORVANE_MIVO_JOBS_NOTIFIED_FILE || join(userDataDir, "jobs-notified.json"),
+    notify: notifications.add,
+  });
+  const registry = createJobRegistry({
+    file: env.MORVANE_MIVO_JOBS_FILE || join(userDataDir, "jobs.json"),
+    tailDir: env.MORVANE_MIVO_JOB_TAILS_DIR || join(userDataDir, "job-tails"),
+    canPersist: () => settings.load().sessionRetentionDays > 0,
+    onChange(jobs) {
+      notifyOfJobs(jobs);
+      tellJobs();
+    },
+  });
+  const tasks = createTaskJobs({ jobs: registry, broadcast: tellJobs });
+  const stoppers = [tasks.stop];
 
   function tellJobs(): void {
-    keepAwake.sync(jobs.running.size > 0);
-    tell("jobs", jobs.snapshot());
+    keepAwake.sync(tasks.running.size > 0);
+    tell("jobs", { running: [...tasks.running.keys()], jobs: registry.list() });
   }
 
-  pages.handle("listJobs", () => jobs.snapshot().jobs);
+  // What ended just before the program did is told now.
+  notifyOfJobs(registry.list());
+  endLeftAgents(registry)
+    .then(registry.reconcileOnLoad)
+    .catch((error) => log(`morvane-mivo: interrupted jobs not ended: ${errorText(error)}`));
+  pages.handle("listJobs", () => registry.list());
   atQuit("background tasks", () => {
-    for (const { controller } of jobs.running.values()) controller.abort();
+    for (const { controller } of tasks.running.values()) controller.abort();
   });
-  return { jobs, tellJobs };
+  return {
+    registry,
+    tasks,
+    stop: (id) => stoppers.some((stop) => stop(id)),
+    stoppedBy: (stop) => void stoppers.push(stop),
+    tellJobs,
+  };
 }

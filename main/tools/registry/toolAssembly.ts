@@ -1,5 +1,7 @@
 /** Puts the tools of all sources together, in the order in which the model is told of them. */
+import type { JobLookup } from "../../../common/jobs/jobRecord.ts";
 import type {
+  AgentDispatcher,
   ConnectorErrorLookup,
   FrontierConfig,
   LocateBindings,
@@ -10,6 +12,9 @@ import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { toolGuidance } from "../../safety/commands/safetyPack.ts";
+import { createDelegateTool } from "../agents/delegate.ts";
+import { frontierTarget } from "../agents/delegation.ts";
+import { createDispatchAgentTool } from "../agents/dispatchAgent.ts";
 import { createDescribeConnectorErrorTool } from "../connectors/describeConnectorError.ts";
 import { createCopyTextTool } from "../desktop/copyText.ts";
 import { createTransformImageTool } from "../desktop/transformImage.ts";
@@ -21,6 +26,7 @@ import { createReadFileTool } from "../files/readFile.ts";
 import { createWriteFileTool } from "../files/writeFile.ts";
 import { createSweepTool } from "../git/sweep.ts";
 import { createInvestigateTool } from "../incidents/investigate.ts";
+import { createCheckJobsTool } from "../jobs/checkJobs.ts";
 import { createRequestToolTool } from "../requests/requestTool.ts";
 import type { ToolRequestStore } from "../requests/toolRequestStore.ts";
 import { createGlobTool } from "../search/glob.ts";
@@ -41,8 +47,11 @@ export interface ToolRegistryInputs {
   /** Remembers over sessions what `locate` found. */
   locateBindings?: LocateBindings;
   toolRequests?: ToolRequestStore;
+  jobs?: JobLookup;
   /** The agent that larger work can be handed to. */
   frontier?: FrontierConfig;
+  /** Starts that agent on work that goes on after the turn. */
+  dispatch?: AgentDispatcher;
   watches?: WatchService;
   connectorErrorContext?: ConnectorErrorLookup;
   userTools?: readonly UserToolDefinition[];
@@ -77,12 +86,23 @@ const builtInTools: readonly ToolSource[] = [
   createTransformImageTool,
   ({ includePlanTool = true }) => (includePlanTool ? createUpdatePlanTool() : null),
   ({ toolRequests: store }) => (store ? createRequestToolTool({ store }) : null),
+  delegationTools,
+  ({ jobs }) => (jobs ? createCheckJobsTool({ jobs }) : null),
   ({ connectorErrorContext }) =>
     connectorErrorContext ? createDescribeConnectorErrorTool({ connectorErrorContext }) : null,
   ({ watches }) => (watches ? createWatchTool({ watches }) : null),
   createDevTools,
   ({ userTools = [], exec }) => createUserShellTools(userTools, { exec }),
 ];
+
+function delegationTools({ frontier, dispatch }: ToolRegistryInputs): ToolDefinition[] {
+  const target = frontierTarget(frontier);
+  if (!target) return [];
+  return [
+    ...(frontier?.runner ? [createDelegateTool({ ...frontier, target, runner: frontier.runner })] : []),
+    ...(dispatch ? [createDispatchAgentTool({ target, dispatch })] : []),
+  ];
+}
 
 export function buildToolRegistry(inputs: ToolRegistryInputs = {}): ToolRegistry {
   const { routineTools = [], connectorTools = [], mcpTools = [], onlyTools } = inputs;

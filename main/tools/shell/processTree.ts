@@ -10,7 +10,7 @@ export interface KillOptions {
 
 /** Ends a child and, where possible, all that it started. */
 export function killProcessTree(
-  child: ChildProcess,
+  child: Pick<ChildProcess, "pid" | "kill">,
   { platform = process.platform, spawn = spawnChild, group = false, signal = "SIGTERM" }: KillOptions = {},
 ): void {
   if (child.pid === undefined) return;

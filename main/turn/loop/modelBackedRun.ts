@@ -62,6 +62,7 @@ export async function runModelBacked(
     inference: {},
     resourceBudget: outer.resourceBudget,
     workspaceDir: outer.workspaceDir,
+    workOrigin: outer.workOrigin,
     registry,
     maxRounds: typeof request.maxRounds === "number" ? request.maxRounds : undefined,
     modelOverride: model,

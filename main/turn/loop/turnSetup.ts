@@ -87,6 +87,7 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     platform,
     hasBin,
     workspaceDir: request.workspaceDir,
+    workOrigin: request.workOrigin,
     capabilityContract,
     traceCapabilityContract: (trace) =>
       emit(traceCapabilityContractRow({ ...trace, jobId: trace.jobId ?? jobId })),

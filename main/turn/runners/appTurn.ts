@@ -26,6 +26,7 @@ export async function runAppTurn(
     return await runTurnAtEffort({
       customInstructions: settings.customInstructions,
       offerCatalog: attempt(log, "no connectors to offer", () => connectors?.catalog(), undefined),
+      workOrigin: { surface: "chat", sessionId },
       ...request,
       toolsEnabled: request.toolsEnabled ?? settings.toolsEnabled !== false,
       workspaceDir,

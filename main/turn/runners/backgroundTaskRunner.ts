@@ -3,6 +3,7 @@
  * and is held to that; what would need a person is refused, unless somebody is there to ask.
  */
 
+import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
@@ -60,16 +61,11 @@ export interface BackgroundTaskRequest {
   onSession?: (sessionId: string) => void;
 }
 
-export interface TaskJob {
-  id: string;
-  label: string;
+export type TaskJob = Pick<JobRecord, "id" | "label" | "origin" | "sessionId" | "destination"> & {
   kind: "task";
-  origin: { surface: "chat" };
-  sessionId: string;
   capabilityContract: EffectiveCapabilityContract;
   capabilityProvision: CapabilityProvision;
-  destination?: string;
-}
+};
 
 export interface FinishedTask {
   id: string;
@@ -178,7 +174,7 @@ async function runTask(task: RunningTask): Promise<void> {
   running.delete(id);
   const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
   const resultText = outcome === "stopped" ? text || "stopped by user" : text;
-  const fallback = { label, origin: { surface: "chat" } as const, sessionId: id };
+  const fallback = { label, origin: { surface: "chat" }, sessionId: id };
   const finish = () => jobs.finish({ id, status, resultText, fallback });
   if (!attempt(log, "end of a job not stored", finish, false)) jobs.broadcast();
   if (outcome !== "stopped") {

@@ -7,6 +7,7 @@ import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { ApprovalDetails } from "../../../common/sessions/sessionRows.ts";
 import type { LifecycleCheck } from "../../../common/settings/settings.ts";
 import type { EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
+import type { WorkOrigin } from "../../../common/tools/services.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { CallPlace } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments, ToolContext } from "../../../common/tools/toolDefinition.ts";
@@ -95,6 +96,8 @@ export interface TurnRequest {
   effortClass?: EffortClass;
   modelOverride?: string;
   workspaceDir?: string;
+  /** Remembered by the work that outlives the turn. */
+  workOrigin?: WorkOrigin;
   toolsEnabled?: boolean;
 }
 

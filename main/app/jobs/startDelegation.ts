@@ -1,0 +1,44 @@
+import { agentModel, createAgentJobs } from "../../jobs/agents/agentJobs.ts";
+import { type AgentQuery, createAgentSdkRuntime } from "../../jobs/agents/agentRuntime.ts";
+import { runFrontierCli } from "../../jobs/agents/frontierLaunch.ts";
+import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
+import { availableTargets, chooseDelegationTarget } from "../../safety/agents/delegationTargets.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
+import type { JobsArea } from "./startJobs.ts";
+
+export interface DelegationOptions {
+  settings: Pick<SettingsArea, "store">;
+  jobs: JobsArea;
+  tools: ToolRegistryService;
+  /** In place of the agents' library. */
+  agentQuery?: AgentQuery;
+}
+
+/** The coding agents of this machine, to which larger work is handed. */
+export function startDelegation(
+  { env, pages, atQuit }: Program,
+  { settings, jobs, tools, agentQuery }: DelegationOptions,
+): void {
+  const load = () => settings.store.load();
+  const hasRuntime = env.MORVANE_MIVO_FRONTIER_RUNTIME === "claude-sdk";
+  const agents = createAgentJobs({
+    jobs: jobs.registry,
+    settings: load,
+    env,
+    runtime: hasRuntime ? createAgentSdkRuntime({ query: agentQuery }) : null,
+  });
+  jobs.stoppedBy(agents.stop);
+  tools.feed(() => {
+    const target = chooseDelegationTarget(load().frontier, availableTargets(installedFrontierAgents()));
+    if (!target) return {};
+    return {
+      frontier: { target, runner: runFrontierCli, ...agentModel(target, load()) },
+      dispatch: agents.dispatch,
+    };
+  });
+  tools.rebuild();
+  pages.handle("answerAgentQuestion", (_, answer) => agents.answer(answer));
+  atQuit("coding agents", agents.stopAll);
+}

@@ -1,0 +1,26 @@
+import { runWatchPoll } from "../../jobs/watches/watchPoll.ts";
+import { createWatchRunner } from "../../jobs/watches/watchRunner.ts";
+import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
+import type { JobsArea } from "./startJobs.ts";
+
+export interface WatchesOptions {
+  jobs: JobsArea;
+  tools: ToolRegistryService;
+  services: TurnServices;
+}
+
+/** The conditions that the agent waits for. */
+export function startWatches({ log, atQuit }: Program, { jobs, tools, services }: WatchesOptions): void {
+  const watches = createWatchRunner({
+    jobs: jobs.registry,
+    runPoll: (job, signal) => runWatchPoll(services, job, signal),
+    log: (text) => log(`morvane-mivo: ${text}`),
+  });
+  jobs.stoppedBy(watches.stop);
+  tools.feed(() => ({ watches }));
+  tools.rebuild();
+  atQuit("watches", watches.dispose);
+  watches.resume();
+}
