@@ -64,6 +64,19 @@ test.each<[string, () => string | Promise<string>]>([
     },
   ],
   [
+    "an extension of a known filter",
+    () => {
+      vi.stubEnv("GIT_CONFIG_COUNT", "1");
+      vi.stubEnv("GIT_CONFIG_KEY_0", "filter.known.clean");
+      // As git-lfs does it, which needn't be there.
+      vi.stubEnv("GIT_CONFIG_VALUE_0", 'sh -c "$(git config lfs.extension.x.clean)"');
+      git(folder, "config", "lfs.extension.x.clean", `touch ${folder}/hit; cat`);
+      put(".gitattributes", "* filter=known");
+      put("a", "next");
+      return "git status";
+    },
+  ],
+  [
     "a hook",
     () => {
       put("tools/post-index-change", `#!/bin/sh\ntouch ${folder}/hit`);
@@ -206,6 +219,23 @@ test("a repository doesn't show other folders as its own", async () => {
   expect(await decide()).toBe("ask");
 });
 
+test("git isn't asked where it would tell what stands in files elsewhere", async () => {
+  put("elsewhere/notes", "a secret+word");
+  const repository = join(folder, "repository");
+  git(folder, "init", "-q", repository);
+  git(repository, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "--allow-empty", "-m", "x");
+  expect(await decision("git -C repository status")).toBe("auto");
+  for (const name of ["info/grafts", "shallow", "objects/info/alternates"]) {
+    const link = join(repository, ".git", name);
+    symlinkSync(join(folder, "elsewhere/notes"), link);
+    expect([name, await decision("git -C repository status")]).toEqual([name, "ask"]);
+    expect(String(git(repository, "log", "--all").stderr)).toContain("secret+word");
+    rmSync(link);
+  }
+  git(repository, "config", "core.attributesFile", join(folder, "elsewhere/notes"));
+  expect(await decision("git -C repository status")).toBe("ask");
+});
+
 test("a checkout that takes back the changes of files asks, one of a branch doesn't", async () => {
   git(folder, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "-m", "x");
   git(folder, "branch", "docs");
@@ -249,6 +279,8 @@ test("what people usually set in a repository changes nothing", async () => {
     ["core.sshCommand", "ssh -i ~/.ssh/work -o IdentitiesOnly=yes"],
     ["filter.lfs.clean", "git-lfs clean -- %f"],
     ["filter.lfs.process", "git-lfs filter-process"],
+    ["filter.git-crypt.clean", '"git-crypt" clean'],
+    ["diff.git-crypt.textconv", '"git-crypt" diff'],
     ["remote.origin.url", "git@example.com:a/b.git"],
   ] as const) {
     git(folder, "config", key, value);

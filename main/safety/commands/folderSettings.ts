@@ -54,20 +54,16 @@ function repositoryConcern(
   return report.concernAfar || (report.holdsSecret ? "an address holds a password" : "");
 }
 
-/** Whether a `git checkout` takes back the changes of files, as it does when it is given something else than a branch. */
+/** Whether a `git checkout` takes back the changes of a file, as it does when its one operand is no branch. */
 export function takesFilesBack(command: PlacedCommand, repositories: Repositories): boolean {
   const words = command.words.map(({ value }) => value);
-  const operands = words
-    .slice(words.indexOf("checkout") + 1)
-    .filter((word, at, all) => !word.startsWith("-") && !/^(?:-b|--orphan)$/.test(all[at - 1] ?? ""));
-  return runFolders(command).some((folder) => {
-    const isFile = (word: string) => /^:|[*?[]/.test(word) || existsSync(path.resolve(folder, word));
-    const [first = ""] = operands;
-    const gitFolder = repositories.get(folder)?.gitFolder ?? "";
-    return orUnreadable(
-      () => operands.some(isFile) && !(operands.length === 1 && isBranch(gitFolder, first)),
-    );
-  });
+  const name = words.findLast((word) => !word.startsWith("-")) ?? "";
+  const mayTake = (folder: string) =>
+    existsSync(path.resolve(folder, name)) && !isBranch(repositories.get(folder)?.gitFolder ?? "", name);
+  return (
+    !words.some((word) => word === "-b" || word === "--orphan") &&
+    runFolders(command).some((folder) => orUnreadable(() => mayTake(folder)))
+  );
 }
 
 function isBranch(gitFolder: string, name: string): boolean {

@@ -3,7 +3,7 @@
  * programs to run. Only git itself reads them without fail; these questions run nothing.
  */
 import { execFile } from "node:child_process";
-import { lstat } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import type { RepositoryReport } from "../../../common/tools/toolAssessment.ts";
 import { isNetworkPath, pathInsideRoot, realPathOf } from "../../core/files/paths.ts";
@@ -102,7 +102,10 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
       (isPartial ? afar : "") ||
       (isElsewhere ? 'its own setting "core.worktree" shows other folders as its own' : "") ||
       // The one hook of a mere look at the files.
-      ((await exists(path.join(hooks, "post-index-change"))) ? 'its hook "post-index-change" would run' : ""),
+      ((await exists(path.join(hooks, "post-index-change")))
+        ? 'its hook "post-index-change" would run'
+        : "") ||
+      (await strangeLink([gitFolder, ownFolder])),
   };
   const id = `${ownFolder}\n${top}`;
   if (report.concern || !top || seen.has(id)) return report;
@@ -129,7 +132,10 @@ function settingsIn(listed: string): Setting[] {
 const isAddress = /^remote\..*url$|^url\..*insteadof$/s;
 
 /** Filters that people install for themselves, with nothing in their arguments that a shell would act on. */
-const knownFilter = /^(?:"\\")?git-(?:lfs|crypt)(?:\\")? [\w -]+(?:%f)?"?$/;
+const knownFilter =
+  /^(?:git-lfs (?:clean|filter-process)|"?git-crypt"? (?:clean|diff))(?: [\w=-]+)*(?: %f)?$/;
+/** A file of the repository's own, where git would tell the lines that it can't read. */
+const ownFile = /^\.?[\w-][\w.-]*$/;
 const nothing = /^$/;
 type Programs = readonly (readonly [key: RegExp, harmless: RegExp])[];
 
@@ -137,13 +143,14 @@ type Programs = readonly (readonly [key: RegExp, harmless: RegExp])[];
 const programs: Programs = [
   [/^core\.fsmonitor$/, /^(?:true|false|yes|no|on|off|1|0)?$/i],
   [/^filter\..*\.(?:clean|process)$/s, knownFilter],
-  [/^diff\.(?:external|.*\.(?:textconv|command))$/s, nothing],
+  [/^lfs\.extension\./, nothing],
+  [/^diff\..*\.textconv$/s, knownFilter],
+  [/^diff\.(?:external|.*\.command)$/s, nothing],
   [/^gpg\.(?:.*\.)?program$/s, nothing],
   [/^core\.alternaterefscommand$/, nothing],
   // Settings that begin to hold when the branch changes.
   [/^includeif\./, nothing],
-  // It prints the lines of what is no such file.
-  [/^blame\.ignorerevsfile$/, /^\.?[\w-][\w.-]*$/],
+  [/^(?:blame\.ignorerevs|core\.attributes)file$/, ownFile],
 ];
 
 /** The same for a question to another machine. Whoever stands in between reads the login. */
@@ -161,6 +168,24 @@ function concernIn(settings: readonly Setting[], table: Programs): string {
     table.some(([name, harmless]) => name.test(key) && !harmless.test(value)),
   );
   return found ? `its own setting "${found.key}" may start a program or lead elsewhere` : "";
+}
+
+/** What git reads line by line, and tells of when it can't. */
+const textFolders = ["", "info", "objects/info", "rebase-merge", "rebase-apply", "sequencer"];
+
+/** A repository that came as files may hold links to the user's own. Tools that share repositories link them together. */
+async function strangeLink(gitFolders: readonly string[]): Promise<string> {
+  const places = new Set(gitFolders.flatMap((folder) => textFolders.map((name) => path.join(folder, name))));
+  for (const place of places) {
+    for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
+      const target = entry.isSymbolicLink() ? realPathOf(path.join(place, entry.name)) : null;
+      const isOwn = gitFolders.some((folder) =>
+        pathInsideRoot(realPathOf(folder) ?? folder, target ?? folder),
+      );
+      if (target && !isOwn && !/\.git[\\/]/.test(target)) return `it holds a link to ${target}`;
+    }
+  }
+  return "";
 }
 
 const mostInner = 64;
