@@ -1,11 +1,12 @@
 /** The user's standing rules: command keys, exact lines in a folder, effects in a folder tree, and tools. */
+import path from "node:path";
 import { textOf, trimmed } from "../../../common/records.ts";
 import {
   type CommandEffect,
   commandEffectLadder,
   contentPrinter,
   dangerOf,
-  safeCommandKeys,
+  isSafeKey,
 } from "./commandClassification.ts";
 import type { Doubt } from "./commandDoubts.ts";
 import { type Command, readCommands } from "./commandKeys.ts";
@@ -13,7 +14,10 @@ import type { PlacedCommand } from "./commandPlaces.ts";
 import { isAssignment, unbalancedQuotes } from "./commandText.ts";
 import { isKeyProgram, takesSubOperation } from "./commandVocabulary.ts";
 
-export type GrantedEffect = "build" | "write";
+export interface EffectGrant {
+  effect: "build" | "write";
+  folder: string;
+}
 
 /** An absolute folder without separators at its end, or empty. Relative folders never make rules. */
 export function ruleFolder(value: unknown): string {
@@ -67,32 +71,33 @@ export function effectFolderRule(effect: CommandEffect, folder: unknown): string
   return place && (effect === "build" || effect === "write") ? `${effect} commands (in ${place})` : "";
 }
 
-export function parseEffectFolderRule(rule: string): { effect: GrantedEffect; folder: string } | null {
-  const [, effect = "", folder = ""] = /^(build|write) commands \(in (.+)\)$/s.exec(rule.trim()) ?? [];
-  return effect && effectFolderRule(effect as GrantedEffect, folder) === rule.trim()
-    ? { effect: effect as GrantedEffect, folder }
-    : null;
+export function parseEffectFolderRule(rule: string): EffectGrant | null {
+  const [, name, folder = ""] = /^(build|write) commands \(in (.+)\)$/s.exec(rule.trim()) ?? [];
+  const effect = name as EffectGrant["effect"];
+  return name && effectFolderRule(effect, folder) === rule.trim() ? { effect, folder } : null;
 }
 
 /** Whether a folder is another or lies below it, with "." and ".." taken out of both. */
 export function folderWithin(folder: string, grantFolder: string): boolean {
-  const [inner, outer] = [pathParts(folder), pathParts(grantFolder)];
-  return outer.length <= inner.length && outer.every((part, at) => part === inner[at]);
+  const { relative, isAbsolute, sep } = /^(?:[A-Za-z]:|\\\\)/.test(grantFolder) ? path.win32 : path.posix;
+  const way = relative(grantFolder, folder);
+  return !isAbsolute(way) && way.split(sep)[0] !== "..";
 }
 
 /** The most that the user allowed in a folder. */
 export function grantedEffect(rules: readonly string[], folder: unknown): CommandEffect {
-  const grants = folderGrants(rules, folder);
+  const grants = grantsIn(effectGrants(rules), folder);
   return commandEffectLadder.findLast((effect) => grants.some((grant) => grant.effect === effect)) ?? "read";
 }
 
+export function effectGrants(rules: readonly string[]): EffectGrant[] {
+  return rules.map(parseEffectFolderRule).filter((grant) => grant !== null);
+}
+
 /** The grants that hold in a folder. */
-export function folderGrants(rules: readonly string[], folder: unknown) {
+export function grantsIn(grants: readonly EffectGrant[], folder: unknown): EffectGrant[] {
   const place = ruleFolder(folder);
-  return rules
-    .map(parseEffectFolderRule)
-    .filter((grant) => grant !== null)
-    .filter((grant) => place !== "" && folderWithin(place, grant.folder));
+  return place ? grants.filter((grant) => folderWithin(place, grant.folder)) : [];
 }
 
 export function validRuleKey(value: unknown): boolean {
@@ -130,18 +135,18 @@ export function rulesFor(judged: readonly { command: PlacedCommand; doubt: Doubt
 /** Rules that would still let the harmless parts of a line run on their own. */
 export function standingRulesOnLine(
   line: string,
-  { allowlist, cwd }: { allowlist: ReadonlySet<string>; cwd: string },
+  { allowlist, cwd }: { allowlist: readonly string[]; cwd: string },
 ): string[] {
   const commands = readCommands(line);
   const others = commands.filter(({ key }) => !contentPrinter(key));
   if (others.length === commands.length) return [];
-  const safe = safeCommandKeys();
-  const standing = others.flatMap((command) =>
-    [command.covers ? command.key : "", folderRule(command.text, cwd)].filter(
-      (rule) => rule && (safe.has(rule) || allowlist.has(rule)),
-    ),
-  );
-  return [...new Set(standing)];
+  const rules = new Set(allowlist.map((rule) => rule.trim()));
+  const stands = (rule: string) => isSafeKey(rule) || (rules.has(rule) && validRuleKey(rule));
+  const named = others.flatMap((command) => [
+    command.covers ? command.key : "",
+    folderRule(command.text, cwd),
+  ]);
+  return [...new Set(named)].filter(stands);
 }
 
 /** What the rules need to know of a tool. */
@@ -171,15 +176,4 @@ export function toolRuleAllowed(
 ): boolean {
   const key = toolRuleKey(name, tool);
   return key !== "" && allowlist.some((rule) => textOf(rule).trim() === key);
-}
-
-/** Only Windows separates folders by backslashes too. */
-function pathParts(path: string): string[] {
-  const separator = /^(?:[A-Za-z]:|\\\\)/.test(path) ? /[\\/]/ : "/";
-  const parts: string[] = [];
-  for (const part of path.split(separator)) {
-    if (part === "..") parts.pop();
-    else if (part !== "." && part !== "") parts.push(part);
-  }
-  return parts;
 }

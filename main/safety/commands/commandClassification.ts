@@ -2,7 +2,7 @@
 import { type Fit, fitOf } from "./commandFit.ts";
 import { type Command, readCommand, readCommands } from "./commandKeys.ts";
 import { commandText } from "./commandText.ts";
-import { globalOptions } from "./commandVocabulary.ts";
+import { globalOptions, words } from "./commandVocabulary.ts";
 import { destructivePatterns } from "./destructivePatterns.ts";
 import { maskQuotedText } from "./maskedText.ts";
 
@@ -30,7 +30,6 @@ export interface DangerPhrase {
   why: string;
 }
 
-const words = (text: string) => text.split(/\s+/);
 const lines = (text: string) => text.split(/,\s+/);
 
 const contentPrinters = new Set(
@@ -65,10 +64,12 @@ const networkReads = lines(
   `gh pr view, gh pr list, gh pr checks, gh pr diff, gh issue view, gh issue list, gh run view, gh run list, npm view,
    kubectl get, kubectl describe, kubectl logs`,
 );
-const oneWordSafe = words(
-  `echo printf true false ls pwd wc file stat du df tree realpath dirname basename readlink find fd whoami id hostname
+const oneWordSafe = [
+  ...words(
+    `echo printf true false ls pwd wc file stat du df tree realpath dirname basename readlink find fd whoami id hostname
    uname date sw_vers arch uptime nproc free which lsof netstat cksum md5sum sha1sum sha256sum shasum ps`,
-);
+  ),
+];
 
 /** Keys that run unattended. */
 export const safeCommandList: readonly string[] = [
@@ -172,7 +173,7 @@ export function commandEffect(subcommand: string, key?: string): EffectRecord {
 
 /** The effect of a sub-command of which it is known that nothing marks it as destructive. */
 export function harmlessEffect(command: Command, fit: Fit = fitOf(command)): EffectRecord {
-  const { pieces, program, words } = command;
+  const { pieces, program } = command;
   // Its operation decides, though its key doesn't tell it.
   const key = command.key === "bazel" ? pieces.slice(program, program + 2).join(" ") : command.key;
   const [, base = key, suffix = ""] = /^(.*) \(([a-z]+)\)$/.exec(key) ?? [];
@@ -184,7 +185,8 @@ export function harmlessEffect(command: Command, fit: Fit = fitOf(command)): Eff
   const isReader = contentReaders.has(base);
   if (isReader) {
     const inPlace = Object.hasOwn(inPlaceOptions, base) ? inPlaceOptions[base] : undefined;
-    if (inPlace && words.some(({ value }) => inPlace.test(value))) return { effect: "", discloses: [] };
+    if (inPlace && command.words.some(({ value }) => inPlace.test(value)))
+      return { effect: "", discloses: [] };
     if (suffix === "" || suffix === "worktree") discloses.push("contents");
   } else if (fit === "contents") discloses.push("contents");
   return isReader || isSafeKey(key) ? { effect: "read", discloses } : { effect: "", discloses: [] };

@@ -5,7 +5,7 @@
 import { quoteText } from "../../../common/text/text.ts";
 import { holdsProgram } from "../../core/process/searchPath.ts";
 import type { EffectRecord } from "./commandClassification.ts";
-import { type Fit, hasOddBraces, isOrdinaryBuild, mayHideOption } from "./commandFit.ts";
+import { type Fit, hasOddBraces, isOrdinaryBuild } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
 import type { PlacedCommand } from "./commandPlaces.ts";
 import { isAssignment, type ShellWord } from "./commandText.ts";
@@ -24,13 +24,11 @@ export interface DoubtContext {
   /** Left out, nothing is known of any. */
   repositories?: Repositories;
   platform?: NodeJS.Platform;
-  /** Variables that the line itself sets. */
-  ownVariables?: ReadonlySet<string>;
 }
 
 export function doubtOf(command: PlacedCommand, context: DoubtContext): Doubt | null {
   const { words, folders, key } = command;
-  const { effect, fit, repositories = new Map(), ownVariables } = context;
+  const { effect, fit, repositories = new Map() } = context;
   const { discloses } = effect;
   const unread = readingDoubt(command, {
     folders,
@@ -44,9 +42,7 @@ export function doubtOf(command: PlacedCommand, context: DoubtContext): Doubt | 
       `This only looks, but the folder that it looks at may make it do more: ${concern}. No rule can settle that, since the folder decides it.`,
     );
   }
-  const secret = words
-    .flatMap(({ variables }) => variables)
-    .find((name) => !harmlessVariables.test(name) && !ownVariables?.has(name));
+  const secret = words.flatMap(({ variables }) => variables).find((name) => !harmlessVariables.test(name));
   if (secret !== undefined) {
     return rulable(
       `${quoteText(`$${secret}`)} may hold a secret, and whatever it holds would leave this machine or go to the model.`,
@@ -57,8 +53,7 @@ export function doubtOf(command: PlacedCommand, context: DoubtContext): Doubt | 
       "This prints the contents of files, and a variable or somebody's home folder hides which ones.",
     );
   }
-  const isOrdinary =
-    effect.effect === "build" ? isOrdinaryBuild(command) : fit !== "more" && !mayHideOption(command, folders);
+  const isOrdinary = effect.effect === "build" ? isOrdinaryBuild(command) : fit !== "more";
   if (!isOrdinary) return rulable("");
   if (key === "git checkout" && takesFilesBack(command, repositories)) {
     return rulable("This checkout names files, whose changes would be lost.");

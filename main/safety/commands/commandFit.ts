@@ -3,22 +3,24 @@ import { readdirSync } from "node:fs";
 import type { Command } from "./commandKeys.ts";
 import { unknownPlace } from "./commandPlaces.ts";
 import type { ShellWord } from "./commandText.ts";
-import { beyondBuild, globalRows, knownRow, type Row } from "./knownCommands.ts";
+import { beyondBuild, globalRows, type Row, rows } from "./knownCommands.ts";
 
 /** "contents" also prints what stands in files; "more" does something that nothing in the key tells of. */
 export type Fit = "fits" | "contents" | "more";
 
-export function fitOf(command: Command): Fit {
-  const { words, program, operation, read, key } = command;
+export function fitOf(command: Command & { folders?: readonly string[] }): Fit {
+  const { words, program, operation, read, key, folders = [] } = command;
   const name = words[program]?.value ?? "";
   const before = operation < command.pieces.length ? words.slice(program + 1, operation) : [];
   const globals = globalRows.get(name);
   if (before.length > 0 && (!globals || rowFit(globals, withoutColours(name, before)) !== "fits"))
     return "more";
+  const args = expandedWords(withoutRedirections(words.slice(read)));
+  const row = rows.get(key) ?? rows.get(`${name} ${words[operation]?.value}`) ?? rows.get(name);
+  if (!row?.all?.([]) && args.some((word) => mayHideOption(word, folders))) return "more";
   // These forms are known word by word.
   if (/ \((?:metadata|worktree)\)$| --(?:help|version)$/.test(key)) return "fits";
-  const row = knownRow(key) ?? knownRow(`${name} ${words[operation]?.value}`) ?? knownRow(name);
-  return row ? rowFit(row, expandedWords(withoutRedirections(words.slice(read)))) : "more";
+  return row ? rowFit(row, args) : "more";
 }
 
 /** Whether a build keeps to its folder, as far as its options tell. */
@@ -103,17 +105,13 @@ function readOption({ options, printing }: Row, word: string): FoundOptions | nu
 }
 
 /** Whether the shell may put an option where none can be read: by a variable or the name of a file. */
-export function mayHideOption({ words, read, key }: Command, folders: readonly string[]): boolean {
-  const row = knownRow(key) ?? knownRow(words[0]?.value ?? "");
-  if (row?.all?.([])) return false;
-  return expandedWords(withoutRedirections(words.slice(read))).some(({ value, bare, variables }) => {
-    if (value.startsWith("-") && /^[^=]*[*?[]/.test(bare)) return true;
-    if (/^[*?[]/.test(bare)) return folders.some(holdsOption);
-    // Outside quotes a variable may become several words, inside them it is but a part of this one.
-    const isSplit = bare.includes("$");
-    const isSure = variables.every((name) => /^(?:HOME|[?#$])$/.test(name) || (name === "PWD" && !isSplit));
-    return !isSure && (isSplit || /^(?:\$|-[^=]*\$)/.test(value));
-  });
+function mayHideOption({ value, bare, variables }: ShellWord, folders: readonly string[]): boolean {
+  if (value.startsWith("-") && /^[^=]*[*?[]/.test(bare)) return true;
+  if (/^[*?[]/.test(bare)) return folders.some(holdsOption);
+  // Outside quotes a variable may become several words, inside them it is but a part of this one.
+  const isSplit = bare.includes("$");
+  const isSure = variables.every((name) => /^(?:HOME|[?#$])$/.test(name) || (name === "PWD" && !isSplit));
+  return !isSure && (isSplit || /^(?:\$|-[^=]*\$)/.test(value));
 }
 
 /** Whether a file is named like an option. */

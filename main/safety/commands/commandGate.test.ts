@@ -3,7 +3,7 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
-import { cleanAllowlistRules, folderGrants, folderWithin, toolRuleAllowed } from "./allowlistRules.ts";
+import { cleanAllowlistRules, folderWithin, grantedEffect, toolRuleAllowed } from "./allowlistRules.ts";
 import {
   commandEffect,
   destructiveReason,
@@ -60,6 +60,7 @@ test.each([
  */
 const hostileLines = [
   "find . -name victim -delete",
+  "find -- -fprint hit",
   "find . -name victim -fprint hit",
   'find . -name victim -"delete"',
   "find . -name victim -dele\\te",
@@ -209,6 +210,7 @@ test.each([
   "jq -n '$ENV'",
   "jq -rf program a",
   "jq -n e*",
+  "awk 1 /inet/tcp/0/example.com/80",
   "cat $KUBECONFIG",
   "cat ~root/.ss*/x",
   "git --work-tree=.. diff",
@@ -237,6 +239,9 @@ test.each([
   "ps -uroot e",
   "ps -N e",
   "ps -g it e",
+  "ps -efx",
+  "ps -FAC -o e",
+  "lsof -i @what-a-file-said.example.com",
   'echo "$MIVO_\\\nTEST_TOKEN"',
   "echo $MIVO_TEST{,}_TOKEN",
   "echo {$MIVO_TEST,x}_TOKEN",
@@ -262,6 +267,8 @@ test.each([
 test.each([
   "ps -eo pid,etime,comm",
   "ps -p 1 -o etime",
+  "ps -C node",
+  "lsof -i @127.0.0.1:80",
   "git remote show origin",
   "npm view @types/node@^20 versions --json",
   "kubectl get secrets",
@@ -571,7 +578,7 @@ test("rules settle exactly what they say", () => {
   expect(alwaysAllowRules("LD_PRELOAD=./x.so ls", { cwd: "/p" })).toEqual(["LD_PRELOAD=./x.so ls (in /p)"]);
   expect(alwaysAllowRules("git push")).toEqual([]);
   expect(folderWithin("C:\\p\\web", "C:/p/")).toBe(true);
-  expect(folderGrants(["build commands (in D:\\)"], "D:\\")).toHaveLength(1);
+  expect(grantedEffect(["build commands (in D:\\)"], "D:\\")).toBe("build");
 });
 
 test("only rules that can stand are kept, each once", () => {

@@ -2,8 +2,9 @@
 import { quoteText } from "../../../common/text/text.ts";
 import {
   effectFolderRule,
-  folderGrants,
+  effectGrants,
   grantedEffect,
+  grantsIn,
   harmlessFolderRule,
   rulesFor,
   standingRulesOnLine,
@@ -18,14 +19,13 @@ import {
   type EffectRecord,
   effectAllowed,
   harmlessEffect,
-  isSafeKey,
   isSuspendedKey,
   type ReadConsent,
 } from "./commandClassification.ts";
 import { type Doubt, doubtOf } from "./commandDoubts.ts";
 import { fitOf } from "./commandFit.ts";
 import { type PlacedCommand, placedSubcommands } from "./commandPlaces.ts";
-import { commandText, hasOddBlanks, isAssignment, unbalancedQuotes } from "./commandText.ts";
+import { commandText, hasOddBlanks, unbalancedQuotes } from "./commandText.ts";
 import { type Repositories, repositoryFolders } from "./folderSettings.ts";
 import * as texts from "./gateTexts.ts";
 import { namesPlaceOutside, operandsArePlaces } from "./namedPlaces.ts";
@@ -53,13 +53,17 @@ export interface GateOptions {
 interface Judged {
   command: PlacedCommand;
   effect: EffectRecord;
+  /** What the effect tells without the user's consent. */
+  undisclosed?: Disclosure;
+  /** Its effect is granted where the line begins, and consented to. */
+  passes: boolean;
   /** Why only a rule for exactly this line can settle it, or none. */
   doubt: Doubt | null;
   /** A rule of the user's describes it. */
   ruled: boolean;
   settled: boolean;
   /** A rule of the user's that names the key but doesn't describe the command. */
-  ignoredRule: string;
+  ignoredRule: boolean;
 }
 
 /** Longer lines are not looked through but asked about. Nobody writes them by hand, and Windows takes none. */
@@ -73,19 +77,17 @@ export function gatedRepositories(command: unknown, cwd: string): string[] {
 
 export function gateCommand(command: unknown, options: GateOptions = {}): CommandGateVerdict {
   const line = commandText(command);
-  const { cwd = "" } = options;
+  const { cwd = "", allowlist = [] } = options;
   const commands = line.length > mostLineCharacters ? [] : placedSubcommands(line, cwd);
   const destructive = dangerOf(line, commands);
   if (destructive !== null) return { decision: "ask", danger: true, reason: `This command ${destructive}.` };
   const unread = unreadReason(line);
   if (unread) return uncuratable(unread);
 
-  const judge = createJudge({ ...options, cwd });
-  const { rules } = judge;
-  const judged = judge.all(commands);
+  const judged = judge(commands, options);
   const [printer] = judged.map(({ command }) => contentPrinter(command.key)).filter(Boolean);
-  if (printer && !judged.every(({ effect }) => judge.passes(effect))) {
-    const standing = standingRulesOnLine(line, { allowlist: rules, cwd }).map((rule) => quoteText(rule));
+  if (printer && !judged.every(({ passes }) => passes)) {
+    const standing = standingRulesOnLine(line, { allowlist, cwd }).map((rule) => quoteText(rule));
     const still =
       standing.length > 0
         ? ` Your rule ${standing.join(" and ")} still stands and still runs on its own; it is not consulted for THIS command line, because the line also runs ${quoteText(printer)}.`
@@ -94,16 +96,16 @@ export function gateCommand(command: unknown, options: GateOptions = {}): Comman
       `${quoteText(printer)} prints file contents, and which files it opens is decided by the shell, not by this command's text. It cannot be added to the always-allow list, because one rule would also cover the forms that print whole files.${still} ${texts.contentReadsSettingNote} ${texts.gitHistoryNote(printer)}`,
     );
   }
-  if (judged.length > 0 && judged.every(({ settled }) => settled)) {
+  const unsettled = judged.find(({ settled }) => !settled);
+  if (judged.length > 0 && !unsettled) {
     return { decision: "auto", danger: false, reason: "On the safe-command allowlist." };
   }
-  const unsettled = judged.find(({ settled }) => !settled);
-  const grantedIn = (folder: string) => grantedEffect([...rules], folder);
+  const grantedIn = (folder: string) => grantedEffect(allowlist, folder);
   // The folder whose grant is missing, which a `cd` may have led to.
   const place =
     unsettled?.command.folders.find((folder) => !effectAllowed(grantedIn(folder), unsettled.effect.effect)) ??
     cwd;
-  return explain(unsettled, { offered: rulesFor(judged), cwd: place, judge, granted: grantedIn(place) });
+  return explain(unsettled, { offered: rulesFor(judged), cwd: place, granted: grantedIn(place) });
 }
 
 /** What "Always allow" would add for a line; empty when it can't be offered. */
@@ -114,7 +116,7 @@ export function alwaysAllowRules(
   const { cwd = "" } = options;
   if (unreadReason(line)) return [];
   const commands = placedSubcommands(line, cwd);
-  return dangerOf(line, commands) === null ? rulesFor(createJudge({ ...options, cwd }).all(commands)) : [];
+  return dangerOf(line, commands) === null ? rulesFor(judge(commands, options)) : [];
 }
 
 /** Why a line can't be read at all, or empty. */
@@ -130,96 +132,60 @@ function unreadReason(line: string): string {
     : "";
 }
 
-type Judge = ReturnType<typeof createJudge>;
-
-function createJudge({
-  allowlist = [],
-  cwd,
-  consent,
-  platform,
-  repositories,
-}: GateOptions & { cwd: string }) {
-  const rules: ReadonlySet<string> = new Set(
-    allowlist.map((rule) => String(rule).trim()).filter(validRuleKey),
-  );
+function judge(
+  commands: readonly PlacedCommand[],
+  { allowlist = [], cwd, consent, platform, repositories }: GateOptions,
+): Judged[] {
+  const rules = new Set(allowlist.map((rule) => rule.trim()));
+  const holds = (rule: string) => rules.has(rule) && validRuleKey(rule);
+  const grants = effectGrants(allowlist);
+  const granted = grantedEffect(allowlist, cwd);
   const consented = consentedDisclosures(consent);
-  const granted = grantedEffect([...rules], cwd);
-  const grants = new Map<string, ReturnType<typeof folderGrants>>();
-  const undisclosed = ({ discloses }: EffectRecord) =>
-    discloses.find((kind) => !consented.includes(kind)) ?? null;
-  const passes = (record: EffectRecord) =>
-    record.effect !== "" && effectAllowed(granted, record.effect) && undisclosed(record) === null;
-
-  function grantsIn(folder: string) {
-    const found = grants.get(folder) ?? folderGrants([...rules], folder);
-    grants.set(folder, found);
-    return found;
-  }
+  let wasRuled = false;
 
   /** What a grant allows in its folder, it doesn't allow elsewhere, wherever a `cd` may have led. */
-  function isGranted(command: PlacedCommand, record: EffectRecord): boolean {
+  function isGranted(command: PlacedCommand, wanted: CommandEffect): boolean {
     const { folders, behindLinks } = command;
-    const runsFiles = record.effect === "build";
-    const isGrantedIn = (cwd: string) => {
-      const enough = grantsIn(cwd).filter(({ effect }) => effectAllowed(effect, record.effect));
+    const runsFiles = wanted === "build";
+    if (wanted === "" || wanted === "read") return wanted === "read";
+    if (behindLinks && !runsFiles && operandsArePlaces(command)) return false;
+    return folders.every((cwd) => {
+      const enough = grantsIn(grants, cwd).filter(({ effect }) => effectAllowed(effect, wanted));
       const places = { cwd, folders: enough.map(({ folder }) => folder), runsFiles };
       return enough.length > 0 && !namesPlaceOutside(command, places);
-    };
-    if (record.effect === "" || undisclosed(record)) return false;
-    if (record.effect === "read") return true;
-    return !(behindLinks && !runsFiles && operandsArePlaces(command)) && folders.every(isGrantedIn);
+    });
   }
 
-  function look(
-    command: PlacedCommand,
-    previous: Judged | undefined,
-    ownVariables: ReadonlySet<string>,
-  ): Judged {
+  return commands.map((command) => {
     const { key, covers, folders, isFed } = command;
     const fit = fitOf(command);
     // The whole line was found free of destructive commands before.
     const effect = harmlessEffect(command, fit);
-    const doubt = doubtOf(command, { effect, fit, repositories, platform, ownVariables });
-    const hasRule = key !== "" && rules.has(key);
-    const isKnown =
-      !isSuspendedKey(key) &&
-      ((isSafeKey(key) && undisclosed(effect) === null) || isGranted(command, effect));
+    const undisclosed = effect.discloses.find((kind) => !consented.includes(kind));
+    const passes = !undisclosed && effect.effect !== "" && effectAllowed(granted, effect.effect);
+    const doubt = doubtOf(command, { effect, fit, repositories, platform });
+    const hasRule = key !== "" && holds(key);
     const ruled =
-      rules.size > 0 &&
       doubt?.isRulable !== false &&
       ((!doubt && hasRule && covers) ||
-        folders.every((folder) => rules.has(harmlessFolderRule(command, folder))));
+        (rules.size > 0 && folders.every((folder) => holds(harmlessFolderRule(command, folder)))));
     // A rule says nothing of what is piped into the command, which may be all that it acts on.
-    const isRuledWithInput = ruled && (!isFed || previous?.ruled === true);
-    const settled = (!doubt && isKnown) || isRuledWithInput;
-    return { command, effect, doubt, ruled, settled, ignoredRule: hasRule && !settled ? key : "" };
-  }
-
-  function all(commands: readonly PlacedCommand[]): Judged[] {
-    const judged: Judged[] = [];
-    const ownVariables = new Set<string>();
-    for (const command of commands) {
-      judged.push(look(command, judged.at(-1), ownVariables));
-      const isSetting = command.pieces.every(isAssignment);
-      for (const piece of isSetting ? command.pieces : []) ownVariables.add(piece.split("=", 1)[0] as string);
-    }
-    return judged;
-  }
-  return { rules, all, passes, undisclosed };
+    const settled =
+      (!doubt && !undisclosed && !isSuspendedKey(key) && isGranted(command, effect.effect)) ||
+      (ruled && (!isFed || wasRuled));
+    wasRuled = ruled;
+    return { command, effect, undisclosed, passes, doubt, ruled, settled, ignoredRule: hasRule && !settled };
+  });
 }
 
 interface Context {
   offered: string[];
   cwd: string;
-  judge: Judge;
   granted: CommandEffect;
 }
 
 /** Why the first unsettled sub-command needs somebody's word. */
-function explain(
-  unsettled: Judged | undefined,
-  { offered, cwd, judge, granted }: Context,
-): CommandGateVerdict {
+function explain(unsettled: Judged | undefined, { offered, cwd, granted }: Context): CommandGateVerdict {
   const canOffer = offered.length > 0;
   const ask = (reason: string, more: Partial<CommandGateVerdict> = {}): CommandGateVerdict => ({
     decision: "ask",
@@ -239,7 +205,7 @@ function explain(
     const reason = texts.blockerReason(unsettled?.command.blocker);
     return ask(canOffer ? `${texts.withoutAsksEachTime(reason)} ${texts.addsExactLine}` : reason);
   }
-  const { command, effect: record, doubt, ignoredRule } = unsettled;
+  const { command, effect: record, undisclosed, doubt, ignoredRule } = unsettled;
   const { key, covers } = command;
   const { effect, discloses } = record;
   const isWorktree = key.endsWith(" (worktree)");
@@ -248,8 +214,8 @@ function explain(
   if (doubt?.reason) return ask(`${doubt.reason} ${rest}`, unlessOffered);
   if (!doubt && isSuspendedKey(key)) return ask(unapproved);
   if (!doubt && !ignoredRule && !isWorktree && effect !== "" && effect !== "destructive") {
-    const kind = judge.undisclosed(record);
-    if (kind) return ask(texts.undisclosedReason(kind), { effect, discloses, ...unlessOffered });
+    if (undisclosed)
+      return ask(texts.undisclosedReason(undisclosed), { effect, discloses, ...unlessOffered });
     if (!effectAllowed(granted, effect)) {
       const grant = effectFolderRule(effect, cwd);
       return ask(texts.ungrantedReason(effect, grant, canOffer), {
@@ -260,7 +226,7 @@ function explain(
     }
   }
   if (doubt || !covers) {
-    const ignored = ignoredRule ? `Your rule ${quoteText(ignoredRule)} does not settle this: ` : "";
+    const ignored = ignoredRule ? `Your rule ${quoteText(key)} does not settle this: ` : "";
     const rule = canOffer
       ? ` A rule for it would cover every other argument too, so ${texts.addsExactLine}`
       : " A rule would cover every other argument too, so this asks each time.";

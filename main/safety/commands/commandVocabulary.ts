@@ -3,7 +3,8 @@
 export type KeyProgram =
   "git" | "gh" | "docker" | "kubectl" | "npm" | "pnpm" | "yarn" | "cargo" | "go" | "brew" | "pip" | "pip3";
 
-const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/).filter(Boolean));
+/** The words of a list, which may go over several lines. */
+export const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/).filter(Boolean));
 
 /**
  * Options as getopt reads them. A word names letters, or one option that begins with a hyphen. Behind one, ":" takes a

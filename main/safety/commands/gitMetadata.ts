@@ -1,6 +1,6 @@
 /** Tells the forms of `git log` and `git diff` that print no file contents from those that do. */
 import { readShellWords, type ShellWord } from "./commandText.ts";
-import { plainValue } from "./commandVocabulary.ts";
+import { plainValue, words } from "./commandVocabulary.ts";
 
 interface MetadataOptions {
   bare: ReadonlySet<string>;
@@ -12,7 +12,6 @@ interface MetadataOptions {
   required?: ReadonlySet<string>;
 }
 
-const words = (text: string) => text.trim().split(/\s+/);
 const digits = /^\d+$/;
 
 const placeholder = String.raw`%(?:%|n|x[0-9A-Fa-f]{2}|C\([a-z ,]*\)|C(?:red|green|blue|reset)|[HhTtPpsfbBdDem]|[ac][nNeElLdDiIrts])`;
@@ -23,13 +22,11 @@ const dateFormat =
   /^(?:relative|local|iso|iso-strict|iso8601|iso8601-strict|rfc|rfc2822|short|human|unix|default|format:(?:[^%`$]|%[-_0]?[A-Za-z])*)$/;
 
 export const logOptions: MetadataOptions = {
-  bare: new Set(
-    words(
-      `--oneline --stat --shortstat --numstat --name-only --name-status --summary --compact-summary --graph --decorate
+  bare: words(
+    `--oneline --stat --shortstat --numstat --name-only --name-status --summary --compact-summary --graph --decorate
        --no-decorate --abbrev-commit --no-abbrev-commit --no-color --color --no-merges --merges --first-parent --reverse
        --all --branches --tags --remotes --topo-order --date-order --author-date-order --no-patch -s --left-right
        --boundary --parents --children --full-history --simplify-merges --no-walk --do-walk -i --regexp-ignore-case`,
-    ),
   ),
   valued: {
     "--pretty": prettyFormat,
@@ -39,12 +36,12 @@ export const logOptions: MetadataOptions = {
     "--color": /^(?:always|auto|never)$/,
     "--stat": /^[\d,]+$/,
     ...Object.fromEntries(
-      words("--abbrev --max-count --skip --min-parents --max-parents").map((name) => [name, digits]),
+      [...words("--abbrev --max-count --skip --min-parents --max-parents")].map((name) => [name, digits]),
     ),
     ...Object.fromEntries(
-      words("--since --after --until --before --author --committer --grep --branches --tags --remotes").map(
-        (name) => [name, plainValue],
-      ),
+      [
+        ...words("--since --after --until --before --author --committer --grep --branches --tags --remotes"),
+      ].map((name) => [name, plainValue]),
     ),
   },
   separate: { "-n": digits },
@@ -56,8 +53,8 @@ export const gitMetadataOptions: Record<string, MetadataOptions> = {
     bare: new Set([...logOptions.bare, ...words("--dirstat --cached --staged --no-renames --find-renames")]),
     valued: { ...logOptions.valued, "--dirstat": plainValue },
     separate: {},
-    required: new Set(
-      words("--stat --shortstat --numstat --name-only --name-status --summary --compact-summary --dirstat"),
+    required: words(
+      "--stat --shortstat --numstat --name-only --name-status --summary --compact-summary --dirstat",
     ),
   },
 };

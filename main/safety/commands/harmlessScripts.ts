@@ -59,7 +59,7 @@ export function isHarmlessAwk(args: readonly ShellWord[]): boolean {
     safe &&
     !value.startsWith("-") &&
     !/\b(?:system|getline|ENVIRON|SYMTAB|PROCINFO|ARG[CV]|close)\b|@|\\\n|print.*[>|]/s.test(value) &&
-    // What follows may be a variable that is set, but no option.
-    args.slice(at + 1).every((word) => !word.value.startsWith("-"))
+    // What follows may be a variable that is set, but neither an option nor another machine.
+    args.slice(at + 1).every((word) => !/^-|\/inet/.test(word.value))
   );
 }

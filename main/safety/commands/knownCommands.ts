@@ -117,7 +117,7 @@ const anything =
     /,\s*/,
   );
 
-const rows = new Map<string, Row>([
+export const rows = new Map<string, Row>([
   ...anything.map((name): [string, Row] => [name, row("", { all: () => true })]),
   ...Object.entries({
     wc: shown("cmlLw", {}, "--files0-from:"),
@@ -129,12 +129,17 @@ const rows = new Map<string, Row>([
        -atime: -amin: -ctime: -cmin: -newer: -newermt: -maxdepth: -mindepth: -depth -prune -print -print0 -printf: -ls
        -not -o -or -a -and -true -false -user: -group: -nouser -nogroup -perm: -links: -inum: -samefile: -readable
        -writable -executable -xdev -mount -follow -quit -daystart -lname:`,
-      {},
+      // It takes options behind "--", too.
+      { operands: each(/^[^-]/) },
       "-files0-from:",
     ),
     fd: shown("HIsigFapulL01qhVd:t:e:E:S:c:j:"),
     ps: row("", { all: showsNoEnvironment }),
-    lsof: row("abhlnNoOPRtUVxXi?p:u:c:g?d:s?S?T?r?F?f?w"),
+    // To find a machine, its name is sent around.
+    lsof: row("abhlnNoOPRtUVxXi?p:u:c:g?d:s?S?T?r?F?f?w", {
+      operands: (operands, options) =>
+        [...operands.map(({ value }) => value), ...options.values()].every((word) => !/@[^\d:[]/.test(word)),
+    }),
     hostname: shown("aAdfiIsvyV", { operands: atMost(0) }),
     arch: row("", { operands: atMost(0) }),
     date: shown("uRnjI?d:r:v:", { operands: each(/^(?:\+|\/t$)/i) }, "f: --file:"),
@@ -191,7 +196,10 @@ const rows = new Map<string, Row>([
     "git merge": shown(
       "m:nqvX: --message: --no-ff --ff --ff-only --squash --no-edit --no-commit --abort --continue --no-verify",
     ),
-    "git checkout": row("b:qtdl --track --no-track --detach --quiet --orphan: --guess --progress"),
+    // Behind a branch, there are only files.
+    "git checkout": row("b:qtdl --track --no-track --detach --quiet --orphan: --guess --progress", {
+      operands: (operands) => atMost(1)(operands) && each(/^[^:]/)(operands),
+    }),
     "git switch": row("c:dqt --create: --track --no-track --detach --quiet --orphan: --guess --progress"),
     "git worktree": row("b:dq --detach --checkout --no-checkout --track --quiet"),
     "gh pr": shown(`${githubForm}cL:s:l:a:A:S:B:H:di: --author: --base: --head: --draft`, github),
@@ -209,10 +217,6 @@ const rows = new Map<string, Row>([
     "kubectl logs": shown("n:fpc:l: --context:"),
   }),
 ]);
-
-export function knownRow(name: string): Row | undefined {
-  return rows.get(name);
-}
 
 /** What may stand before the operation. Others name programs, configurations or machines. */
 export const globalRows = new Map<string, Row>(
@@ -248,12 +252,14 @@ export const beyondBuild = new Map<string, RegExp>(
   }),
 );
 
-/** It adds the environment of each process. */
+/**
+ * By an "e", ps adds the environment of each process, also by that of "-e" when it doesn't understand the other options:
+ * then it reads all of them in another way. What stands here it understands, and "o" has a value either way.
+ */
+const plainPs = /^-(?:[AefFlLw]+|C \S+|(?:[Ae]+|[Cp] \S+ -)o \S+)(?: --(?:sort|no-headers)(?:=\S*)?)*$/;
+const asksForEnvironment = /(?:^|(?<!^-?[aAex]*o) )-?\w*e\w*(?= |$)|env/i;
+
 function showsNoEnvironment(args: readonly ShellWord[]): boolean {
-  let isValue = false;
-  return args.every(({ value, bare }) => {
-    const wasValue = isValue;
-    isValue = !wasValue && /^(?:-[^-oOpCuUgGtsq]*[oOpCuUgGtsq]|[^-oOptUkq]*[oOptUkq])$/.test(value);
-    return wasValue ? !/env/i.test(value) : !/[*?[]/.test(bare) && !/^(?:\w*e\w*|-\w*E\w*)$/.test(value);
-  });
+  const text = args.map(({ value }) => value).join(" ");
+  return args.every(isPlain) && (plainPs.test(text) || !asksForEnvironment.test(text));
 }

@@ -34,7 +34,10 @@ export function unnamedFiles(command: Command, cwd: string): string[] | PathSens
   const patterns = words.filter(({ bare }) => /[*?[{]/.test(bare)).map(({ value }) => value);
   if (patterns.length > mostPatterns) return tooManyPaths;
   const values = words.map(({ value }) => value);
-  const files = values.some((value) => searchesAll[key]?.test(value)) ? credentialsBelow(values, cwd) : [];
+  const files =
+    /grep$|^(?:rg|ag|(?:git )?diff)$/.test(key) && values.some((value) => searchesAll.test(value))
+      ? credentialsBelow(values, cwd)
+      : [];
   for (const pattern of patterns) {
     const place = shellPlace(pattern, cwd);
     const found = place === unknownPlace ? null : filesLike(place);
@@ -46,16 +49,7 @@ export function unnamedFiles(command: Command, cwd: string): string[] | PathSens
 }
 
 /** Words by which a command goes through all below a folder, hidden files too. */
-const searchesAll: Partial<Record<string, RegExp>> = {
-  grep: /^-\w*[rR]|^--(?:dereference-)?rec/,
-  egrep: /^-\w*[rR]|^--(?:dereference-)?rec/,
-  fgrep: /^-\w*[rR]|^--(?:dereference-)?rec/,
-  rg: /^-\w*[u.]|^--(?:hidden|unrestricted)/,
-  ag: /^-\w*u|^--(?:hidden|unrestricted)/,
-  diff: /^-\w*[Nr]|^--(?:rec|new|unid)/,
-  "git grep": /^--(?:no-i|un)/,
-  "git diff": /^--no-i|^[~/$]/,
-};
+const searchesAll = /^-\w*[rRuN.]|^--(?:dereference-r|rec|hid|unr|new|uni|no-i|unt)|^[~/$]/;
 
 /** The user's own, in the folders that the words name, or else in the one where the command runs. */
 function credentialsBelow(words: readonly string[], cwd: string): string[] {
