@@ -7,6 +7,11 @@ export function isRecord(value: unknown): value is UnknownRecord {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+/** The fields of whatever may be a record; none when it isn't. */
+export function recordOf(value: unknown): UnknownRecord {
+  return isRecord(value) ? value : {};
+}
+
 /** The text forms of any value: null and undefined are empty, and an object that can't say what it is, too. */
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;

@@ -1,5 +1,5 @@
 /** What the console tells of the signed-in user. */
-import { isRecord, parseJson, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, parseJson, recordOf, textOf } from "../../../common/records.ts";
 import type { CreditBalance } from "../../../common/settings/consoleAccount.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "../../core/http/httpPool.ts";
 import { readText } from "../../core/http/responseBody.ts";
@@ -100,10 +100,6 @@ function centsOf(value: unknown): number | null {
   if (typeof value !== "number" && (typeof value !== "string" || !value.trim())) return null;
   const cents = Number(value);
   return Number.isFinite(cents) ? cents : null;
-}
-
-function recordOf(value: unknown): UnknownRecord {
-  return isRecord(value) ? value : {};
 }
 
 function plain(value: unknown): string {

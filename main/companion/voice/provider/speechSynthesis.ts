@@ -1,0 +1,48 @@
+import { type HttpFetch, pooledFetch, safeHeaders } from "../../../core/http/httpPool.ts";
+import { readBeginning, readBody } from "../../../core/http/responseBody.ts";
+import { deepgramEndpoints, speechVoices } from "./speechProvider.ts";
+
+/** Whoever waits for a reply hears nothing else meanwhile. */
+const longestWaitMs = 15_000;
+const largestAudio = 64 * 1024 ** 2;
+
+export interface SpeechRequest {
+  apiKey: string;
+  text: string;
+  /** One that doesn't exist is replaced by the first that does. */
+  voice?: string;
+  env?: NodeJS.ProcessEnv;
+  fetch?: HttpFetch;
+}
+
+export interface SpeechSound {
+  audio: Uint8Array;
+  contentType: string;
+}
+
+/** Has the speech service read a text aloud. */
+export async function synthesizeSpeech({
+  apiKey,
+  text,
+  voice,
+  env = process.env,
+  fetch = pooledFetch,
+}: SpeechRequest): Promise<SpeechSound> {
+  const url = new URL(deepgramEndpoints(env).speak);
+  const known = speechVoices.find(({ id }) => id === voice?.trim()) ?? speechVoices[0];
+  url.searchParams.set("model", known.id);
+  const response = await fetch(url.href, {
+    method: "POST",
+    headers: safeHeaders({ Authorization: `Token ${apiKey}`, "Content-Type": "application/json" }),
+    body: JSON.stringify({ text }),
+    signal: AbortSignal.timeout(longestWaitMs),
+  });
+  if (!response.ok) {
+    const said = (await readBeginning(response)).slice(0, 200);
+    throw new Error(`Flux TTS failed (${response.status})${said && `: ${said}`}`);
+  }
+  return {
+    audio: await readBody(response, largestAudio),
+    contentType: response.headers.get("content-type") ?? "audio/mpeg",
+  };
+}

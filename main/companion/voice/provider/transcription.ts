@@ -1,0 +1,103 @@
+import { WebSocket } from "ws";
+import { parseJson, recordOf, textOf } from "../../../../common/records.ts";
+import type { DictationEvent } from "../../../../common/voice/voiceRecords.ts";
+import { deepgramEndpoints } from "./speechProvider.ts";
+
+const keepAliveMs = 5000;
+const closeGraceMs = 2000;
+
+export interface TranscriptionOptions {
+  apiKey: string;
+  /** Of the sound, which is one channel of 16-bit samples, the low byte first. */
+  sampleRate?: number;
+  onEvent(event: DictationEvent): void;
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface Transcription {
+  sendAudio(chunk: Uint8Array): void;
+  /** What was sent is still recognised. */
+  stop(): void;
+}
+
+/** Streams sound to the speech service, which answers what it hears. */
+export function startTranscription({
+  apiKey,
+  sampleRate,
+  onEvent,
+  env = process.env,
+}: TranscriptionOptions): Transcription {
+  const socket = new WebSocket(listenUrl(deepgramEndpoints(env).listen, sampleRate), ["token", apiKey]);
+  let early: Uint8Array[] = [];
+  let isStopped = false;
+  let keepAlive: NodeJS.Timeout | undefined;
+  let closing: NodeJS.Timeout | undefined;
+
+  socket.on("open", () => {
+    for (const chunk of early) socket.send(chunk);
+    early = [];
+    keepAlive = setInterval(() => socket.send('{"type":"KeepAlive"}'), keepAliveMs);
+    onEvent({ type: "open" });
+  });
+  socket.on("message", (data, isBinary) => {
+    const event = isBinary ? null : parseSttMessage(String(data));
+    if (event) onEvent(event);
+  });
+  socket.on("error", () => {
+    if (!isStopped) onEvent({ type: "error", message: "Dictation connection error" });
+  });
+  socket.on("close", () => {
+    clearInterval(keepAlive);
+    clearTimeout(closing);
+    onEvent({ type: "close" });
+  });
+
+  return {
+    sendAudio(chunk) {
+      if (isStopped) return;
+      if (socket.readyState === WebSocket.OPEN) socket.send(chunk);
+      else if (socket.readyState === WebSocket.CONNECTING) early.push(chunk);
+    },
+    stop() {
+      if (isStopped) return;
+      isStopped = true;
+      if (socket.readyState !== WebSocket.OPEN) return socket.close();
+      socket.send('{"type":"CloseStream"}');
+      closing = setTimeout(() => socket.close(), closeGraceMs);
+    },
+  };
+}
+
+function listenUrl(endpoint: string, sampleRate = 16_000): string {
+  const url = new URL(endpoint);
+  const wanted = {
+    model: "nova-3",
+    encoding: "linear16",
+    sample_rate: Math.round(sampleRate),
+    channels: 1,
+    interim_results: true,
+    smart_format: true,
+    endpointing: 300,
+    utterance_end_ms: 1000,
+  };
+  for (const [name, value] of Object.entries(wanted)) url.searchParams.set(name, String(value));
+  return url.href;
+}
+
+/** Null for what says nothing of the speech. */
+export function parseSttMessage(text: string): DictationEvent | null {
+  const message = recordOf(parseJson(text));
+  if (message.type === "UtteranceEnd") return { type: "utterance-end" };
+  if (message.type === "Error") {
+    return { type: "error", message: textOf(message.description || message.message) || "Deepgram error" };
+  }
+  if (message.type !== "Results") return null;
+  const { alternatives } = recordOf(message.channel);
+  const best = recordOf(Array.isArray(alternatives) && alternatives[0]);
+  return {
+    type: "transcript",
+    text: textOf(best.transcript),
+    isFinal: message.is_final === true,
+    speechFinal: message.speech_final === true,
+  };
+}
