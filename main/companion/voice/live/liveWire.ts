@@ -1,0 +1,94 @@
+import type { JobRecord } from "../../../../common/jobs/jobRecord.ts";
+import type { DictationEvent } from "../../../../common/voice/voiceRecords.ts";
+import type { TurnServices } from "../../../turn/runners/turnServices.ts";
+import { createUtteranceSegmenter } from "../speech/utteranceSegmenter.ts";
+import { type ConversationJobsOptions, createConversationJobs } from "./conversationJobs.ts";
+import { createLive, type LiveOptions } from "./live.ts";
+import { createLiveDigest } from "./liveDigest.ts";
+import { createSpokenReplies, type SpokenRepliesOptions } from "./spokenReplies.ts";
+import { createSpokenTasks } from "./spokenTasks.ts";
+
+export interface LiveWireOptions
+  extends Pick<LiveOptions, "controls" | "onEnd" | "idleTimeoutMs">,
+    Pick<SpokenRepliesOptions, "conversationId" | "synthesize" | "deliver">,
+    Pick<ConversationJobsOptions, "isFamiliar"> {
+  services: TurnServices;
+  /** Has windows stop playing at once. */
+  cutSpeech(): void;
+  /** Something changed that is shown. */
+  onStateChange(): void;
+}
+
+export type LiveWire = ReturnType<typeof createLiveWire>;
+
+/** A spoken conversation at this desktop: heard by dictation, worked on by agent turns, answered through a window. */
+export function createLiveWire({
+  services,
+  conversationId,
+  synthesize,
+  deliver,
+  cutSpeech,
+  isFamiliar,
+  onStateChange,
+  ...options
+}: LiveWireOptions) {
+  const log = (text: string) => services.log(`morvane-mivo: ${text}`);
+  const digest = createLiveDigest();
+  const replies = createSpokenReplies({ conversationId, synthesize, deliver, log });
+  const tasks = createSpokenTasks({
+    services,
+    conversationId,
+    ask: (summary) => live.handleApprovalRequest(summary),
+    onChange: onStateChange,
+  });
+  const live = createLive({
+    ...options,
+    digest,
+    startTask: tasks.start,
+    speak: replies.speak,
+    requestStop() {
+      tasks.stopNewest();
+      replies.cut();
+      cutSpeech();
+    },
+  });
+  const jobs = createConversationJobs({
+    conversationId,
+    settings: services.settings,
+    isFamiliar,
+    announce: live.announceJob,
+  });
+  const segmenter = createUtteranceSegmenter({
+    onUtterance(text, { flush }) {
+      // What a closing stream leaves may be cut off.
+      if (flush) return;
+      live.handleUtterance(text);
+      onStateChange();
+    },
+  });
+  let dictation: number | null = null;
+
+  return {
+    conversationId,
+    live,
+    /** A window has played a reply; false when nobody waited for it. */
+    ackSpoken: replies.played,
+    /** Only what this dictation hears counts. */
+    adoptDictationSession(session: number | null): void {
+      dictation = session;
+    },
+    onDictationEvent(event: DictationEvent, session: number): void {
+      if (session === dictation) segmenter.handle(event);
+    },
+    injectUtterance: (text: string) =>
+      segmenter.handle({ type: "transcript", text, isFinal: true, speechFinal: true }),
+    syncJobs(all: readonly JobRecord[]): void {
+      digest.setJobs(jobs.sync(all));
+      onStateChange();
+    },
+    dispose(): void {
+      tasks.stopAll();
+      replies.stopWaiting();
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { errorText } from "../../../../common/records.ts";
+import type { SpokenReply } from "../../../../common/voice/voiceRecords.ts";
+import type { SpeechSound } from "../provider/speechSynthesis.ts";
+import type { SpeechItem } from "./speechQueue.ts";
+import type { Timers } from "./spokenApprovals.ts";
+
+const longestPlaybackMs = 60_000;
+
+export interface SpokenRepliesOptions {
+  conversationId: string;
+  /** Null without a voice. */
+  synthesize(text: string): Promise<SpeechSound | null>;
+  /** Hands a reply to where it is played; false when nobody plays it. */
+  deliver(reply: SpokenReply): boolean;
+  log(text: string): void;
+  timers?: Timers;
+}
+
+/** Has texts read aloud and played, and waits until each was heard. */
+export function createSpokenReplies({
+  conversationId,
+  synthesize,
+  deliver,
+  log,
+  timers = globalThis,
+}: SpokenRepliesOptions) {
+  const playing = new Map<string, () => void>();
+  let count = 0;
+  let cuts = 0;
+
+  function stopWaiting(): void {
+    for (const end of playing.values()) end();
+  }
+
+  async function soundOf(text: string): Promise<SpeechSound | null> {
+    try {
+      const sound = await synthesize(text);
+      if (sound) return sound;
+      log("live speak: no audio synthesized (missing voice key?) — delivering text only");
+    } catch (error) {
+      log(`live speak: synthesis failed — ${errorText(error)}`);
+    }
+    return null;
+  }
+
+  return {
+    /** Ends once the text was played or given up. */
+    async speak({ text, priority, onSent }: SpeechItem): Promise<void> {
+      const id = `${conversationId}_${++count}`;
+      const cutsBefore = cuts;
+      const sound = await soundOf(text);
+      if (cuts > cutsBefore) return;
+      const audio = sound?.audio ?? null;
+      const contentType = sound?.contentType ?? "";
+      try {
+        if (!deliver({ id, text, audio, contentType, priority }) || !audio) return;
+      } catch (error) {
+        log(`live speak: delivery failed — ${errorText(error)}`);
+        return;
+      }
+      onSent?.();
+      await new Promise<void>((resolve) => {
+        const timer = timers.setTimeout(end, longestPlaybackMs);
+        function end(): void {
+          timers.clearTimeout(timer);
+          playing.delete(id);
+          resolve();
+        }
+        playing.set(id, end);
+      });
+    },
+    /** False when nobody waits for that reply. */
+    played(id: string): boolean {
+      const end = playing.get(id);
+      end?.();
+      return end !== undefined;
+    },
+    /** Nobody wants to hear what is being spoken or about to be. */
+    cut(): void {
+      cuts++;
+      stopWaiting();
+    },
+    stopWaiting,
+  };
+}

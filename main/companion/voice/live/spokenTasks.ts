@@ -1,0 +1,138 @@
+import { errorText } from "../../../../common/records.ts";
+import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { CapabilityRequirement } from "../../../../common/tools/capability.ts";
+import { traceCapabilityRouteRow, traceClaimRow } from "../../../core/sessions/trace/traceRows.ts";
+import { liveProvision } from "../../../safety/contracts/provisionPresets.ts";
+import { matchProvision, provisionVersion } from "../../../safety/contracts/provisions.ts";
+import { decideToolCall } from "../../../turn/approval/toolCallDecision.ts";
+import { runAppTurn } from "../../../turn/runners/appTurn.ts";
+import { askSignature, recallWork, remembered } from "../../../turn/runners/turnRecall.ts";
+import { contextSlice, programPart } from "../../../turn/runners/turnRequestParts.ts";
+import type { TurnServices } from "../../../turn/runners/turnServices.ts";
+import type { ApprovalDecider } from "../../../turn/state/turnRequest.ts";
+import type { SpokenVerdict } from "./classifyUtterance.ts";
+import type { LiveTaskHandle } from "./live.ts";
+import { liveSystemPrompt } from "./liveDigest.ts";
+
+const liveRequirement: CapabilityRequirement = {
+  version: provisionVersion,
+  approvals: "interactive",
+  cancellation: "abortable",
+  confinement: "none",
+  network: true,
+  persistence: "session",
+  effects: ["read", "write", "network", "process", "model"],
+  filesystem: "none",
+  enforcement: "required",
+};
+
+export interface SpokenTasksOptions {
+  services: TurnServices;
+  conversationId: string;
+  /** Asks the user aloud. */
+  ask(summary: string): Promise<SpokenVerdict>;
+  onChange(): void;
+}
+
+/** Runs what was said as agent turns, each in a session of its own. */
+export function createSpokenTasks({ services, conversationId, ask, onChange }: SpokenTasksOptions) {
+  const running: AbortController[] = [];
+
+  function start(text: string, { context: digest }: { context: string }): LiveTaskHandle {
+    const context = services.baseContext();
+    const id = services.createSession({ context, meta: { live: true, conversationId } });
+    const provision = liveProvision();
+    const decision = matchProvision(liveRequirement, provision);
+    services.appendEvent(id, { type: "user_prompt", text });
+    services.appendEvent(
+      id,
+      traceCapabilityRouteRow({
+        mode: "live",
+        requirement: liveRequirement,
+        provision,
+        decision,
+        selected: decision.allowed ? provision.backend : null,
+        ...(!decision.allowed && {
+          fallback: "none: Live cannot provide the requested interactive task capabilities",
+        }),
+      }),
+    );
+    if (!decision.allowed) {
+      throw new Error(`Live backend cannot provide this capability contract: ${decision.unmet.join(", ")}`);
+    }
+    const controller = new AbortController();
+    running.push(controller);
+    onChange();
+    const done = run(id, text, digest, controller.signal).finally(() => {
+      running.splice(running.indexOf(controller), 1);
+      onChange();
+    });
+    return {
+      id,
+      done,
+      recordClaim: (claim) => services.appendEvent(id, traceClaimRow({ channel: "live", ...claim })),
+    };
+  }
+
+  async function run(sessionId: string, prompt: string, digest: string, signal: AbortSignal) {
+    const events: SessionEvent[] = [];
+    const context = services.baseContext();
+    const signature = askSignature(services, context, prompt);
+    const folder = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
+    const { recalled } = recallWork(services, signature, null);
+    const slice = contextSlice(services, { folder: folder ?? "", texts: [recalled.text], prompt });
+    try {
+      const { text } = await runAppTurn(services, {
+        sessionId,
+        ...programPart(services),
+        messages: [],
+        prompt,
+        context,
+        contextSlice: liveSystemPrompt(slice, digest),
+        cwdHint: folder ?? undefined,
+        hasDestinations: recalled.served.destinations > 0,
+        workOrigin: { surface: "live", conversationId, sessionId },
+        rules: { decide: decider() },
+        signal,
+        onEvent(event) {
+          events.push(event);
+          services.appendEvent(sessionId, event);
+        },
+      });
+      return { text, events };
+    } catch (error) {
+      services.appendEvent(sessionId, { type: "error", text: errorText(error) });
+      throw error;
+    }
+  }
+
+  function decider(): ApprovalDecider {
+    return async ({ name, args, place, summary, forceApproval, traceApprovalRequested }) => {
+      const { allowlist, allowNetworkReads, liveAutoApproveReads } = services.settings();
+      const { verdict, assessment } = decideToolCall({
+        call: { name, args, place },
+        registry: services.registry(),
+        settings: { allowlist, allowNetworkReads, allowContentReads: false, autoApproveReads: false },
+        grounds: { surface: "live", consent: { standingReads: liveAutoApproveReads === true } },
+        forceApproval,
+      });
+      if (verdict !== "ask") return verdict;
+      const { tier, danger, reason, readOnly, reachesNetwork, trust } = assessment;
+      traceApprovalRequested({
+        modality: "spoken",
+        assessment: { tier, danger, reason, readOnly, reachesNetwork, trust },
+      });
+      const asked = ask(assessment.summary || summary || name);
+      onChange();
+      return asked.finally(onChange);
+    };
+  }
+
+  return {
+    start,
+    stopNewest: () => running.at(-1)?.abort(),
+    stopAll(): void {
+      for (const controller of running) controller.abort();
+    },
+  };
+}
