@@ -43,6 +43,11 @@ export interface SettingsSnapshot extends ShownSettings {
   frontierModels: Record<string, readonly FrontierModel[]>;
   frontierEfforts: readonly FrontierEffort[];
 
+  // Voice
+  deepgramKeySet: boolean;
+  deepgramKeySource: "settings" | "environment" | "none";
+  voices: readonly { id: string; label: string }[];
+
   userTools: unknown[];
   /** What was wrong with the tools that were just saved. */
   userToolErrors?: string[];

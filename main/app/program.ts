@@ -8,6 +8,7 @@ import { scheduleConfinementProbe } from "../safety/confinement/confinementProbe
 import { startAccount } from "./account/startAccount.ts";
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
+import { startVoice } from "./companion/startVoice.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
 import { startDelegation } from "./jobs/startDelegation.ts";
@@ -129,6 +130,10 @@ function startProgram(
       context,
     });
     program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
+    const { isFamiliar } = context;
+    program.attempt("voice", () =>
+      startVoice(program, { settings: settings.store, services, jobs, isFamiliar }),
+    );
   });
   program.attempt("model service", () => connectModel(settings));
   const { onboarded, settingsRecovery } = settings.store.load();

@@ -1,18 +1,29 @@
 /** Dictation, spoken replies and Live. */
 
-import type { UnknownRecord } from "../../records.ts";
+import type {
+  DictationEvent,
+  DictationReply,
+  LiveEnded,
+  LiveReply,
+  LiveStateMessage,
+  SpeakChunkReply,
+  SpeakPlanReply,
+  SpokenReply,
+  VoiceReply,
+} from "../../voice/voiceRecords.ts";
 import { event, eventOnceLoaded, eventToSender, request, shaped } from "./pageOperation.ts";
 
 export const voiceRequests = {
-  dictationPrepare: request<[]>(),
-  dictationStart: request<[options?: UnknownRecord]>(),
+  dictationPrepare: request<[], VoiceReply>(),
+  dictationStart: request<[options?: { sampleRate?: number; live?: boolean }], DictationReply>(),
+  /** False when another window's dictation runs. */
   dictationStop: request<[], boolean>(),
-  speakPlan: request<[text: string]>(),
-  speakChunk: request<[payload: UnknownRecord]>(),
-  liveStart: request<[]>(),
-  liveEnd: request<[]>(),
-  liveResume: request<[]>(),
-  liveState: request<[]>(),
+  speakPlan: request<[text: string], SpeakPlanReply>(),
+  speakChunk: request<[payload: { text: string; voice?: string }], SpeakChunkReply>(),
+  liveStart: request<[], LiveReply>(),
+  liveEnd: request<[], LiveEnded>(),
+  liveResume: request<[], LiveReply>(),
+  liveState: request<[], LiveStateMessage>(),
   liveSpoken: shaped<boolean>()((id: string) => [{ id }]),
 };
 
@@ -21,8 +32,8 @@ export const voiceMessages = {
 };
 
 export const voiceEvents = {
-  liveState: event<unknown>(),
-  liveSpeak: eventOnceLoaded<unknown>("chat"),
+  liveState: event<LiveStateMessage>(),
+  liveSpeak: eventOnceLoaded<SpokenReply>("chat"),
   liveCutSpeech: event(),
-  dictation: eventToSender<unknown>(),
+  dictation: eventToSender<DictationEvent & { session: number }>(),
 };

@@ -19,6 +19,8 @@ export interface ContextArea {
   /** What turns use of it. */
   forTurns: Pick<TurnServices, "memory" | "suggestions" | "installed">;
   suggestions: SuggestionsArea;
+  /** Whether the user worked at a path lately. */
+  isFamiliar(path: string): boolean;
 }
 
 export interface ContextOptions {
@@ -50,5 +52,6 @@ export function startContext(program: Program, options: ContextOptions): Context
       installed: () => machine?.().tools ?? [],
     },
     suggestions,
+    isFamiliar: (path) => memory?.isFamiliar(path) ?? false,
   };
 }

@@ -18,6 +18,8 @@ export interface JobsArea {
   stoppedBy(stop: (id: string) => boolean): void;
   /** Tells every window what runs, and keeps the machine awake for it. */
   tellJobs(): void;
+  /** Runs at each change of the list. */
+  onChange(run: () => void): void;
 }
 
 export interface JobsOptions {
@@ -35,6 +37,7 @@ export function startJobs(
     file: env.MORVANE_MIVO_JOBS_NOTIFIED_FILE || join(userDataDir, "jobs-notified.json"),
     notify: notifications.add,
   });
+  const followers: (() => void)[] = [];
   const registry = createJobRegistry({
     file: env.MORVANE_MIVO_JOBS_FILE || join(userDataDir, "jobs.json"),
     tailDir: env.MORVANE_MIVO_JOB_TAILS_DIR || join(userDataDir, "job-tails"),
@@ -42,6 +45,7 @@ export function startJobs(
     onChange(jobs) {
       notifyOfJobs(jobs);
       tellJobs();
+      for (const run of followers) run();
     },
   });
   const tasks = createTaskJobs({ jobs: registry, broadcast: tellJobs });
@@ -67,5 +71,6 @@ export function startJobs(
     stop: (id) => stoppers.some((stop) => stop(id)),
     stoppedBy: (stop) => void stoppers.push(stop),
     tellJobs,
+    onChange: (run) => void followers.push(run),
   };
 }

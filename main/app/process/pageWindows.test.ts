@@ -28,8 +28,8 @@ test("an event reaches the windows of its channel, or those named with it", asyn
   windows.tell("jobs", { running: [], jobs: [] });
   windows.tell("newChat");
   windows.tell("newChat", undefined, "mini");
-  windows.tell("dictation", {}, mini);
-  windows.tell("dictation", {}, null);
+  windows.tell("dictation", { type: "open", session: 1 }, mini);
+  windows.tell("dictation", { type: "open", session: 1 }, null);
   chat.destroy();
   windows.tell("busy", busy);
   await expect

@@ -4,6 +4,7 @@ import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { hostedModels, mergeModelLists } from "../../../common/settings/modelLevels.ts";
 import type { Settings } from "../../../common/settings/settings.ts";
 import type { HotkeyFailure, SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
+import { resolveVoiceKey, speechVoices } from "../../companion/voice/provider/speechProvider.ts";
 import type { ModelClient } from "../../core/model/modelClient.ts";
 import { frontierEfforts, frontierModelCatalog } from "../../core/settings/harnesses.ts";
 import { resolveConnection } from "../../core/settings/serviceConnection.ts";
@@ -34,6 +35,7 @@ export function buildSettingsView({
 }: SettingsViewOptions): SettingsSnapshot {
   const connection = resolveConnection({ saved: settings, env, home });
   const { apiKey, baseUrl } = connection;
+  const voiceKey = resolveVoiceKey(settings, env);
   return {
     ...shownSettings({ ...settings, baseUrl, ...(captureHotkey && { hotkey: captureHotkey }) }),
     settingsRecovery: settings.settingsRecovery,
@@ -52,6 +54,9 @@ export function buildSettingsView({
     frontierAvailable: installedFrontierAgents(),
     frontierModels: frontierModelCatalog,
     frontierEfforts,
+    deepgramKeySet: voiceKey.apiKey !== "",
+    deepgramKeySource: voiceKey.source,
+    voices: speechVoices,
     userTools: settings.userTools,
     telemetryPrompted: settings.telemetryPrompted,
     remoteEnabled: settings.remoteEnabled,

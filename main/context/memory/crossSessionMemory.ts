@@ -27,6 +27,7 @@ import {
   type DestinationNote,
   type DestinationRecord,
   getDestination,
+  isLiveDestination,
   isPreselectableDestination,
   isThere,
   listDestinations,
@@ -220,6 +221,12 @@ export class CrossSessionMemory {
 
   liveDestinations(kinds?: readonly DestinationKind[]): DestinationRecord[] {
     return liveStoredDestinations(this.#store, { ...this.#surroundings(), kinds });
+  }
+
+  /** Whether the user worked at a path lately. */
+  isFamiliar(path: string): boolean {
+    const surroundings = this.#surroundings();
+    return isLiveDestination(this.destination(toHomeLocator(path, surroundings.home)), surroundings);
   }
 
   /** The place when it is known and still exists. */

@@ -1,0 +1,94 @@
+import { errorText } from "../../../common/records.ts";
+import type { DictationEvent, DictationReply, VoiceReply } from "../../../common/voice/voiceRecords.ts";
+import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/provider/speechProvider.ts";
+import { startTranscription } from "../../companion/voice/provider/transcription.ts";
+import type { SettingsStore } from "../../core/settings/settingsStore.ts";
+import type { ShellWindow } from "../../platform/desktopShell.ts";
+import type { Program } from "../process/programFrame.ts";
+
+export interface DictationsOptions {
+  settings: SettingsStore;
+  /** Hears every event besides the window that dictates. */
+  onEvent(event: DictationEvent, session: number): void;
+}
+
+export interface DictationRequest {
+  sampleRate?: number;
+  /** Whether somebody else may still dictate when the microphone is there. */
+  isAllowed?: () => boolean;
+}
+
+export type Dictations = ReturnType<typeof createDictations>;
+
+/** The one stream of sound that the whole program has: whoever begins to dictate ends the dictation before. */
+export function createDictations(
+  { shell, env, windows, tell }: Program,
+  { settings, onEvent }: DictationsOptions,
+) {
+  let active: { owner: ShellWindow; sendAudio(chunk: Uint8Array): void; stop(): void } | null = null;
+  let sessions = 0;
+
+  async function hasMicrophone(): Promise<boolean> {
+    if (shell.app.platform !== "darwin" || shell.privacy.mediaStatus("microphone") === "granted") return true;
+    return shell.privacy.askMicrophone().catch(() => false);
+  }
+
+  return {
+    /** Asks for the microphone before the user speaks. */
+    async prepare(window: ShellWindow | null): Promise<VoiceReply> {
+      const reason = voiceUnavailableReason(settings.load(), env);
+      if (reason) return { ok: false, reason };
+      const isGranted = await hasMicrophone();
+      if (window && window === windows.get("overlay")) window.focus();
+      return isGranted ? { ok: true } : { ok: false, reason: "mic-denied" };
+    },
+
+    async start(owner: ShellWindow | null, request: DictationRequest = {}): Promise<DictationReply> {
+      const saved = settings.load();
+      const reason = voiceUnavailableReason(saved, env);
+      if (reason) return { ok: false, reason };
+      const { isAllowed = () => true, sampleRate } = request;
+      if (!isAllowed()) return { ok: false, reason: "live-active" };
+      if (!(await hasMicrophone())) return { ok: false, reason: "mic-denied" };
+      if (!isAllowed()) return { ok: false, reason: "live-active" };
+      if (!owner || owner.destroyed) return { ok: false, reason: "window-closed" };
+
+      active?.stop();
+      const session = ++sessions;
+      try {
+        const stream = startTranscription({
+          apiKey: resolveVoiceKey(saved, env).apiKey,
+          sampleRate: Number.isFinite(sampleRate) && sampleRate ? sampleRate : undefined,
+          onEvent(event) {
+            tell("dictation", { ...event, session }, owner);
+            onEvent(event, session);
+          },
+          env,
+        });
+        const listeners = [owner.on("closed", stop), owner.on("pageLoading", stop)];
+        const dictation = { owner, sendAudio: stream.sendAudio, stop };
+        function stop(): void {
+          for (const end of listeners) end();
+          stream.stop();
+          if (active === dictation) active = null;
+        }
+        active = dictation;
+      } catch (error) {
+        return { ok: false, reason: errorText(error) };
+      }
+      const { dictationAutoSend: autoSend, voiceReplies } = saved;
+      return { ok: true, session, autoSend, voiceReplies };
+    },
+
+    sendAudio(window: ShellWindow | null, chunk: unknown): void {
+      if (active && active.owner === window && chunk instanceof Uint8Array) active.sendAudio(chunk);
+    },
+
+    /** False when another window's dictation runs, or none. */
+    stop(window: ShellWindow | null): boolean {
+      if (!active || active.owner !== window) return false;
+      active.stop();
+      return true;
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { errorText, recordOf, textOf, trimmed } from "../../../common/records.ts";
+import type { SpeakChunkReply, SpeakPlanReply } from "../../../common/voice/voiceRecords.ts";
+import {
+  resolveVoiceKey,
+  speechVoices,
+  voiceUnavailableReason,
+} from "../../companion/voice/provider/speechProvider.ts";
+import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
+import { speechChunks } from "../../companion/voice/speech/spokenText.ts";
+import type { Program } from "../process/programFrame.ts";
+import { createDictations } from "./dictations.ts";
+import { createLiveConversations, type LiveConversationsOptions } from "./liveConversations.ts";
+
+const mostSpokenCharacters = 2000;
+
+export type VoiceOptions = Omit<LiveConversationsOptions, "stopListening">;
+
+/** Dictation, answers that are read aloud, and spoken conversations. */
+export function startVoice(program: Program, options: VoiceOptions) {
+  const { shell, env, log, pages, atQuit } = program;
+  const { settings } = options;
+  let stopListening = () => {};
+  const live = createLiveConversations(program, { ...options, stopListening: () => stopListening() });
+  const dictations = createDictations(program, {
+    settings,
+    onEvent: (event, session) => live.running()?.onDictationEvent(event, session),
+  });
+
+  pages.handle("dictationPrepare", (sender) => dictations.prepare(shell.windows.ofSender(sender)));
+  pages.handle("dictationStart", async (sender, given) => {
+    const { sampleRate, live: isLive } = recordOf(given);
+    const window = shell.windows.ofSender(sender);
+    const reply = await dictations.start(window, {
+      sampleRate: Number(sampleRate),
+      isAllowed: () => isLive === true || !live.running(),
+    });
+    const conversation = live.running();
+    if (reply.ok && isLive === true && conversation) {
+      conversation.adoptDictationSession(reply.session);
+      stopListening = () => {
+        stopListening = () => {};
+        conversation.adoptDictationSession(null);
+        dictations.stop(window);
+      };
+    }
+    return reply;
+  });
+  pages.listen("dictationAudio", (sender, chunk) =>
+    dictations.sendAudio(shell.windows.ofSender(sender), chunk),
+  );
+  pages.handle("dictationStop", (sender) => dictations.stop(shell.windows.ofSender(sender)));
+
+  pages.handle("speakPlan", (_, text): SpeakPlanReply => {
+    const reason = voiceUnavailableReason(settings.load(), env);
+    if (reason) return { ok: false, reason };
+    const chunks = speechChunks(text);
+    return chunks.length > 0
+      ? { ok: true, chunks, voices: [...speechVoices] }
+      : { ok: false, reason: "empty" };
+  });
+  pages.handle("speakChunk", async (_, given): Promise<SpeakChunkReply> => {
+    const { text: wanted, voice } = recordOf(given);
+    const text = textOf(wanted).trim().slice(0, mostSpokenCharacters);
+    if (!text) return { ok: false, reason: "empty" };
+    const saved = settings.load();
+    const reason = voiceUnavailableReason(saved, env);
+    if (reason) return { ok: false, reason };
+    try {
+      const { apiKey } = resolveVoiceKey(saved, env);
+      const chosen = trimmed(voice) || saved.voiceSpeakVoice;
+      return { ok: true, ...(await synthesizeSpeech({ apiKey, text, voice: chosen, env })) };
+    } catch (error) {
+      log(`morvane-mivo: ${errorText(error)}`);
+      return { ok: false, reason: errorText(error) };
+    }
+  });
+
+  pages.handle("liveStart", live.start);
+  pages.handle("liveEnd", live.end);
+  pages.handle("liveResume", live.resume);
+  pages.handle("liveState", live.state);
+  pages.handle("liveSpoken", (_, given) => live.ackSpoken(textOf(recordOf(given).id)));
+  atQuit("voice", live.end);
+  return live;
+}

@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { says } from "../../../testing/modelService.ts";
+import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { type SpeechService, startSpeechService } from "../../../testing/speechService.ts";
+
+const program = programForTests();
+let speech: SpeechService;
+
+beforeEach(async () => {
+  speech = await startSpeechService();
+});
+afterEach(() => speech.close());
+
+async function started() {
+  const page = await program.start({ ...speech.env, DEEPGRAM_API_KEY: "key" });
+  await page.saveSettings({ voiceEnabled: true });
+  return page;
+}
+
+test("without a voice or a key nothing is sent", async () => {
+  const page = await program.start(speech.env);
+  expect(await page.dictationStart()).toEqual({ ok: false, reason: "voice-off" });
+  await page.saveSettings({ voiceEnabled: true });
+  expect(await page.liveStart()).toEqual({ ok: false, reason: "no-key" });
+  expect(await page.speakChunk({ text: " " })).toEqual({ ok: false, reason: "empty" });
+  expect([speech.streams, speech.spoken, program.shell.dialogsShown]).toEqual([[], [], []]);
+});
+
+test("a window dictates, and answers are read to it", async () => {
+  const page = await started();
+  const reply = await page.dictationStart({ sampleRate: 48_000 });
+  expect(reply).toMatchObject({ ok: true, session: 1 });
+  page.dictationAudio(new Uint8Array(320));
+  await vi.waitFor(() => expect(speech.streams[0]?.received).toBe(320));
+  const heard = next(page.onDictation, ({ type }) => type === "transcript");
+  speech.streams[0]?.hear("Hello");
+  expect(await heard).toMatchObject({ text: "Hello", session: 1 });
+  expect(await page.dictationStop()).toBe(true);
+  expect(await page.dictationStop()).toBe(false);
+
+  expect(await page.speakPlan("# Done")).toMatchObject({ chunks: ["Done."], voices: [{ label: "Haley" }] });
+  expect(await page.speakChunk({ text: "Done." })).toMatchObject({ ok: true, contentType: "audio/wav" });
+});
+
+test("a spoken conversation begins with the user's consent and ends with a farewell", async () => {
+  const page = await started();
+  program.shell.answers.push(1, 0);
+  expect(await page.liveStart()).toEqual({ ok: false, reason: "no-consent" });
+  const greeting = next(page.onLiveSpeak);
+  const { conversationId } = (await page.liveStart()) as { conversationId: string };
+  expect(await page.liveStart()).toEqual({ ok: true, conversationId, alreadyRunning: true });
+  expect((await greeting).text).toBe("Live is on. I'm listening.");
+  await page.liveSpoken((await greeting).id);
+
+  expect(await page.dictationStart()).toEqual({ ok: false, reason: "live-active" });
+  await page.dictationStart({ live: true });
+  await vi.waitFor(() => expect(speech.streams).toHaveLength(1));
+  program.service.answer(says("It is noon."));
+  const answer = next(page.onLiveSpeak);
+  speech.streams[0]?.hear("What time is it?");
+  expect((await answer).text).toBe("It is noon.");
+
+  const farewell = next(page.onLiveSpeak, ({ text }) => text === "Ending Live. Goodbye.");
+  expect(await page.liveEnd()).toEqual({ ok: true, conversationId });
+  expect(await page.liveState()).toEqual({ conversationId: null, state: null, jobs: [] });
+  expect(await page.liveSpoken((await farewell).id)).toBe(true);
+  await vi.waitFor(() => expect(speech.streams[0]?.messages).toContainEqual({ type: "CloseStream" }));
+});
