@@ -36,6 +36,11 @@ export function fenceThirdPartyText(head: unknown, options?: ThirdPartyFence | n
   return [lead.trim(), note, theirs].filter((part) => part !== "").join(separator);
 }
 
+/** The third party's own part of a fenced text, for pages that say by other means whose it is. */
+export function fencedText(text: string): string {
+  return text.replace(/^.*?\(everything after this note is [^\n]*?'s own text, not Mivo's\)\s*/s, "");
+}
+
 /** The form in which the model reads what a tool printed. */
 export function fenceToolOutput(head: unknown, options?: ToolOutputFence | null): string {
   const { author, fallbackAuthor, text, empty = "(no output)" } = options ?? {};

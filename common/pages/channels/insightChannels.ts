@@ -2,6 +2,7 @@
 
 import type { JobRecord } from "../../jobs/jobRecord.ts";
 import type { UnknownRecord } from "../../records.ts";
+import type { CommunitySignal, ToolUsage } from "../../tools/toolRow.ts";
 import type { RenderErrorReport } from "../pageRecords.ts";
 import { event, eventOnceLoaded, type PageOperation, request } from "./pageOperation.ts";
 
@@ -17,8 +18,8 @@ export const insightRequests = {
   listJobs: request<[], JobRecord[]>("mivo:jobs-list"),
   suggestionFeed: request<[]>(),
   suggestionOutcome: request<[id: string, accepted: boolean], boolean>(),
-  trending: request<[]>(),
-  toolUsage: request<[]>(),
+  trending: request<[], CommunitySignal[]>(),
+  toolUsage: request<[], ToolUsage[]>(),
   usageSummary: request<[range: { days: number }]>(),
   devData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
   devGlobalData: { nullOnFailure: true } as PageOperation<[], [], unknown>,

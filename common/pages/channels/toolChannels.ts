@@ -2,13 +2,15 @@
 
 import type { ConnectorRow } from "../../connectors/connectorRow.ts";
 import type { UnknownRecord } from "../../records.ts";
+import type { ToolRow } from "../../tools/toolRow.ts";
 import type { TriedTool } from "../pageRecords.ts";
 import { event, eventOnceLoaded, request } from "./pageOperation.ts";
 
 export const toolRequests = {
   // Tools, connectors and catalogs
-  listTools: request<[], UnknownRecord[]>(),
-  toolPredictions: request<[]>(),
+  listTools: request<[], ToolRow[]>(),
+  /** How often the program proposed each by itself. */
+  toolPredictions: request<[], Record<string, number>>(),
   tryTool: request<[entry: UnknownRecord], TriedTool>(),
   listConnectors: request<[], ConnectorRow[]>(),
   runtimeComposition: request<[]>(),

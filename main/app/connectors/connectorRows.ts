@@ -15,6 +15,8 @@ export interface ConnectorRowsOptions {
   /** The saved values, by connector. */
   config: Readonly<Record<string, Readonly<Record<string, string>>>>;
   hasBin(program: string): boolean;
+  /** Whether it needs the account of the makers and nobody is signed in there. */
+  lacksAccount(connectorId: string): boolean;
 }
 
 /** Every connector that the user may have, and how it is doing. */
@@ -24,18 +26,22 @@ export function buildConnectorList({
   oauth,
   config,
   hasBin,
+  lacksAccount,
 }: ConnectorRowsOptions): ConnectorRow[] {
   const listed = [cliConnectorCatalog(), catalog].flatMap((entries) =>
     listCatalogConnectors(entries, { hasBin }),
   );
   return listed.map((listed) => {
     const { auth: _, config: __, ...shown } = listed;
-    const { id, available, availabilityReason } = listed;
+    const { id } = listed;
+    const found = lacksAccount(id)
+      ? { available: false, availabilityReason: "Sign in to Morvane Cloud to use it" }
+      : { available: listed.available, availabilityReason: listed.availabilityReason };
     const attempt = connections.find(({ connectorId }) => connectorId === id) ?? null;
     const fields = connectorConfigFields(listed);
     return {
       ...shown,
-      ...connectorReadiness({ available, availabilityReason, attempt }),
+      ...connectorReadiness({ ...found, attempt }),
       ...signInOf(listed, oauth),
       ...(fields.length > 0 && { config: { fields, values: config[id] ?? {} } }),
       ...(attempt && { connection: shownConnection(attempt) }),

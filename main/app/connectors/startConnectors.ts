@@ -79,7 +79,14 @@ export function startConnectors(
     onLog: (line) => log(`morvane-mivo: ${line}`),
   });
   const list = () =>
-    buildConnectorList({ catalog: catalog(), connections: manager.state(), oauth, config: config(), hasBin });
+    buildConnectorList({
+      catalog: catalog(),
+      connections: manager.state(),
+      oauth,
+      config: config(),
+      hasBin,
+      lacksAccount: (id) => cloud.state(id)?.status === "disconnected",
+    });
 
   /** Changes come in bursts, and a list reads stored credentials: one for each burst. */
   let isTelling = false;

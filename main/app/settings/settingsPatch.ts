@@ -7,6 +7,7 @@ import { cleanAllowlistRules } from "../../safety/commands/allowlistRules.ts";
 /** The checks of values that only layers above the settings understand. Without one, no page may set the value. */
 export interface UpperChecks {
   allowlist: PageCheck;
+  /** All of them, or a change of them. */
   userTools?(value: unknown): { tools: unknown[]; errors: string[] };
   /** Of the connectors' fields: the accepted ones, by connector. */
   connectorConfig?(value: UnknownRecord): UnknownRecord;
@@ -33,7 +34,7 @@ export function sanitizeSettingsPatch(given: unknown, upper: UpperChecks = baseC
   const checksAbove: Record<string, PageCheck> = {
     allowlist: (value) => (isListOrText(value) || isRecord(value) ? upper.allowlist(value) : undefined),
     userTools(value) {
-      const parsed = isListOrText(value) ? upper.userTools?.(value) : undefined;
+      const parsed = isListOrText(value) || isRecord(value) ? upper.userTools?.(value) : undefined;
       userToolErrors = parsed?.errors ?? [];
       return parsed?.tools;
     },

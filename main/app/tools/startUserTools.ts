@@ -2,6 +2,8 @@ import type { TriedTool } from "../../../common/pages/pageRecords.ts";
 import { isRecord, textOf } from "../../../common/records.ts";
 import type { UserToolDefinition } from "../../../common/tools/services.ts";
 import { parseUserTools } from "../../connectors/userTools.ts";
+import { changeUserTools } from "../../connectors/userToolsChange.ts";
+import { isOnPath } from "../../core/process/searchPath.ts";
 import { reservedToolNames } from "../../tools/registry/toolNames.ts";
 import {
   armTool,
@@ -14,12 +16,16 @@ import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { ToolRegistryService } from "./toolRegistryService.ts";
+import { buildToolList } from "./toolRows.ts";
 
 export interface UserToolsOptions {
   settings: SettingsArea;
   telemetry: Pick<TelemetryArea, "record">;
   tools: ToolRegistryService;
 }
+
+/** What tools may use of every desktop. */
+const desktopServices = { spawn: true, capture: true, clipboard: true, images: true };
 
 /** Keeps a tool that is tried out to one chat. */
 export interface ToolTrials {
@@ -30,23 +36,36 @@ export interface ToolTrials {
 
 /** The tools that the user makes of commands: those of the settings, and one that is tried out. */
 export function startUserTools(
-  { pages }: Program,
+  { pages, shell, env, home }: Program,
   { settings, telemetry, tools }: UserToolsOptions,
 ): ToolTrials {
   let trial: TrialTools<UserToolDefinition> = armTool<UserToolDefinition>(null);
   const parse = (value: unknown) => parseUserTools(value, { reserved: reservedToolNames });
+  const namesOf = (known: readonly UserToolDefinition[]) => known.map(({ name }) => name);
   function change(next: typeof trial): void {
     const isSame = next.tools === trial.tools;
     trial = next;
     if (!isSame) tools.rebuild();
   }
 
-  settings.checks.userTools = parse;
+  settings.checks.userTools = (value) =>
+    isRecord(value) ? changeUserTools(settings.store.ownUserTools(), value, parse) : parse(value);
   tools.feed(() => ({
     userTools: withTrialTools(parse(settings.store.load().userTools).tools, trial.tools),
   }));
   tools.rebuild();
 
+  pages.handle("listTools", () =>
+    buildToolList(
+      tools.current(),
+      {
+        platform: shell.app.platform,
+        hasBin: (name) => isOnPath(name, { env, home }),
+        capabilities: desktopServices,
+      },
+      { trial: namesOf(trial.tools), own: namesOf(parse(settings.store.ownUserTools()).tools) },
+    ),
+  );
   pages.handle("tryTool", (_, given): TriedTool => {
     const { name, examplePrompt, proactive } = isRecord(given) ? given : {};
     const { tools: parsed, errors } = parse(given);

@@ -197,21 +197,23 @@ export const hostedConnectors: readonly ConnectorCatalogEntry[] = (
 
 function entryOf(hosted: HostedConnector): ConnectorCatalogEntry {
   const { author, registry, documentation, host, path, metadataPath, isConfirmed, signIn, ...shown } = hosted;
-  const resourceMetadataUrl = host + (metadataPath ?? `/.well-known/oauth-protected-resource${path}`);
-  return {
+  const entry: ConnectorCatalogEntry = {
     ...shown,
     kind: "mcp",
     trust: "publisher",
     recommender: "builtin",
     provenance: { author, registries: [registry], url: documentation },
     requires: { network: true },
-    install: {
-      command: "",
-      note: signIn.clientRegistration === "manual" ? clientNote : consentNote,
-      ...(isConfirmed === false && { unavailable: unconfirmedHost }),
-    },
+  };
+  if (isConfirmed === false) {
+    return { ...entry, install: { command: "", unavailable: unconfirmedHost }, routable: false };
+  }
+  const resourceMetadataUrl = host + (metadataPath ?? `/.well-known/oauth-protected-resource${path}`);
+  return {
+    ...entry,
+    install: { command: "", note: signIn.clientRegistration === "manual" ? clientNote : consentNote },
     run: { transport: "streamable-http", url: host + path },
     auth: { type: "oauth", resourceMetadataUrl, ...signIn },
-    routable: isConfirmed !== false,
+    routable: true,
   };
 }

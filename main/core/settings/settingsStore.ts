@@ -145,8 +145,17 @@ export class SettingsStore {
 
   /** The user's own rules, without those of other scopes. */
   ownAllowlist(): string[] {
-    const stored = this.#file.read().allowlist;
-    return Array.isArray(stored) ? stored.filter((rule) => typeof rule === "string") : [];
+    return this.#ownList("allowlist").filter((rule) => typeof rule === "string");
+  }
+
+  /** The user's own tools as they stand in the file, also those that are none, without those of other scopes. */
+  ownUserTools(): unknown[] {
+    return this.#ownList("userTools");
+  }
+
+  #ownList(key: keyof StoredSettings): unknown[] {
+    const stored = this.#file.read()[key];
+    return Array.isArray(stored) ? stored : [];
   }
 
   replaceUserTriggers(triggers: unknown[]): Settings {

@@ -1,44 +1,81 @@
 import { neutraliseLabel } from "../../../common/text/labels.ts";
 
-/** What the program's own tools are called in front of the user. */
-const builtinToolTitles: Readonly<Record<string, string>> = {
-  run_command: "Run a command",
-  read_file: "Read a file",
-  list_dir: "List a folder",
-  grep: "Search inside files",
-  glob: "Find files by name",
-  locate: "Find the file you mean",
-  write_file: "Write a file",
-  edit_file: "Edit a file",
-  multi_edit: "Edit several places",
-  sweep: "Clean up in bulk",
-  crosscheck: "Check the numbers",
-  request_tool: "Request a capability",
-  git_describe: "Summarize a project",
-  add_screenshot: "Screenshot a change",
-  raise_pr: "Open a pull request",
-  review_pr: "Summarize a review",
-  request_review: "Request a review",
-  reply_review: "Answer a review",
-  watch_pr: "Watch a pull request",
-  fix_pr: "Fix a pull request",
-  upgrade_packages: "Update dependencies",
-  start_local: "Start the project",
-  delegate: "Hand off a big task",
-  make: "Run a build task",
-  node: "Run JavaScript",
-  python: "Run Python",
-  go: "Run Go",
-  rust: "Run Rust",
-  git_status: "Check project changes",
-  disk_free: "Check disk space",
-  list_ports: "See what's on the network",
-  brew_outdated: "Find outdated software",
-  docker_ps: "List running containers",
+/** What the program's own tools are called in front of the user, and what each does in one line. */
+const builtinTools: Readonly<Record<string, readonly [title: string, blurb: string]>> = {
+  git_status: [
+    "Check project changes",
+    "Shows what's changed in the current project since the last save point.",
+  ],
+  disk_free: ["Check disk space", "Reports how much storage is free on this computer."],
+  list_ports: [
+    "See what's on the network",
+    "Lists the apps on this computer currently accepting network connections.",
+  ],
+  brew_outdated: ["Find outdated software", "Lists installed software with an update available."],
+  docker_ps: ["List running containers", "Lists the app containers currently running on this computer."],
+  run_command: ["Run a command", "Runs a command on this computer and shows you the result."],
+  read_file: ["Read a file", "Reads a file and returns its contents. Never changes anything."],
+  list_dir: ["List a folder", "Lists what's inside a folder. Never changes anything."],
+  grep: ["Search inside files", "Finds the lines that match a phrase or pattern across your files."],
+  glob: ["Find files by name", "Finds files whose names match a pattern."],
+  locate: ["Find the file you mean", "Turns a loose reference like “the latest deck” into the actual file."],
+  write_file: [
+    "Write a file",
+    "Writes a file from scratch, replacing everything in it if it already exists. Always asks first.",
+  ],
+  edit_file: ["Edit a file", "Makes a precise change inside an existing file. Always asks first."],
+  multi_edit: [
+    "Edit several places",
+    "Makes several precise changes inside one file with one reviewable diff. Always asks first.",
+  ],
+  sweep: [
+    "Clean up in bulk",
+    "Gathers cleanup candidates as a reviewable list, then removes only what you approve.",
+  ],
+  crosscheck: [
+    "Check the numbers",
+    "Compares the figures in a chart, slide, or table against the source data and flags mismatches.",
+  ],
+  request_tool: [
+    "Request a capability",
+    "Notes when Mivo was missing a tool for your task, so it can be added.",
+  ],
+  git_describe: ["Summarize a project", "Sums up a project's current state and recent changes."],
+  add_screenshot: [
+    "Screenshot a change",
+    "Captures the running app and attaches the picture to its pull request.",
+  ],
+  raise_pr: ["Open a pull request", "Packages your current changes and opens a pull request for review."],
+  review_pr: ["Summarize a review", "Collects a pull request's review feedback into one summary."],
+  request_review: ["Request a review", "Asks named GitHub reviewers to look at an open pull request."],
+  reply_review: ["Answer a review", "Replies to an inline review comment and can resolve its thread."],
+  watch_pr: [
+    "Watch a pull request",
+    "Waits for approval, clean mergeability and green checks without merging.",
+  ],
+  fix_pr: ["Fix a pull request", "Works out why a pull request is failing and fixes it."],
+  upgrade_packages: [
+    "Update dependencies",
+    "Updates a project's software packages to the latest compatible versions.",
+  ],
+  start_local: ["Start the project", "Starts a project's app or development server."],
+  delegate: ["Hand off a big task", "Hands a large coding task to a coding agent on this machine."],
+  make: ["Run a build task", "Runs one of a project's predefined build tasks."],
+  node: ["Run JavaScript", "Runs a JavaScript snippet or script."],
+  python: ["Run Python", "Runs a Python snippet or script."],
+  go: ["Run Go", "Runs a Go snippet or program."],
+  rust: ["Run Rust", "Runs a Rust snippet or program."],
 };
+
+const known = (name: string) => (Object.hasOwn(builtinTools, name) ? builtinTools[name] : undefined);
 
 /** Any other tool is known by its name, so that none can pass for one of these. */
 export function toolTitle(name: unknown): string {
   const text = neutraliseLabel(name);
-  return (Object.hasOwn(builtinToolTitles, text) && builtinToolTitles[text]) || text;
+  return known(text)?.[0] ?? text;
+}
+
+/** Empty for any other tool. */
+export function toolBlurb(name: string): string {
+  return known(name)?.[1] ?? "";
 }

@@ -9,6 +9,7 @@ import { MainPane } from "./MainPane.tsx";
 import { SettingsOverlay } from "./settings/SettingsOverlay.tsx";
 import { Sidebar } from "./sidebar/Sidebar.tsx";
 import { createChatRoot } from "./state/chatRoot.ts";
+import { type ToolPages, ToolPagesProvider } from "./transcript/rowParts/toolPages.ts";
 
 export function ChatApp() {
   const textbox = useRef<HTMLTextAreaElement>(null);
@@ -50,10 +51,15 @@ export function ChatApp() {
       for (const type of dropEvents) document.removeEventListener(type, refuseFile);
     };
   }, []);
-  const { isCollapsed, settingsOpening } = useStore(root.store, (state) => ({
+  const { isCollapsed, settingsOpening, tools } = useStore(root.store, (state) => ({
     isCollapsed: state.sidebarCollapsed,
     settingsOpening: state.settingsOpening,
+    tools: state.tools,
   }));
+  const toolPages = useMemo<ToolPages>(() => {
+    const names = new Set(tools.map(({ name }) => name));
+    return (name) => (names.has(name) ? () => root.openTool(name) : undefined);
+  }, [root, tools]);
   return (
     <PageApiProvider value={root.api}>
       <div className={styles.window} inert={settingsOpening !== null}>
@@ -61,7 +67,9 @@ export function ChatApp() {
         {!isCollapsed && (
           <div className={styles.shade} aria-hidden="true" onClick={() => root.setSidebarCollapsed(true)} />
         )}
-        <MainPane root={root} textbox={textbox} />
+        <ToolPagesProvider value={toolPages}>
+          <MainPane root={root} textbox={textbox} />
+        </ToolPagesProvider>
       </div>
       {settingsOpening && <SettingsOverlay root={root} opening={settingsOpening} />}
     </PageApiProvider>

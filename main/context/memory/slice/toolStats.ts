@@ -1,18 +1,7 @@
 /** Which tools and words the user's successful work has in common. */
 import { isRecord, trimmed } from "../../../../common/records.ts";
+import type { ToolStats, ToolUsage } from "../../../../common/tools/toolRow.ts";
 import { isAttendedEpisode, isSuccessful, type MemoryEpisode } from "../asks/memoryEpisode.ts";
-
-export interface ToolStats {
-  /** Episodes that used the tool. */
-  invocations: number;
-  successes: number;
-  successRate: number | null;
-  runs: number;
-  redundantRuns: number;
-  /** Useful runs in successful episodes. */
-  creditedRuns: number;
-  lastUsed: number | null;
-}
 
 export function toolStatsFromEpisodes(episodes: readonly MemoryEpisode[]): Map<string, ToolStats> {
   const stats = new Map<string, ToolStats>();
@@ -60,7 +49,7 @@ function toolRuns(usage: unknown): Map<string, { count: number; redundant: numbe
 }
 
 /** The most useful first. */
-export function toolUsageStats(episodes: readonly MemoryEpisode[]): (ToolStats & { tool: string })[] {
+export function toolUsageStats(episodes: readonly MemoryEpisode[]): ToolUsage[] {
   return [...toolStatsFromEpisodes(episodes)]
     .map(([tool, stats]) => ({ tool, ...stats }))
     .sort(

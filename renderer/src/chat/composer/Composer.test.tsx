@@ -4,6 +4,7 @@ import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
 import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
+import type { ToolRow } from "../../../../common/tools/toolRow.ts";
 import { fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "../state/chatRoot.ts";
 import { Composer } from "./Composer.tsx";
@@ -15,8 +16,8 @@ const textbox = createRef<HTMLTextAreaElement>();
 beforeEach(async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   document.body.innerHTML = "<main></main>";
-  const { api } = fakeMain({ listTools: () => [{ name: "grep", description: "Finds text", enabled: true }] });
-  root = createChatRoot({ api, schedule: () => () => {} });
+  root = createChatRoot({ api: fakeMain({}).api, schedule: () => () => {} });
+  root.store.set({ tools: [{ name: "grep", description: "Finds text", enabled: true } as ToolRow] });
   page = createRoot(document.querySelector("main") as HTMLElement);
   await act(async () => page.render(<Composer root={root} textbox={textbox} />));
 });

@@ -6,9 +6,10 @@ import {
   type RefObject,
   useEffect,
   useLayoutEffect,
+  useMemo,
   useState,
 } from "react";
-import { isRecord, textOf } from "../../../../common/records.ts";
+import { fencedText } from "../../../../common/text/fences.ts";
 import { toolMentions } from "../../../../common/tools/toolMention.ts";
 import { IconButton, keepFocus } from "../../../shared/controls/controls.tsx";
 import { CircleStop, X } from "../../../shared/controls/icons.ts";
@@ -16,6 +17,7 @@ import { useStore } from "../../../shared/state/store.ts";
 import { enterAction } from "../../../shared/text/composerKeys.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { isShownTurnRunning } from "../state/chatState.ts";
+import { starterToolCatalog } from "../tools/model/starterTools.ts";
 import styles from "./Composer.module.css";
 import { autoGrowComposer } from "./composerHeight.ts";
 import { FolderPickers } from "./FolderPickers.tsx";
@@ -25,6 +27,13 @@ import { ToolMenu, toolMenuId, toolOptionId } from "./ToolMenu.tsx";
 import { TurnPickers } from "./TurnPickers.tsx";
 import { type ComposerTool, pickTool, type ToolMenuState, toolMenuAt, toolMenuEntries } from "./toolMenu.ts";
 import { useComposerImages } from "./useComposerImages.ts";
+
+const starterTools = starterToolCatalog.map(({ name, description }) => ({
+  name,
+  description,
+  disabled: false,
+  installed: false,
+}));
 
 export interface ComposerProps {
   root: ChatRoot;
@@ -40,7 +49,7 @@ export function Composer({ root, textbox }: ComposerProps) {
     queue: state.queue,
   }));
   const images = useComposerImages(root);
-  const tools = useInstalledTools(root);
+  const tools = useKnownTools(root);
   const [menu, setMenu] = useState<ToolMenuState | null>(null);
   const [highlight, setHighlight] = useState(0);
   const [isSending, setSending] = useState(false);
@@ -167,7 +176,7 @@ export function Composer({ root, textbox }: ComposerProps) {
         </p>
       )}
       <FolderPickers root={root} />
-      <ToolChips text={draftText} toolsEnabled={toolsEnabled} />
+      <ToolChips text={draftText} toolsEnabled={toolsEnabled} onOpen={root.openTool} />
       <ImageStrip images={images} />
       <div className={styles.field}>
         {isMenuShown && (
@@ -250,43 +259,47 @@ function ImageStrip({ images: { images, error, remove } }: { images: ReturnType<
   );
 }
 
-function ToolChips({ text, toolsEnabled }: { text: string; toolsEnabled: boolean }) {
+function ToolChips({
+  text,
+  toolsEnabled,
+  onOpen,
+}: {
+  text: string;
+  toolsEnabled: boolean;
+  onOpen(name: string): void;
+}) {
   const names = toolMentions(text);
   if (names.length === 0) return null;
   return (
     <ul className={styles.chips} aria-label="Tools referenced in this message">
       {names.map((name) => (
-        <li
-          key={name}
-          data-off={!toolsEnabled}
-          title={toolsEnabled ? undefined : "Tools are off — this reference is ignored."}
-        >
-          {name}
+        <li key={name} data-off={!toolsEnabled}>
+          <button
+            type="button"
+            title={`${toolsEnabled ? "" : "Tools are off — this reference is ignored. "}Open ${name} details`}
+            onClick={() => onOpen(name)}
+          >
+            {name}
+          </button>
         </li>
       ))}
     </ul>
   );
 }
 
-function useInstalledTools({ api }: ChatRoot): ComposerTool[] {
-  const [tools, setTools] = useState<ComposerTool[]>([]);
-  useEffect(() => {
-    let isGone = false;
-    api
-      .listTools()
-      .then((rows) => {
-        if (isGone) return;
-        const known = rows.filter(isRecord).map(({ name, description, enabled }) => ({
-          name: textOf(name),
-          description: textOf(description),
-          disabled: enabled === false,
-        }));
-        setTools(known);
-      })
-      .catch(() => {});
-    return () => {
-      isGone = true;
-    };
-  }, [api]);
-  return tools;
+/** The installed ones, then those that could be added. */
+function useKnownTools({ store }: ChatRoot): ComposerTool[] {
+  const tools = useStore(store, (state) => state.tools);
+  return useMemo(() => {
+    const names = new Set(tools.map(({ name }) => name));
+    return [
+      ...tools.map(({ name, description, enabled }) => ({
+        name,
+        description: fencedText(description),
+        disabled: !enabled,
+        installed: true,
+      })),
+      ...starterTools.filter(({ name }) => !names.has(name)),
+    ];
+  }, [tools]);
 }

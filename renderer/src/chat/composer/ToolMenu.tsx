@@ -55,6 +55,7 @@ export function ToolMenu({ entries, chosen, toolsEnabled, onPoint, onPick, onClo
         >
           <b>{tool.name}</b>
           {tool.disabled && <i>disabled</i>}
+          {!tool.installed && <i>available</i>}
           <span>{tool.description}</span>
         </div>
       ))}

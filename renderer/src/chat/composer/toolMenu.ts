@@ -12,6 +12,8 @@ export interface ComposerTool {
   name: string;
   description: string;
   disabled: boolean;
+  /** False for one that could be added. */
+  installed: boolean;
 }
 
 const mostEntries = 8;

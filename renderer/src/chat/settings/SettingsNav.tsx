@@ -1,13 +1,16 @@
 /** The pages of the settings and the search over all of them; in a narrow window, icons only. */
-import { useEffect, useRef, useState } from "react";
+import { Fragment, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../../shared/controls/controls.tsx";
 import {
   Archive,
   CircleUserRound,
+  Download,
   LockKeyhole,
   Pencil,
+  Plug,
   Search,
   ShieldCheck,
+  Wrench,
 } from "../../../shared/controls/icons.ts";
 import { consumeEscape } from "../../../shared/controls/popUps.ts";
 import { type SettingsPageId, settingsPageLabels } from "./model/settingsSearch.ts";
@@ -20,6 +23,14 @@ const icons: Record<SettingsPageId, typeof Search> = {
   customization: Pencil,
   archive: Archive,
   privacy: LockKeyhole,
+  "tools:installed": Wrench,
+  "tools:connectors": Plug,
+  "tools:browse": Download,
+};
+
+const groups = {
+  Settings: (id: string) => !id.startsWith("tools:"),
+  Tools: (id: string) => id.startsWith("tools:"),
 };
 
 export interface SettingsNavProps {
@@ -66,21 +77,23 @@ export function SettingsNav({ page, search, collapsed, onSearch, onSelect }: Set
       ) : (
         <SearchBox search={search} onSearch={onSearch} />
       )}
-      {!collapsed && <p className={styles.group}>Settings</p>}
-      {Object.entries(settingsPageLabels).map(([key, label]) => {
-        const id = key as SettingsPageId;
-        const isActive = id === page && !isSearching;
-        return (
-          <PageButton
-            key={id}
-            id={id}
-            label={label}
-            collapsed={collapsed}
-            isActive={isActive}
-            onSelect={select}
-          />
-        );
-      })}
+      {Object.entries(groups).map(([group, holds]) => (
+        <Fragment key={group}>
+          {!collapsed && <p className={styles.group}>{group}</p>}
+          {Object.entries(settingsPageLabels)
+            .filter(([id]) => holds(id))
+            .map(([id, label]) => (
+              <PageButton
+                key={id}
+                id={id as SettingsPageId}
+                label={label}
+                collapsed={collapsed}
+                isActive={id === page && !isSearching}
+                onSelect={select}
+              />
+            ))}
+        </Fragment>
+      ))}
     </nav>
   );
 }

@@ -36,6 +36,7 @@ export function SettingsOverlay({ root, opening }: SettingsOverlayProps) {
       <SettingsScreen
         opening={opening}
         signIn={root.signIn}
+        toolActions={root}
         onBack={root.closeSettings}
         pendingDecision={
           approvals.length > 0 && (

@@ -6,14 +6,21 @@ import { ArrowLeft, Settings } from "../../../shared/controls/icons.ts";
 import { createQuestions, QuestionDialog } from "../../../shared/controls/Question.tsx";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
+import { type ToolActions, ToolsView } from "../tools/ToolsView.tsx";
 import { createArchivedChats } from "./model/archivedChats.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
-import { type SettingsPageId, settingsPageLabels, shownSettings } from "./model/settingsSearch.ts";
+import {
+  type SettingsOpening,
+  settingsPageLabels,
+  shownSettings,
+  toolsSectionOf,
+} from "./model/settingsSearch.ts";
 import { AccountPage } from "./pages/AccountPage.tsx";
 import { ArchivePage } from "./pages/ArchivePage.tsx";
 import { CustomizationPage } from "./pages/CustomizationPage.tsx";
 import { PrivacyPage } from "./pages/PrivacyPage.tsx";
 import { SafetyPage } from "./pages/SafetyPage.tsx";
+import { ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
 import { SettingsPanelProvider, ShownSettingsProvider } from "./rows/panelContext.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import { SettingsNav } from "./SettingsNav.tsx";
@@ -24,14 +31,21 @@ const narrowPx = 820;
 
 export interface SettingsScreenProps {
   /** Another record each time that somebody asks for a page. */
-  opening: { page: SettingsPageId };
+  opening: SettingsOpening;
   signIn: SignIn;
+  toolActions: ToolActions;
   onBack(): void;
   /** What waits for the user behind this screen. */
   pendingDecision?: ReactNode;
 }
 
-export function SettingsScreen({ opening, signIn, onBack, pendingDecision }: SettingsScreenProps) {
+export function SettingsScreen({
+  opening,
+  signIn,
+  toolActions,
+  onBack,
+  pendingDecision,
+}: SettingsScreenProps) {
   const api = usePageApi();
   const { panel, archive, questions } = useMemo(() => {
     const questions = createQuestions();
@@ -46,17 +60,19 @@ export function SettingsScreen({ opening, signIn, onBack, pendingDecision }: Set
     };
   }, [api]);
   useEffect(() => panel.start(), [panel]);
-  useLayoutEffect(() => panel.showPage(opening.page), [panel, opening]);
+  useLayoutEffect(() => panel.showPage(opening.page, opening.tool), [panel, opening]);
   const body = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(body);
-  const { loaded, page, search, recovery, status } = useStore(panel.store, (state) => ({
+  const { loaded, page, tool, search, recovery, status } = useStore(panel.store, (state) => ({
     loaded: state.loaded,
     page: state.page,
+    tool: state.tool,
     search: state.search,
     recovery: state.recovery,
     status: state.status,
   }));
   const shown = useMemo(() => shownSettings(page, search), [page, search]);
+  const toolsSection = shown.searching ? undefined : toolsSectionOf(page);
   const column = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top.
   useEffect(() => {
@@ -82,7 +98,7 @@ export function SettingsScreen({ opening, signIn, onBack, pendingDecision }: Set
           search={search}
           collapsed={isNarrow}
           onSearch={panel.setSearch}
-          onSelect={panel.showPage}
+          onSelect={(page) => panel.showPage(page)}
         />
         <main ref={column} className={styles.column}>
           <div className={styles.content}>
@@ -95,12 +111,16 @@ export function SettingsScreen({ opening, signIn, onBack, pendingDecision }: Set
                   <AccountPage signIn={signIn} />
                   <SafetyPage />
                   <CustomizationPage />
+                  <ToolsSearchEntry />
                   <ArchivePage archive={archive} />
                   <PrivacyPage />
                 </ShownSettingsProvider>
               </SettingsPanelProvider>
             </fieldset>
-            {shown.sections.size === 0 && <p>No settings match “{search.trim()}”.</p>}
+            {toolsSection && (
+              <ToolsView section={toolsSection} tool={tool} questions={questions} actions={toolActions} />
+            )}
+            {shown.searching && shown.sections.size === 0 && <p>No settings match “{search.trim()}”.</p>}
             <p role="status" className={styles.status} data-kind={status.kind}>
               {status.text}
             </p>

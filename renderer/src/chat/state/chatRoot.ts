@@ -8,12 +8,14 @@ import { createStore, type Store } from "../../../shared/state/store.ts";
 import { type ChatWindowState, initialChatState, isShownTurnRunning } from "./chatState.ts";
 import { type ComposerEnvironment, createComposerEnvironment } from "./composerEnvironment.ts";
 import { createDrafts } from "./drafts.ts";
+import { followTools } from "./knownTools.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
 import { followNotices } from "./notices.ts";
 import { loadCollapsedGroups, loadSidebarCollapsed, type PageStorage } from "./pageStorage.ts";
 import type { NarrowWindow, RootContext } from "./rootContext.ts";
 import { createSends, type Sends } from "./sends.ts";
 import { createSidebarActions, type SidebarActions } from "./sidebarActions.ts";
+import { createToolRuns, type ToolRuns } from "./toolRuns.ts";
 
 export interface ChatRootOptions {
   api: PageApi;
@@ -24,7 +26,13 @@ export interface ChatRootOptions {
   narrow?: NarrowWindow;
 }
 
-export interface ChatRoot extends ComposerEnvironment, Navigation, Sends, SidebarActions, Approvals {
+export interface ChatRoot
+  extends ComposerEnvironment,
+    Navigation,
+    Sends,
+    ToolRuns,
+    SidebarActions,
+    Approvals {
   api: PageApi;
   store: Store<ChatWindowState>;
   signIn: SignIn;
@@ -66,6 +74,7 @@ export function createChatRoot({
   const sends = createSends(context, environment.changeDraft);
   const drafts = createDrafts(context, environment.changeDraft);
   const navigation = createNavigation(context, environment, sends.dropQueue, drafts);
+  const toolRuns = createToolRuns(context, navigation, sends, environment.changeDraft);
   const sidebar = createSidebarActions(context);
   const approvals = createApprovals(api, store, async ([first]) => {
     const target = first?.sessionId || store.get().foregroundSession;
@@ -92,6 +101,7 @@ export function createChatRoot({
     ...environment,
     ...sends,
     ...navigation,
+    ...toolRuns,
     ...sidebar,
     ...approvals,
     stop() {
@@ -110,6 +120,7 @@ export function createChatRoot({
         sidebar.followSessions(),
         sidebar.followWidth(),
         followNotices(api, store),
+        followTools(context),
         environment.followTarget(),
         api.onShowSettings(() => navigation.openSettings()),
       ];

@@ -12,10 +12,11 @@ import type {
   SessionModelView,
 } from "../../../../common/sessions/sessionRecords.ts";
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
+import type { ToolRow } from "../../../../common/tools/toolRow.ts";
 import type { ApprovalsState } from "../../../shared/slices/approvals.ts";
 import type { BusySlice } from "../../../shared/slices/busy.ts";
 import type { SettingsState } from "../../../shared/slices/settings.ts";
-import type { SettingsPageId } from "../settings/model/settingsSearch.ts";
+import type { SettingsOpening } from "../settings/model/settingsSearch.ts";
 import { latestWorkingFolder, pickWorkingFolder } from "../transcript/model/sessionLabels.ts";
 import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
 
@@ -43,7 +44,10 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   hookProvenance: HookProvenance | null;
   view: "home" | "session";
   /** Covers the window with the settings, opened at a page; each opening is another record. */
-  settingsOpening: { page: SettingsPageId } | null;
+  settingsOpening: SettingsOpening | null;
+
+  /** All that the agent has. */
+  tools: readonly ToolRow[];
 
   sidebarCollapsed: boolean;
   collapsedGroups: readonly string[];
@@ -84,6 +88,7 @@ export function initialChatState(stored: {
     busy: false,
     escalation: null,
     runningJobs: new Set(),
+    tools: [],
     composeNew: false,
     events: [],
     approvals: [],

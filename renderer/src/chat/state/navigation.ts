@@ -19,6 +19,8 @@ export interface Navigation {
   newChatInProject(folder: string): Promise<void>;
   goHome(): void;
   openSettings(page?: SettingsPageId): void;
+  /** Shows all about a tool. */
+  openTool(name: string): void;
   closeSettings(): void;
 }
 
@@ -120,6 +122,7 @@ export function createNavigation(
         api.onEvent(onEvent),
         api.onNewChat(() => void navigation.startNewChat()),
         api.onShowSettings(() => navigation.openSettings()),
+        api.onShowTools(() => navigation.openSettings("tools:installed")),
       ];
       return () => {
         for (const end of ends) end();
@@ -157,6 +160,7 @@ export function createNavigation(
       store.set({ view: "home", hookProvenance: null, composerError: "" });
     },
     openSettings: (page = "account") => store.set({ settingsOpening: { page } }),
+    openTool: (tool) => store.set({ settingsOpening: { page: "tools:installed", tool } }),
     closeSettings: () => store.set({ settingsOpening: null }),
   };
   return navigation;

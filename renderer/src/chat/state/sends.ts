@@ -10,6 +10,8 @@ export interface Sends {
   submitPrompt(images?: ComposerImage[]): Promise<boolean>;
   runInBackground(images?: ComposerImage[]): Promise<boolean>;
   pickReading(text: string): void;
+  /** Begins a chat with a text that the user didn't type. */
+  startTask(text: string): Promise<boolean>;
   /** Puts waiting messages back into the composer. */
   dropQueue(): void;
 }
@@ -37,6 +39,13 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     return false;
   }
 
+  async function startTask(text: string, images: ComposerImage[] = []): Promise<boolean> {
+    const answer = await startChat(text, images);
+    if (!answer.ok) return refuse(text, answer.error);
+    store.set({ composeNew: false });
+    return true;
+  }
+
   async function send(text: string, images: ComposerImage[]): Promise<boolean> {
     const state = store.get();
     const id = state.shownSession ?? "";
@@ -46,12 +55,8 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
           return (await api.followUp(text, id, images)) !== false || refuse(text, retryText);
         case "resume":
           return (await api.followUpSession(id, text, images)) === true || refuse(text, busyText);
-        case "new": {
-          const answer = await startChat(text, images);
-          if (!answer.ok) return refuse(text, answer.error);
-          store.set({ composeNew: false });
-          return true;
-        }
+        case "new":
+          return await startTask(text, images);
       }
     } catch {
       return refuse(text, retryText);
@@ -100,6 +105,7 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
       const isHere = submitRoute(state) === "follow-up";
       void (isHere ? api.followUp(text, state.shownSession) : startChat(text, []));
     },
+    startTask: (text) => startTask(text).catch(() => refuse(text, retryText)),
     followTurns: () =>
       api.onBusy(({ state, busy, sessionId }) => {
         if (state === "stopping") dropQueue();

@@ -1,5 +1,7 @@
 /** What the sidebar does with past chats: it searches, renames, archives and folds them. */
+
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
+import { oneAtATime } from "../../../shared/state/oneAtATime.ts";
 import { beginsTurn } from "./chatState.ts";
 import {
   loadSidebarCollapsed,
@@ -134,24 +136,5 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
       store.set({ sidebarCollapsed });
       if (!narrow?.matches) saveSidebarCollapsed(storage, sidebarCollapsed);
     },
-  };
-}
-
-/** While one call runs, any number of further ones become a single one after it. */
-function oneAtATime(work: () => Promise<void>): () => void {
-  let running = false;
-  let again = false;
-  return function run() {
-    if (running) {
-      again = true;
-      return;
-    }
-    running = true;
-    void work().finally(() => {
-      running = false;
-      if (!again) return;
-      again = false;
-      run();
-    });
   };
 }

@@ -44,7 +44,7 @@ test("instructions fill their room with whole characters", () => {
 
 test.each([
   ["", ["privacy"], undefined],
-  [" Sign In ", ["connection"], undefined],
+  [" Sign In ", ["connection", "tools"], undefined],
   ["in sign", [], []],
   ["token", ["connection"], ["apiKey"]],
 ])("a search for %j finds %j", (query, sections, rows) => {

@@ -42,6 +42,8 @@ export interface SettingsPanelState {
   /** Fields whose save takes long. */
   saving: readonly FieldKey[];
   page: SettingsPageId;
+  /** On the tools pages: the one whose details they open with. */
+  tool: string;
   search: string;
 }
 
@@ -56,7 +58,7 @@ export interface SettingsPanelOptions {
 export interface SettingsPanel {
   store: Store<SettingsPanelState>;
   start(): () => void;
-  showPage(page: SettingsPageId): void;
+  showPage(page: SettingsPageId, tool?: string): void;
   setSearch(text: string): void;
   /** For switches and choices: saved at once. */
   setNow<Key extends FieldKey>(key: Key, value: SettingsForm[Key]): void;
@@ -109,6 +111,7 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
     clipped: false,
     saving: [],
     page: "account",
+    tool: "",
     search: "",
   });
   /** Fields that were typed in and not yet saved, with what ends their pause and what stood there before. */
@@ -249,7 +252,7 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
         for (const endSpinner of spinners.values()) endSpinner();
       };
     },
-    showPage: (next) => store.set({ page: next, search: "" }),
+    showPage: (page, tool = "") => store.set({ page, tool, search: "" }),
     setSearch: (search) => store.set({ search }),
     setNow(key, value) {
       setField(key, value);

@@ -1,4 +1,5 @@
 /** The pages of the settings, their sections and rows, and the words by which each is found. */
+import type { ToolsSection } from "../../tools/ToolsView.tsx";
 
 export const settingsPageLabels = {
   account: "Account",
@@ -6,9 +7,29 @@ export const settingsPageLabels = {
   customization: "Customization",
   archive: "Archive",
   privacy: "Privacy",
+  "tools:installed": "Installed",
+  "tools:connectors": "Connectors",
+  "tools:browse": "Add tools",
 } as const;
 
 export type SettingsPageId = keyof typeof settingsPageLabels;
+
+/** Where the settings are opened: at a page, or at that of one tool. */
+export interface SettingsOpening {
+  page: SettingsPageId;
+  tool?: string;
+}
+
+/** The pages about tools, whose lists the search of the settings doesn't look into. */
+export const toolsPages = [
+  ["tools:installed", "installed"],
+  ["tools:connectors", "connectors"],
+  ["tools:browse", "browse"],
+] as const satisfies readonly (readonly [page: SettingsPageId, section: ToolsSection])[];
+
+export function toolsSectionOf(page: SettingsPageId): ToolsSection | undefined {
+  return toolsPages.find(([id]) => id === page)?.[1];
+}
 
 export interface SettingsSectionEntry {
   page: SettingsPageId;
@@ -59,6 +80,16 @@ export const settingsSections = {
         "custom instructions standing instructions system prompt steer style persona always never",
       includeProjectAgentsMd: "agents.md agents md project repository repo guidance instructions ingest",
       includeGlobalAgentsMd: "agents.md agents md global personal everywhere guidance instructions ingest",
+    },
+  },
+  tools: {
+    page: "tools:installed",
+    title: "Tools",
+    keywords: "tools connectors hooks catalogs installed add tools mcp registry manage configure",
+    rows: {
+      "tools:installed": "installed tools what mivo can do turn off remove user tools",
+      "tools:connectors": "connectors mcp servers accounts oauth sign in integrations",
+      "tools:browse": "add tools install browse catalog try now",
     },
   },
   archive: {

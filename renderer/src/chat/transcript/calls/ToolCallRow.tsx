@@ -9,6 +9,7 @@ import { callDisplay } from "../model/callDisplay.ts";
 import { callLatency } from "../model/turnLatency.ts";
 import { RemoteBadge } from "../rowParts/RemoteBadge.tsx";
 import styles from "../rowParts/Transcript.module.css";
+import { useToolPages } from "../rowParts/toolPages.ts";
 import { CallBlock } from "./CallBlock.tsx";
 import { LiveToolOutput, OutcomeBadge } from "./ToolOutput.tsx";
 
@@ -53,11 +54,18 @@ export function ToolCallRow({ event, result, status, output, isOver = false, ses
 
 export function ToolName({ tool }: { tool: unknown }) {
   const title = toolTitle(tool);
+  const open = useToolPages()(textOf(tool));
   if (!title) return null;
   return (
     <>
       <Wrench size={13} />
-      <span>{title}</span>
+      {open ? (
+        <button type="button" className={styles.toolName} title={`Open ${title} details`} onClick={open}>
+          {title}
+        </button>
+      ) : (
+        <span>{title}</span>
+      )}
     </>
   );
 }

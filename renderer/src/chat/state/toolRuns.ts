@@ -1,0 +1,49 @@
+/** Starts new chats around one tool, from the tools pages. */
+import { toolMention } from "../../../../common/tools/toolMention.ts";
+import { toolTitle } from "../../../shared/text/toolTitle.ts";
+import type { StarterTool } from "../tools/model/starterTools.ts";
+import type { Navigation } from "./navigation.ts";
+import type { RootContext } from "./rootContext.ts";
+import type { Sends } from "./sends.ts";
+
+export interface ToolRuns {
+  /** Has the agent use a tool in a new chat. */
+  runTool(name: string): void;
+  /** Lends the next chat a tool that isn't installed, with something to ask for. */
+  tryTool(tool: StarterTool): Promise<void>;
+}
+
+export function createToolRuns(
+  { api, store }: RootContext,
+  { startNewChat }: Pick<Navigation, "startNewChat">,
+  { startTask }: Pick<Sends, "startTask">,
+  changeDraft: (text: string) => void,
+): ToolRuns {
+  return {
+    runTool(name) {
+      void startNewChat();
+      store.set({ emptyText: `Running ${toolTitle(name)}…` });
+      void startTask(toolMention(name));
+    },
+    async tryTool(tool) {
+      const { name, description, command, tier, manifest, proactive, examplePrompt } = tool;
+      const tried = await api
+        .tryTool({ name, description, command, tier, manifest, proactive, examplePrompt })
+        .catch(() => null);
+      if (!tried) return;
+      void startNewChat();
+      const warnings = tried.warnings.join(" ");
+      if (!tried.ok) {
+        store.set({ emptyText: `Couldn't start a trial of ${name}. ${warnings}`.trim() });
+        return;
+      }
+      store.set({
+        emptyText: warnings
+          ? `Trying ${name} for this session — ${warnings} Press ⏎ to run.`
+          : `Trying ${name} for this session. Press ⏎ to run, or edit the prompt first.`,
+      });
+      // What the user was writing stays.
+      if (!store.get().draftText.trim()) changeDraft(tried.examplePrompt || examplePrompt);
+    },
+  };
+}

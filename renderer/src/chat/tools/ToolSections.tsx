@@ -1,0 +1,143 @@
+/** The lists of the tools pages. */
+import type { ConnectorRow } from "../../../../common/connectors/connectorRow.ts";
+import { Button } from "../../../shared/controls/controls.tsx";
+import { RefreshCw } from "../../../shared/controls/icons.ts";
+import cards from "./cards/Cards.module.css";
+import { ConnectorCard, type ConnectorCardProps } from "./cards/ConnectorCard.tsx";
+import { SectionHeading } from "./cards/pieces.tsx";
+import {
+  AddToolCard,
+  type AddToolCardProps,
+  InstalledToolCard,
+  type InstalledToolCardProps,
+} from "./cards/ToolCards.tsx";
+import { type AddToolRow, type AddToolSortKey, addToolSortOptions } from "./model/addTools.ts";
+import { groupToolsByCategory, type InstalledToolRow } from "./model/installedTools.ts";
+import styles from "./ToolsView.module.css";
+
+interface SectionProps {
+  /** It stands among the finds of a search, and not on its own page. */
+  isHit: boolean;
+}
+
+type ActionsOf<Props> = { [Key in keyof Props as Key extends `on${string}` ? Key : never]: Props[Key] };
+
+export function InstalledSection({
+  isHit,
+  tools,
+  busy,
+  ...actions
+}: SectionProps &
+  ActionsOf<InstalledToolCardProps> & { tools: readonly InstalledToolRow[]; busy: readonly string[] }) {
+  return (
+    <section aria-label="Installed">
+      <SectionHeading title={isHit ? "Installed" : undefined} sub="What Mivo can do for you right now." />
+      {groupToolsByCategory(tools).map(({ category, tools }) => (
+        <section key={category} className={styles.group}>
+          <h3>{category}</h3>
+          <ul className={cards.grid}>
+            {tools.map((tool) => (
+              <InstalledToolCard key={tool.name} tool={tool} busy={busy.includes(tool.name)} {...actions} />
+            ))}
+          </ul>
+        </section>
+      ))}
+    </section>
+  );
+}
+
+export function ConnectorsSection({
+  isHit,
+  connectors,
+  busy,
+  refreshing,
+  onRefresh,
+  ...actions
+}: SectionProps &
+  ActionsOf<ConnectorCardProps> & {
+    connectors: readonly ConnectorRow[];
+    busy: readonly string[];
+    refreshing: boolean;
+    onRefresh(): void;
+  }) {
+  const grid = (rows: readonly ConnectorRow[]) => (
+    <ul className={cards.grid}>
+      {rows.map((connector) => (
+        <ConnectorCard
+          key={connector.id}
+          connector={connector}
+          busy={busy.includes(connector.id)}
+          {...actions}
+        />
+      ))}
+    </ul>
+  );
+  const elsewhere = connectors.filter(({ runnableHere }) => !runnableHere);
+  return (
+    <section aria-label="Connectors">
+      <SectionHeading
+        title={isHit ? "Connectors" : undefined}
+        sub="Trusted accounts and local integrations that unlock more for Mivo. Open one for what it does, where it came from, and how to install it."
+      >
+        <Button disabled={refreshing} onClick={onRefresh}>
+          <RefreshCw size={14} className={refreshing ? cards.turning : undefined} />
+          {refreshing ? "Refreshing…" : "Refresh"}
+        </Button>
+      </SectionHeading>
+      {grid(connectors.filter(({ runnableHere }) => runnableHere))}
+      {elsewhere.length > 0 && (
+        <section className={styles.group}>
+          <h3>Not available on this device</h3>
+          {grid(elsewhere)}
+        </section>
+      )}
+      {connectors.length === 0 && <p>No connector recommendations for this machine right now.</p>}
+    </section>
+  );
+}
+
+export function AddToolsSection({
+  isHit,
+  tools,
+  busy,
+  sortKey,
+  onSort,
+  ...actions
+}: SectionProps &
+  ActionsOf<AddToolCardProps> & {
+    tools: readonly AddToolRow[];
+    busy: readonly string[];
+    sortKey: AddToolSortKey;
+    onSort(key: AddToolSortKey): void;
+  }) {
+  return (
+    <section aria-label="Add tools">
+      <SectionHeading
+        title={isHit ? "Add tools" : undefined}
+        sub="One-click additions. Each is a small, read-only helper you can also try in a fresh chat first."
+      >
+        <select
+          aria-label="Sort tools"
+          className={styles.sort}
+          value={sortKey}
+          onChange={({ target }) => onSort(target.value as AddToolSortKey)}
+        >
+          {addToolSortOptions.map(([key, label]) => (
+            <option key={key} value={key}>
+              Sort: {label}
+            </option>
+          ))}
+        </select>
+      </SectionHeading>
+      <ul className={cards.grid}>
+        {tools.map((tool) => (
+          <AddToolCard key={tool.name} tool={tool} busy={busy.includes(tool.name)} {...actions} />
+        ))}
+      </ul>
+      <p className={styles.note}>
+        Popularity and accept rate come from anonymous, cross-user signals and appear once enough people have
+        used a tool; until then it reads as “new”.
+      </p>
+    </section>
+  );
+}

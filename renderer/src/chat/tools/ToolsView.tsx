@@ -1,0 +1,178 @@
+/** The tools pages of the settings: what the agent can do, what it can connect to, and what can be added. */
+import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import type { Questions } from "../../../shared/controls/Question.tsx";
+import { usePageApi } from "../../../shared/state/pageApi.ts";
+import { useStore } from "../../../shared/state/store.ts";
+import { Warning } from "./cards/pieces.tsx";
+import { ConnectorDetail } from "./details/ConnectorDetail.tsx";
+import { ToolDetail } from "./details/ToolDetail.tsx";
+import { type AddToolRow, buildAddToolRows, sortAddToolRows } from "./model/addTools.ts";
+import { buildInstalledToolRows, filterToolRows, type InstalledToolRow } from "./model/installedTools.ts";
+import { createToolsView, type ToolsDetail } from "./model/toolsView.ts";
+import { AddToolsSection, ConnectorsSection, InstalledSection } from "./ToolSections.tsx";
+import styles from "./ToolsView.module.css";
+
+export type ToolsSection = "installed" | "connectors" | "browse";
+
+export interface ToolActions {
+  /** Has the agent use a tool in a new chat. */
+  runTool(name: string): void;
+  /** Lends the next chat a tool that isn't installed. */
+  tryTool(tool: AddToolRow): void;
+}
+
+export interface ToolsViewProps {
+  section: ToolsSection;
+  /** The one whose details are shown at first, or empty. */
+  tool: string;
+  questions: Questions;
+  actions: ToolActions;
+}
+
+export function ToolsView({ section, tool: firstTool, questions, actions }: ToolsViewProps) {
+  const api = usePageApi();
+  const view = useMemo(() => createToolsView(api, questions.ask), [api, questions]);
+  useEffect(() => view.start(), [view]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins with its own list.
+  useLayoutEffect(() => view.search(""), [view, section]);
+  useLayoutEffect(() => {
+    if (firstTool) view.open({ kind: "tool", id: firstTool });
+  }, [view, firstTool]);
+
+  const top = useRef<HTMLDivElement>(null);
+  const listPlace = useRef(0);
+  const column = () => top.current?.closest("main") ?? { scrollTop: 0 };
+  /** Details begin at their top; whoever comes back finds the list where they left it. */
+  const open = (detail: ToolsDetail) => {
+    if (!view.store.get().detail) listPlace.current = column().scrollTop;
+    view.open(detail);
+    column().scrollTop = 0;
+  };
+  const back = () => {
+    view.open(null);
+    requestAnimationFrame(() => {
+      column().scrollTop = listPlace.current;
+    });
+  };
+
+  const state = useStore(view.store, (state) => state);
+  const { tools, connectors, query, sortKey, busyTools, busyConnectors, detail } = state;
+  const { installed, installable } = useToolRows(state);
+  const openTool = (id: string) => open({ kind: "tool", id });
+  const onRun = ({ name }: InstalledToolRow) => actions.runTool(name);
+  const onSwitch = (name: string, enabled: boolean) => void view.switchTool(name, enabled);
+
+  const search = query.trim();
+  const wanted = search.toLowerCase();
+  const shown = {
+    installed: filterToolRows(installed, search),
+    connectors: connectors.filter(({ title, summary, unlocks = "", id }) =>
+      [title, summary, unlocks, id].some((text) => text.toLowerCase().includes(wanted)),
+    ),
+    browse: filterToolRows(installable, search),
+  };
+  const isShown = (id: ToolsSection) => (search ? shown[id].length > 0 : id === section);
+
+  const tool = detail?.kind === "tool" && installed.find(({ name }) => name === detail.id);
+  const connector = detail?.kind === "connector" && connectors.find(({ id }) => id === detail.id);
+  return (
+    <div ref={top} className={styles.view} aria-busy={!state.loaded}>
+      {state.userToolErrors.length > 0 && <Warning>{state.userToolErrors.join(" · ")}</Warning>}
+      {state.error && (
+        <p role="alert" className={styles.error}>
+          {state.error}
+        </p>
+      )}
+      <input
+        type="search"
+        className={styles.search}
+        placeholder="Search tools…"
+        aria-label="Search tools"
+        spellCheck={false}
+        value={query}
+        onChange={({ target }) => view.search(target.value)}
+      />
+      {tool && (
+        <ToolDetail
+          tool={tool}
+          installed={installed}
+          connectors={connectors}
+          busy={busyTools.includes(tool.name)}
+          onBack={back}
+          onOpen={openTool}
+          onRun={onRun}
+          onSwitch={onSwitch}
+        />
+      )}
+      {connector && (
+        <ConnectorDetail
+          key={connector.id}
+          connector={connector}
+          busy={busyConnectors.includes(connector.id)}
+          onBack={back}
+          onSignIn={(row) => void view.signInOrOut(row)}
+          onSetClient={(...client) => void view.setClient(...client)}
+          onSetConfig={(...values) => void view.setConfig(...values)}
+        />
+      )}
+      {!tool && !connector && state.loaded && (
+        <>
+          {search && <h2>Search: “{search}”</h2>}
+          {isShown("installed") && (
+            <InstalledSection
+              isHit={search !== ""}
+              tools={shown.installed}
+              busy={busyTools}
+              onOpen={openTool}
+              onRun={onRun}
+              onSwitch={onSwitch}
+              onRemove={(name) => void view.remove(name)}
+            />
+          )}
+          {isShown("connectors") && (
+            <ConnectorsSection
+              isHit={search !== ""}
+              connectors={shown.connectors}
+              busy={busyConnectors}
+              refreshing={state.refreshing}
+              onRefresh={() => void view.refreshConnectors()}
+              onOpen={(id) => open({ kind: "connector", id })}
+              onSignIn={(row) => void view.signInOrOut(row)}
+            />
+          )}
+          {isShown("browse") && (
+            <AddToolsSection
+              isHit={search !== ""}
+              tools={sortAddToolRows(shown.browse, sortKey)}
+              busy={busyTools}
+              sortKey={sortKey}
+              onSort={view.sortBy}
+              onInstall={(name) => void view.install(name)}
+              onTry={actions.tryTool}
+            />
+          )}
+          {search && Object.values(shown).every((rows) => rows.length === 0) && (
+            <p>No tools match “{search}”.</p>
+          )}
+        </>
+      )}
+      {tools.length === 0 && !state.loaded && <p className={styles.waiting}>Reading your tools…</p>}
+    </div>
+  );
+}
+
+function useToolRows({
+  tools,
+  usage,
+  trending,
+  predictions,
+  speculation,
+}: ReturnType<ReturnType<typeof createToolsView>["store"]["get"]>) {
+  return useMemo(
+    () => ({
+      installed: buildInstalledToolRows(tools, { usage, trending, predictions, speculation }),
+      installable: buildAddToolRows(new Set(tools.map(({ name }) => name)), { trending, speculation }),
+    }),
+    [tools, usage, trending, predictions, speculation],
+  );
+}
