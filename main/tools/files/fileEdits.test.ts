@@ -153,6 +153,18 @@ describe("edit_file", () => {
   });
 });
 
+it("an edit doesn't undo what somebody else saved meanwhile", async () => {
+  writeFileSync(file, "one two");
+  const result = await edit.run(
+    { path: "a.txt", old_string: "one", new_string: "1" },
+    context({ beforeFileMutation: async () => writeFileSync(file, "one three") }),
+  );
+  expect(result.output).toBe(
+    "error: somebody else changed the file meanwhile. Nothing was written: read it again.",
+  );
+  expect(content()).toBe("one three");
+});
+
 describe("multi_edit", () => {
   const change = (old_string: string, new_string: string) => ({ old_string, new_string, replace_all: true });
 

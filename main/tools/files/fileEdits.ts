@@ -48,9 +48,10 @@ export async function applyEdits(
   const problem = edits.map(editInputError).find((found) => found !== null);
   if (problem) return fail(problem);
 
+  let bytes: Buffer;
   let text: string;
   try {
-    const bytes = await read(path);
+    bytes = await read(path);
     // Writing such a file back would turn every character that isn't UTF-8 into a replacement mark.
     if (!isUtf8(bytes))
       return fail("this file is not UTF-8 text, so editing it would damage it. It is unchanged.");
@@ -78,6 +79,10 @@ export async function applyEdits(
   try {
     // A missing snapshot must not keep the file from being written.
     await context.beforeFileMutation?.(path).catch(() => {});
+    // That may have taken a while, in which the user or another chat saved the file.
+    if (!(await read(path)).equals(bytes)) {
+      return fail("somebody else changed the file meanwhile. Nothing was written: read it again.");
+    }
     // In place, so that links to the file and its mode survive.
     await write(path, text);
   } catch (error) {
