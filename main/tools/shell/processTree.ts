@@ -5,18 +5,20 @@ export interface KillOptions {
   spawn?: typeof spawnChild;
   /** The child leads a process group of its own. */
   group?: boolean;
-  signal?: NodeJS.Signals;
 }
+
+/** A program gets this long to tidy up after it was told to end; then it is killed. */
+export const killGraceMs = 2000;
 
 /** Ends a child and, where possible, all that it started. */
 export function killProcessTree(
   child: Pick<ChildProcess, "pid" | "kill">,
-  { platform = process.platform, spawn = spawnChild, group = false, signal = "SIGTERM" }: KillOptions = {},
+  { platform = process.platform, spawn = spawnChild, group = false }: KillOptions = {},
 ): void {
   if (child.pid === undefined) return;
   const killChild = () => {
     try {
-      child.kill(signal);
+      child.kill();
     } catch {
       // It has ended meanwhile.
     }
@@ -28,16 +30,14 @@ export function killProcessTree(
       const options = { stdio: "ignore", windowsHide: true, detached: true } as const;
       spawn("taskkill.exe", args, options).on("error", killChild).unref();
     } else if (group) {
-      process.kill(-child.pid, signal);
-      if (signal === "SIGTERM") insistLater(child.pid);
+      process.kill(-child.pid, "SIGTERM");
+      insistLater(child.pid);
     } else killChild();
   } catch {
     killChild();
   }
 }
 
-/** A program gets this long to tidy up after it was told to end. */
-const graceMs = 2000;
 /** Groups of processes that were told to end and may resist. */
 const resisting = new Map<number, NodeJS.Timeout>();
 
@@ -53,12 +53,12 @@ function insistLater(group: number): void {
       // It has ended by itself.
     }
   };
-  resisting.set(group, setTimeout(insist, graceMs).unref());
+  resisting.set(group, setTimeout(insist, killGraceMs).unref());
 }
 
 /** The program ends before the time is up, so that a small helper has to wait in its place. */
 function insistWithoutProgram(): void {
   const groups = [...resisting.keys()].map((group) => `-${group}`);
-  const script = `sleep ${graceMs / 1000}; kill -s KILL -- "$@"`;
+  const script = `sleep ${killGraceMs / 1000}; kill -s KILL -- "$@"`;
   spawnChild("/bin/sh", ["-c", script, "sh", ...groups], { detached: true, stdio: "ignore" }).unref();
 }

@@ -116,11 +116,16 @@ test("long output is cut for the model and kept whole in a file", async () => {
   expect(result.output.endsWith("10000\n")).toBe(true);
 });
 
+const stop = new AbortController();
 test.each([
   ["is stopped", {}, /^\[exit \d+\] yes\nThis command was stopped because it printed/],
-  ["that was to end before", { timeoutMs: 1 }, /^\[timed out after 120s\] yes\nThis command printed/],
+  [
+    "was stopped by the user",
+    { signal: stop.signal, onOutput: () => stop.abort() },
+    /^\[cancelled by user\] yes\nThis command printed/,
+  ],
 ])(
-  "a command %s that floods its output says so, with what it printed until then",
+  "a command that floods its output %s and says so, with what it printed until then",
   async (_, limits, head) => {
     const options = { ...limits, workspaceDir: join(folder, "flooded") };
     const result = await execCommand({ command: "trap '' TERM; yes; yes", cwd: folder }, options);

@@ -7,7 +7,7 @@ import { cancelledOutput } from "../../../common/text/fences.ts";
 import type { ShellRunOptions, ShellRunRequest, ShellRunResult } from "../../../common/tools/shellRun.ts";
 import { childProcessEnv, shellInvocation } from "../../core/process/shellEnvironment.ts";
 import { toolOutputBudget, truncateOutput, writeSpillFile } from "./outputBounds.ts";
-import { killProcessTree } from "./processTree.ts";
+import { killGraceMs, killProcessTree } from "./processTree.ts";
 
 export interface SpawnCommandOptions extends Omit<ShellRunOptions, "workspaceDir"> {
   platform?: NodeJS.Platform;
@@ -19,7 +19,6 @@ export interface SpawnCommandOptions extends Omit<ShellRunOptions, "workspaceDir
 
 const defaultTimeoutMs = 120_000;
 const defaultMaxBuffer = 8_388_608;
-const hardKillMs = 2000;
 const graceMs = 1000;
 
 type StopReason = "timed out" | "cancelled" | "truncated";
@@ -116,11 +115,7 @@ export function spawnCommand(
       if (settled || stopped) return;
       stopped = reason;
       if (child) killProcessTree(child, { platform, spawn, group: hasGroup });
-      // Also after the result: the shell may have ended while something that it started resists.
-      setTimeout(() => {
-        if (child && hasGroup) killProcessTree(child, { platform, spawn, group: true, signal: "SIGKILL" });
-        if (!settled) later(graceMs, () => settle(`(${reason}; the command did not exit)`));
-      }, hardKillMs);
+      later(killGraceMs + graceMs, () => settle(`(${reason}; the command did not exit)`));
     };
     const cancel = () => {
       // The user's word counts, also when the time was up already.
@@ -171,7 +166,8 @@ export function spawnCommand(
     child.stdout?.setEncoding("utf8").on("data", hear("stdout"));
     child.stderr?.setEncoding("utf8").on("data", hear("stderr"));
     child.on("exit", (code) => {
-      exitCode = code ?? 1;
+      // What is stopped for its output may also end by the pipe that closed, and as if it were done.
+      if (!flooded) exitCode = code ?? 1;
       // A descendant may hold the streams open.
       later(graceMs, () => settle());
     });
