@@ -69,7 +69,7 @@ export function testTurns({
     saveAllowlist: (rules) => void settings.allowlist.push(...rules),
     envAuto: () => false,
     log,
-    record: () => {},
+    record: services.record,
     denials: new DenialMemory(),
     deniedApprovals: (id) => sessions.deniedApprovals(id),
     rememberDeniedApproval: (id, key) => void sessions.rememberDeniedApproval(id, key),

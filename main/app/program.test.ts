@@ -14,6 +14,7 @@ beforeEach(() => {
   ({ folder, service } = program);
 });
 
+type Page = Awaited<ReturnType<typeof started>>;
 async function started(env?: NodeJS.ProcessEnv) {
   const page = await program.start(env);
   ({ shell } = program);
@@ -198,7 +199,16 @@ test("only an archived session is deleted; its turn ends, and the next message b
   expect(await answered).toMatchObject({ event: { text: "Done." } });
 });
 
-test("a task beside the chat keeps the machine awake until it ends or is stopped", async () => {
+test.each([
+  ["is stopped", async (page: Page, id: string) => void (await page.stopJob(id))],
+  [
+    "its chat is deleted",
+    async (page: Page, id: string) => {
+      await page.archiveSession(id);
+      await page.deleteSession(id);
+    },
+  ],
+])("a task beside the chat keeps the machine awake until it %s", async (_, stop) => {
   const page = await started();
   service.answer({ ...says("Too late."), delayMs: 60_000 });
   const begun = next(page.onJobs, ({ running }) => running.length === 1);
@@ -207,7 +217,7 @@ test("a task beside the chat keeps the machine awake until it ends or is stopped
   const [id = ""] = (await begun).running;
   expect(shell.power.isBlocking(1)).toBe(true);
   const ended = next(page.onJobs, ({ running }) => running.length === 0);
-  expect(await page.stopJob(id)).toBe(true);
+  await stop(page, id);
   expect((await ended).jobs).toMatchObject([{ id, status: "stopped", resultText: "stopped by user" }]);
   expect(shell.power.isBlocking(1)).toBe(false);
 });

@@ -31,6 +31,8 @@ export interface SessionHandlersOptions extends Pick<Program, "shell" | "windows
   chat: ChatState;
   runner: ChatTurnRunner;
   denials: DenialMemory;
+  /** Ends the task that runs in a session beside the chat. */
+  stopTask(sessionId: string): void;
   /** A session was archived or deleted. */
   onPutAway(sessionId: string): void;
   traceModel(): boolean;
@@ -196,6 +198,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
       // The end of a turn is only told for the current chat.
       events.broadcastBusy("idle");
     }
+    options.stopTask(id);
     chat.choices.forget(id);
     options.denials.forget(id);
     const deletion = store.remove(id);

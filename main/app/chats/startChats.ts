@@ -148,6 +148,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     tell,
     runner,
     denials,
+    stopTask: jobs.stop,
     onPutAway: (id) => toolTrials?.release(id),
     traceModel,
   });

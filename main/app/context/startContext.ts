@@ -9,6 +9,7 @@ import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import { registerActivityHistoryHandlers } from "./activityHistoryHandlers.ts";
+import { createAskFields } from "./askFields.ts";
 import { startActivityHistory } from "./startActivityHistory.ts";
 import { startInstincts } from "./startInstincts.ts";
 import { startMachineScan } from "./startMachineScan.ts";
@@ -43,7 +44,12 @@ export function startContext(program: Program, options: ContextOptions): Context
   const suggestions = startSuggestions(program, { ...options, memory, instincts, machine });
   return {
     forTurns: {
-      memory: { sessions: memory, instincts, activityText: activity?.text },
+      memory: {
+        sessions: memory,
+        instincts,
+        askFields: createAskFields(settings.store),
+        activityText: activity?.text,
+      },
       suggestions: {
         nextActions: (events) => unblockSuggestions(lastTurnOutcome(events)),
         outcome: suggestions.outcome,

@@ -2,6 +2,9 @@
 import fs from "node:fs/promises";
 import { errorText } from "../../../common/records.ts";
 
+/** Of the end that a shorter text cuts off, no more than this is kept in memory for the case of a failure. */
+const mostOldBytes = 16 * 1024 * 1024;
+
 export interface WriteInPlaceOptions {
   /** Permission bits; left out, an old file keeps its own. */
   mode?: number;
@@ -23,17 +26,16 @@ export async function writeInPlace(
   }
   try {
     const { size } = await file.stat();
-    const overwritten = await readStart(file, Math.min(size, bytes.length));
+    const old = await readStart(file, Math.min(size, Math.max(bytes.length, mostOldBytes)));
     try {
       await writeAt(file, bytes);
-      // Some disks only now say that they are full. What is cut off afterwards is gone for good.
-      await file.sync();
       await file.truncate(bytes.length);
+      // Some disks only now say that they are full.
+      await file.sync();
     } catch (error) {
-      await putBack(file, overwritten, size, error);
+      await putBack(file, old, size, error);
       throw error;
     }
-    await file.sync().catch(() => {});
     // Somebody else's file keeps the rights that it has.
     if (mode !== undefined) await file.chmod(mode).catch(() => {});
   } finally {
@@ -58,9 +60,10 @@ async function createWhole(path: string, bytes: Uint8Array, mode?: number): Prom
 }
 
 /** The old bytes still have their room on the disk, so that this works where writing more didn't. */
-async function putBack(file: fs.FileHandle, start: Uint8Array, size: number, cause: unknown): Promise<void> {
+async function putBack(file: fs.FileHandle, old: Uint8Array, size: number, cause: unknown): Promise<void> {
   try {
-    await writeAt(file, start);
+    await writeAt(file, old);
+    if ((await file.stat()).size < size) throw new Error("its end is gone");
     await file.truncate(size);
     await file.sync();
   } catch (error) {

@@ -243,8 +243,11 @@ test("the sweep takes sessions whose newest file is past its time", () => {
   const past = new Date(Date.now() - 31 * 86_400_000);
   for (const id of [old, kept]) fs.utimesSync(logOf(id), past, past);
   store.rename(kept, "fresh");
+  fs.mkdirSync(join(root, "of-others"));
+  fs.writeFileSync(logOf("of-others"), "");
+  fs.utimesSync(logOf("of-others"), past, past);
   expect(store.cleanup()).toBe(1);
-  expect(fs.readdirSync(root)).toEqual([kept]);
+  expect(fs.readdirSync(root)).toEqual([kept, "of-others"]);
 });
 
 test("denied calls are remembered newest last, up to a number", () => {

@@ -306,8 +306,9 @@ export class SessionStore {
     for (const id of this.#folders()) {
       const folder = join(this.#root, id);
       try {
-        // The user may have named a folder in which other programs keep something, too.
-        if (!isMadeId(id) && !hasLog(folder)) continue;
+        // The user may have named a folder in which other programs keep something, too. Only when nothing may be kept,
+        // whatever looks like a session goes.
+        if (!isMadeId(id) && (this.#retention.canPersist() || !hasLog(folder))) continue;
         if (isPast(folder)) {
           this.#forget(id);
           fs.rmSync(folder, { recursive: true, force: true });

@@ -151,7 +151,7 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
 /** The session in which a user can be asked. */
 export type AskingSession = Pick<
   InteractiveCall,
-  "sessionId" | "named" | "sessionApproval" | "signal" | "grounds"
+  "sessionId" | "named" | "sessionApproval" | "props" | "signal" | "grounds"
 >;
 
 /** A turn's question to the decider, with a word to the turn when the user is asked. */
@@ -161,7 +161,7 @@ export function decideChatToolCall(
   session: AskingSession,
 ): Promise<unknown> {
   return decider.interactiveDecide(
-    { ...call, ...session },
+    { ...call, ...session, props: { ...call.props, ...session.props } },
     ({ tier, danger, reason, readOnly, reachesNetwork, trust }) => {
       const assessment = { tier, danger, reason, readOnly, reachesNetwork, trust };
       traceApprovalRequested({ modality: session.grounds?.surface ?? "desktop", assessment });

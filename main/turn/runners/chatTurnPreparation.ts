@@ -132,9 +132,12 @@ async function decideChatCall(
     services.record("feedback_misfiling_blocked");
     return "deny";
   }
+  const { signature, context } = session;
+  const askFields = () => services.memory?.askFields?.(signature, context);
   return decideChatToolCall(decider, call, {
     sessionId: session.id,
     named: session.namedPlaces,
+    props: attempt(services.log, "ask not described", askFields, undefined),
     // Also while a turn runs, the user may change how much it asks.
     sessionApproval: state.choices.of(session.id).approval,
     signal: session.controller.signal,

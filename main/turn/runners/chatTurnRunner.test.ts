@@ -99,6 +99,17 @@ it("lets the agent read on in an output that was too long, without asking the us
   expect(asked.map(({ tool }) => tool)).toEqual(["run_command"]);
 });
 
+it("telemetry hears with each decision what kind of ask it belongs to", async () => {
+  const recorded: unknown[] = [];
+  const { runChatTurn } = startChats({
+    memory: { sessions: null, askFields: () => ({ bucket: "app:editor|intent:search" }) },
+    record: (event, fields) => recorded.push([event, fields]),
+  });
+  service.answer(callsTools(["list_dir", { path: home }]), says("Empty."));
+  await runChatTurn({ prompt: `What is in ${home}?`, forceNew: true });
+  expect(recorded).toContainEqual(["command_auto", { tool: "list_dir", bucket: "app:editor|intent:search" }]);
+});
+
 it("refuses a message while a turn runs, and answers the first one", async () => {
   service.answer({ ...says("One."), delayMs: 100 }, says("Two."));
   const { startChatTurn, runChatTurn, rows, busy } = startChats();

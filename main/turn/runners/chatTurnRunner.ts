@@ -187,7 +187,8 @@ async function runSessionTurn(
   async function proposeNext(id: string): Promise<void> {
     try {
       const next = suggestions?.nextActions(await services.sessions.read(id)) ?? [];
-      if (next.length > 0) append({ type: "next_actions", suggestions: next });
+      // They are no use any more once the user has gone on.
+      if (next.length > 0 && !session.busy) append({ type: "next_actions", suggestions: next });
     } catch (error) {
       log(`morvane-mivo: no next actions: ${errorText(error)}`);
     }

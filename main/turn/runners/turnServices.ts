@@ -73,6 +73,8 @@ export interface MemoryHooks {
   /** Null when it can't be opened. */
   sessions: TurnMemory | null;
   instincts?(signature: MemorySignature | null, precedents: unknown[]): Instincts | null;
+  /** What telemetry may tell of an ask with the decisions on its calls. */
+  askFields?(signature: MemorySignature | null, context: DesktopContext): UnknownRecord;
   /** What the user did lately that has to do with the prompt; empty when nobody keeps that. */
   activityText?(prompt: string): string;
 }

@@ -46,6 +46,7 @@ export interface FileSnapshotOptions {
 
 const monthMs = 2_592_000_000;
 const mostTurns = 100;
+const capturedAtOnce = 16;
 
 export class FileSnapshotStore {
   readonly #root: string;
@@ -95,9 +96,11 @@ export class FileSnapshotStore {
         },
         () => {},
       );
-      for (const path of paths) {
-        onlyWatched.add(path);
-        entries.push(await captureFile(folder, path, this.#files));
+      for (const path of paths) onlyWatched.add(path);
+      // The first tool waits for this, and most of the time goes by until the disk has what it was given.
+      for (let at = 0; at < paths.length; at += capturedAtOnce) {
+        const some = paths.slice(at, at + capturedAtOnce);
+        entries.push(...(await Promise.all(some.map((path) => captureFile(folder, path, this.#files)))));
       }
       await folder.storeManifest(manifest);
     });

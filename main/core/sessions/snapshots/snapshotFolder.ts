@@ -96,7 +96,8 @@ export class SnapshotFolder {
 
   /** Each content is kept once for all turns. */
   async keep(hash: string, content: Uint8Array): Promise<void> {
-    if (!(await this.isKept(hash))) await atomicWriteFile(this.#blob(hash), content);
+    // What a crash leaves of it goes with the contents that nobody needs.
+    if (!(await this.isKept(hash))) await atomicWriteFile(this.#blob(hash), content, { sweep: "never" });
   }
 
   isKept(hash: string): Promise<boolean> {
