@@ -20,7 +20,7 @@ import { answerRefusals, namedPull, pullRepository, pullToolTraits, Refusal } fr
 import { parseReviewerLogins, requestReviewers } from "../pulls/requestReview.ts";
 import { clipToolText, completeOnce, runToolCommandOk, stepsReport } from "../shell/toolCommand.ts";
 import { delegateFix, type FixAgent, fixAgent, fixDelegationPrompt, type WorkItem } from "./fixDelegation.ts";
-import { classifyCheckName, mechanicalFixers, runFixer } from "./fixers.ts";
+import { classifyCheckName, runAuditFix, runFormatterFix } from "./fixers.ts";
 import { commitFiles, watchChanges } from "./ownChanges.ts";
 import { checkedOutHead, diagnosePr, type PrDiagnosis } from "./pullDiagnosis.ts";
 
@@ -53,7 +53,8 @@ export function createFixPrTool({ frontier }: { frontier?: FrontierConfig } = {}
       required: [],
     },
     tier: "prompt",
-    classify: (args, context) => frontierTargetVerdict(agent?.label ?? "The coding agent", args, context),
+    // Without an agent nothing leaves for anybody's provider.
+    classify: agent ? (args, context) => frontierTargetVerdict(agent.label, args, context) : undefined,
     stop: "interrupt",
     ...pullToolTraits,
     requires: requiresWithCredentials(pullToolTraits.requires, agent ? [targetCredential(agent.target)] : []),
@@ -189,7 +190,9 @@ async function mendByPrograms(
     .filter((kind) => kind !== "judgement");
   if (kinds.length === 0) return { items, mended: false };
   const changes = await watchChanges(context, root);
-  for (const kind of kinds) steps.push(await runFixer(mechanicalFixers[kind], context, root, changes));
+  for (const kind of kinds) {
+    steps.push(await (kind === "format" ? runFormatterFix : runAuditFix)(context, root, changes));
+  }
   const mixed = changes.mixed().map((file) => cleanText(file));
   if (mixed.length > 0) {
     steps.push(`not committed, since they held changes before: ${mixed.join(", ")}`);

@@ -34,52 +34,35 @@ export async function repoFacts({ hasBin }: ToolContext, root: string): Promise<
 /** Its commands in a repository, or nothing where it doesn't apply. */
 type Fixer = (repository: RepoFacts) => string[] | false;
 
-interface FixerKind {
-  name: string;
-  /** What is told where none applies. */
-  missing: string;
-  fixers: readonly Fixer[];
-}
+type Repair = (context: ToolContext, root: string, changes: ChangeWatch) => Promise<string>;
 
-export const mechanicalFixers: Record<Exclude<CheckKind, "judgement">, FixerKind> = {
-  format: {
-    name: "formatter",
-    missing: "no formatter detected to fix formatting checks",
-    fixers: [
-      ({ scripts, hasBin }) => "format" in scripts && hasBin("npm") && ["npm run format"],
-      ({ scripts, hasBin }) => "lint:fix" in scripts && hasBin("npm") && ["npm run lint:fix"],
-      ({ files, hasBin }) =>
-        files.includes("go.mod") &&
-        hasBin("gofmt") && ["gofmt -w .", ...(hasBin("goimports") ? ["goimports -w ."] : [])],
-      ({ files, hasBin }) => files.includes("Cargo.toml") && hasBin("cargo") && ["cargo fmt"],
-      ({ hasBin }) => hasBin("prettier") && ["prettier --write ."],
-    ],
-  },
-  audit: {
-    name: "audit fix",
-    missing: "no package manager detected to fix the audit failure",
-    fixers: [
-      ({ files, hasBin }) => files.includes("pnpm-lock.yaml") && hasBin("pnpm") && ["pnpm audit --fix"],
-      ({ files, hasBin }) =>
-        files.includes("yarn.lock") && hasBin("yarn") && ["yarn npm audit --fix || yarn upgrade"],
-      ({ files, hasBin }) => files.includes("package-lock.json") && hasBin("npm") && ["npm audit fix"],
-      ({ files, hasBin }) => files.includes("go.mod") && hasBin("go") && ["go get -u ./... && go mod tidy"],
-    ],
-  },
-};
+export const runFormatterFix = repairBy("formatter", "no formatter detected to fix formatting checks", [
+  ({ scripts, hasBin }) => "format" in scripts && hasBin("npm") && ["npm run format"],
+  ({ scripts, hasBin }) => "lint:fix" in scripts && hasBin("npm") && ["npm run lint:fix"],
+  ({ files, hasBin }) =>
+    files.includes("go.mod") &&
+    hasBin("gofmt") && ["gofmt -w .", ...(hasBin("goimports") ? ["goimports -w ."] : [])],
+  ({ files, hasBin }) => files.includes("Cargo.toml") && hasBin("cargo") && ["cargo fmt"],
+  ({ hasBin }) => hasBin("prettier") && ["prettier --write ."],
+]);
+
+export const runAuditFix = repairBy("audit fix", "no package manager detected to fix the audit failure", [
+  ({ files, hasBin }) => files.includes("pnpm-lock.yaml") && hasBin("pnpm") && ["pnpm audit --fix"],
+  ({ files, hasBin }) =>
+    files.includes("yarn.lock") && hasBin("yarn") && ["yarn npm audit --fix || yarn upgrade"],
+  ({ files, hasBin }) => files.includes("package-lock.json") && hasBin("npm") && ["npm audit fix"],
+  ({ files, hasBin }) => files.includes("go.mod") && hasBin("go") && ["go get -u ./... && go mod tidy"],
+]);
 
 /** Runs the first that applies, and tells what came of it. */
-export async function runFixer(
-  { name, missing, fixers }: FixerKind,
-  context: ToolContext,
-  root: string,
-  changes: ChangeWatch,
-): Promise<string> {
-  const facts = await repoFacts(context, root);
-  const commands = fixers.map((fixer) => fixer(facts)).find(Boolean);
-  if (!commands) return missing;
-  let failed = false;
-  for (const command of commands) failed = !(await runToolCommandOk(context, command, root)).ok || failed;
-  const outcome = (await changes.look()) ? "changes applied" : "no changes";
-  return `ran ${name} (\`${commands.join("; ")}\`) — ${outcome}${failed ? " (non-zero exit)" : ""}`;
+function repairBy(name: string, missing: string, fixers: readonly Fixer[]): Repair {
+  return async (context, root, changes) => {
+    const facts = await repoFacts(context, root);
+    const commands = fixers.map((fixer) => fixer(facts)).find(Boolean);
+    if (!commands) return missing;
+    let failed = false;
+    for (const command of commands) failed = !(await runToolCommandOk(context, command, root)).ok || failed;
+    const outcome = (await changes.look()) ? "changes applied" : "no changes";
+    return `ran ${name} (\`${commands.join("; ")}\`) — ${outcome}${failed ? " (non-zero exit)" : ""}`;
+  };
 }

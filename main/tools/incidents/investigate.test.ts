@@ -25,7 +25,7 @@ test("an investigation in a turn: probes, evidence, and a conclusion whose citat
   const { root } = testRepository();
   const run = (...answers: Parameters<typeof turns.service.answer>) => {
     const looks = [
-      { ...aws("p1", "logs", "filter-log-events"), why: "errors" },
+      { ...aws("p1", "logs", "filter-log-events", "--log-group-name", "/aws/x"), why: "errors" },
       aws("p2", "ecs", "list-tasks"),
       { id: "p3", kind: "repo", command: "git log --format=%s" },
       { id: "p4", kind: "repo", command: "git grep First" },
@@ -71,6 +71,7 @@ test("an investigation in a turn: probes, evidence, and a conclusion whose citat
       "    [p4] not a read: `git grep First`",
     ].join("\n"),
   );
+  expect(turns.events("tool_call")[0]).not.toHaveProperty("outsideRoot");
   expect(turns.events("tool_status").map(({ text }) => text)).toContain("Running 4 probes…");
 
   await run(says("I can't tell."));

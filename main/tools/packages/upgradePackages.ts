@@ -98,6 +98,11 @@ const ecosystems: readonly Ecosystem[] = [
   },
 ];
 
+/** Those whose manifest lies in the repository's top folder. */
+export function detectEcosystems(files: readonly string[]): Ecosystem[] {
+  return ecosystems.filter(({ manifest }) => files.some((file) => manifest.test(file)));
+}
+
 type Upgrade =
   | { ecosystem: string; skipped: true; reason: string }
   | { ecosystem: string; skipped?: false; command: string; ok: boolean; output: string };
@@ -111,8 +116,7 @@ async function upgradePackages(args: ToolArguments, context: ToolContext) {
   const files = await readdir(root);
   const repository = { files, major, hasBin: (program: string) => context.hasBin?.(program) ?? true };
   const results: Upgrade[] = [];
-  for (const { name: ecosystem, manager, manifest, plan } of ecosystems) {
-    if (!files.some((file) => manifest.test(file))) continue;
+  for (const { name: ecosystem, manager, plan } of detectEcosystems(files)) {
     const command = plan(repository);
     if (!command) {
       results.push({ ecosystem, skipped: true, reason: `${manager} not installed` });

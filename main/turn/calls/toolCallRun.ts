@@ -81,7 +81,9 @@ export function checkCall(
 /** The part of a call's event that doesn't depend on how it came about. */
 export function callEvent(turn: TurnScope, { tool, name, callId, args, command, place, summary }: TurnCall) {
   const { home = "" } = turn.toolContext;
-  const leaves = effectOf(tool) === "read" && firstOutsidePath(args, { ...place, home }) !== null;
+  // What looks like a path to a service elsewhere is none here.
+  const readsFiles = effectOf(tool) === "read" && tool.requires?.network !== true;
+  const leaves = readsFiles && firstOutsidePath(args, { ...place, home }) !== null;
   return {
     type: "tool_call" as const,
     tool: name,
