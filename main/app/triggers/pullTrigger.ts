@@ -1,0 +1,66 @@
+/** What happens when the user pulls a trigger: what it asks for is captured, and it starts or waits in a composer. */
+import type { PrefillMessage } from "../../../common/pages/pageRecords.ts";
+import { type PulledTrigger, triggerActionPlan } from "../../../common/triggers/trigger.ts";
+import { expandTrigger, triggerPlaceholderNeeds } from "../../automation/triggers/triggerExpansion.ts";
+import { normalizeContextLevel } from "../../context/desktop/frontWindow.ts";
+import {
+  collapseBlanks,
+  templateVariables,
+  triggerPromptText,
+} from "../../context/desktop/templateVariables.ts";
+import type { ChatTurnRequest } from "../../turn/runners/chatTurnPreparation.ts";
+import type { DesktopSight } from "../captures/desktopSight.ts";
+import { prefillOf, type TriggerDraft, type TriggerDrafts } from "../chats/triggerDrafts.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { TriggerStore } from "./triggerStore.ts";
+
+const mostModelCharacters = 200;
+
+export interface PullTriggerOptions {
+  settings: Pick<SettingsArea, "store">;
+  triggers: Pick<TriggerStore, "all">;
+  drafts: TriggerDrafts;
+  sight: DesktopSight;
+  /** Ends the draft that waits, and runs the request where it belongs. */
+  start(request: ChatTurnRequest, display: "none" | "mini" | "full"): void;
+  prefill(message: PrefillMessage, display: "mini" | "full"): void;
+}
+
+export async function pullTrigger(
+  { settings, triggers, drafts, sight, start, prefill }: PullTriggerOptions,
+  id: unknown,
+): Promise<PulledTrigger> {
+  const trigger = triggers.all().find((one) => one.id === id);
+  if (!trigger) return { ok: false, error: "unknown-trigger" };
+  const needs = triggerPlaceholderNeeds(triggerPromptText(trigger));
+  const level = normalizeContextLevel(settings.store.load().captureContextLevel);
+  const looksAtApp = needs.activeApp || trigger.captures.includes("activeApp");
+  const context = looksAtApp ? await sight.readContext(level) : sight.baseContext();
+  const clipboardText =
+    needs.clipboard || trigger.captures.includes("clipboard") ? await sight.readClipboard() : "";
+  const expansion = expandTrigger(trigger, templateVariables({ context, clipboardText }));
+  if (expansion.needsScreenshot && !(await sight.mayCapture())) return { ok: false, error: "screen-access" };
+  const capture = expansion.needsScreenshot ? await sight.captureScreen(context) : null;
+
+  const { cwd, model, contextSlice } = expansion;
+  const request: TriggerDraft["request"] = {
+    capture,
+    sessionContext: context,
+    forceNew: true,
+    contextExtra: contextSlice,
+    ...(cwd && { cwdOverride: cwd }),
+    ...(model && { modelOverride: model.slice(0, mostModelCharacters) }),
+    sessionMeta: { trigger: { id: trigger.id, icon: trigger.icon } },
+  };
+  const { action, requiresInput, display } = triggerActionPlan(trigger);
+  if (action === "start") {
+    start({ ...request, prompt: expansion.prompt }, display);
+    return { ok: true, action, display };
+  }
+  const isOpen = expansion.inputRange !== null;
+  const prompt = isOpen ? expansion.prompt : `${collapseBlanks(expansion.prompt)} `;
+  const inputRange = expansion.inputRange ?? { start: prompt.length, end: prompt.length };
+  const draft = drafts.issue({ prompt, inputRange, requiresInput, triggerId: trigger.id, request });
+  prefill(prefillOf(draft), display === "mini" ? "mini" : "full");
+  return { ok: true, action, display };
+}

@@ -1,0 +1,93 @@
+import type { PulledTrigger, Trigger } from "../../../common/triggers/trigger.ts";
+import type { DesktopSight } from "../captures/desktopSight.ts";
+import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
+import type { ChatsArea } from "../chats/startChats.ts";
+import { cancelTriggerDraft, prefillOf } from "../chats/triggerDrafts.ts";
+import type { Program } from "../process/programFrame.ts";
+import { reservedAccelerators } from "../settings/hotkeys.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { ChatWindow } from "../windows/chatWindow.ts";
+import type { MiniWindow } from "../windows/miniWindow.ts";
+import { registerFailureAsks } from "./failureAsks.ts";
+import { pullTrigger } from "./pullTrigger.ts";
+import { createTriggerStore } from "./triggerStore.ts";
+
+export interface TriggersArea {
+  all(): Trigger[];
+  pull(id: string): Promise<PulledTrigger>;
+}
+
+export interface TriggersOptions {
+  settings: SettingsArea;
+  chats: ChatsArea;
+  sight: DesktopSight;
+  captures: OverlayCaptures;
+  chatWindow: ChatWindow;
+  miniWindow: MiniWindow;
+}
+
+/** Prompts that the user saved, and fires with a click or a key. */
+export function startTriggers(program: Program, options: TriggersOptions): TriggersArea {
+  const { shell, env, pages, tell, windows } = program;
+  const { settings, chats, chatWindow, miniWindow } = options;
+  const { drafts, tasks } = chats;
+  const triggers = createTriggerStore({
+    settings,
+    reserved: () => reservedAccelerators(settings.store.load(), env),
+    platform: shell.app.platform,
+    onChange: (changed) => tell("triggersChanged", { triggers: changed }),
+  });
+
+  /** The chat window is shown in place of the small one. */
+  const showFull = () => (windows.get("mini") ? miniWindow.exit() : chatWindow.show());
+
+  async function pull(id: unknown): Promise<PulledTrigger> {
+    try {
+      return await pullTrigger(
+        {
+          ...options,
+          triggers,
+          drafts,
+          start(request, display) {
+            cancelTriggerDraft(drafts);
+            if (display === "mini") miniWindow.show();
+            else if (display === "full") showFull();
+            if (display === "none") void tasks.startAsking(request);
+            else if (chats.current()?.busy) void tasks.startAsking(request, { tellWhy: true });
+            else chats.startIn(display === "mini" ? "mini" : "chat", request);
+          },
+          prefill(message, display) {
+            const isOpen = windows.get("mini") !== null;
+            if (display === "full") {
+              showFull();
+              tell("composerPrefill", message);
+            } else {
+              // A new window asks for it.
+              miniWindow.show();
+              if (isOpen) tell("miniPrefill", message);
+            }
+          },
+        },
+        id,
+      );
+    } catch (error) {
+      options.captures.tellFailure(error, "trigger");
+      return { ok: false, error: "screen-access" };
+    }
+  }
+
+  pages.handle("listTriggers", () => ({
+    triggers: triggers.all(),
+    barHidden: settings.store.load().triggerBarHidden,
+  }));
+  pages.handle("saveTrigger", (_, definition) => triggers.save(definition));
+  pages.handle("deleteTrigger", (_, id) => triggers.delete(id));
+  pages.handle("pullTrigger", (_, id) => pull(id));
+  pages.handle("triggerDraftBootstrap", () => {
+    const draft = drafts.peek();
+    return draft && prefillOf(draft);
+  });
+  pages.handle("clearTriggerOpener", (_, key) => cancelTriggerDraft(drafts, key));
+  registerFailureAsks(program, options);
+  return { all: triggers.all, pull };
+}
