@@ -1,5 +1,6 @@
 /** The records that cross between the pages and the main process. */
 import type { JobRecord } from "../jobs/jobRecord.ts";
+import type { DesktopContext } from "../sessions/desktopContext.ts";
 import type { SessionEvent } from "../sessions/sessionEvent.ts";
 
 export interface PagePoint {
@@ -95,6 +96,37 @@ export interface PrefillMessage {
   triggerId: string;
   prefillKey: string;
   inputRange: { start: number; end: number } | null;
+}
+
+/** Something that the user may want to ask for. */
+export interface SuggestedIntent {
+  intent: string;
+  destination?: { locator: string; label?: string };
+}
+
+/** Suggestions over other programs. */
+export interface AmbientView {
+  suggestions: SuggestedIntent[];
+  /** Where each stands in the window; null for a list. */
+  layout: {
+    bubble: { width: number; height: number };
+    placements: { index: number; anchored: boolean; x: number; y: number; side: string | null }[];
+  } | null;
+}
+
+/** A capture as the overlay shows it. */
+export interface CaptureView {
+  /** Empty without a picture. */
+  thumbnail: string;
+  context: DesktopContext;
+  mode: string;
+  configured: boolean;
+  /** What the prompt begins with. */
+  prefill: string;
+  /** Why the window isn't in the picture. */
+  windowMiss: string;
+  /** The tool that it was made for, in quotes. */
+  intentTool: string;
 }
 
 export interface MiniBootstrap {

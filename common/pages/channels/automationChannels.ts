@@ -1,16 +1,17 @@
 /** Triggers, hooks, routines and jobs. */
 
 import type { UnknownRecord } from "../../records.ts";
+import type { PulledTrigger, Trigger, TriggerDeletion, TriggerSave } from "../../triggers/trigger.ts";
 import type { JobsSnapshot } from "../pageRecords.ts";
 import { event, request, shaped } from "./pageOperation.ts";
 
 export const automationRequests = {
   // Triggers
-  listTriggers: request<[]>(),
-  saveTrigger: request<[trigger: UnknownRecord]>(),
-  deleteTrigger: request<[id: string]>(),
+  listTriggers: request<[], { triggers: Trigger[]; barHidden: boolean }>(),
+  saveTrigger: request<[trigger: Partial<Trigger>], TriggerSave>(),
+  deleteTrigger: request<[id: string], TriggerDeletion>(),
   setTriggerBarHidden: request<[hidden: boolean], boolean>(),
-  pullTrigger: request<[id: string]>(),
+  pullTrigger: request<[id: string], PulledTrigger>(),
 
   // Hooks
   listHooks: request<[]>("mivo:hooks-list"),
@@ -56,7 +57,7 @@ export const automationRequests = {
 
 export const automationEvents = {
   jobs: event<JobsSnapshot>(),
-  triggersChanged: event<{ triggers: UnknownRecord[] }>(),
+  triggersChanged: event<{ triggers: Trigger[] }>(),
   triggerDraftResolved: event<{ token: string; status: string }>(),
   hookChanged: event<{
     kind: "hook" | "invocation";

@@ -8,6 +8,7 @@ import type {
   ApprovalRequest,
   ApprovalResolvedMessage,
   BusyState,
+  CaptureView,
   ImageAttachment,
   MiniBootstrap,
   OkOrError,
@@ -21,7 +22,7 @@ import { event, eventOnceLoaded, type OptionalId, request, shaped } from "./page
 
 export const chatRequests = {
   // Captures, turns and mini mode
-  bootstrapOverlay: request<[], UnknownRecord>(),
+  bootstrapOverlay: request<[], CaptureView>(),
   submit: request<[prompt: string, options?: { voice?: boolean }], true>(),
   cancel: request<[], true>(),
   followUp: request<[prompt: string, sessionId?: string | null, attachments?: ImageAttachment[]], boolean>(),
@@ -32,7 +33,7 @@ export const chatRequests = {
   followUpSession: shaped<boolean>()((id: string, prompt: string, attachments?: ImageAttachment[]) => [
     { id, prompt, attachments },
   ]),
-  captureAndChat: request<[prefill?: string]>(),
+  captureAndChat: request<[prefill?: string], boolean>(),
   startInvestigation: request<[incident: string], OkOrError>(),
   askAboutConnectorError: request<[connectorId: string], OkOrError>(),
   enterMini: request<[], true>(),

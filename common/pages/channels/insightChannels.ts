@@ -3,7 +3,7 @@
 import type { JobRecord } from "../../jobs/jobRecord.ts";
 import type { UnknownRecord } from "../../records.ts";
 import type { CommunitySignal, ToolUsage } from "../../tools/toolRow.ts";
-import type { RenderErrorReport } from "../pageRecords.ts";
+import type { AmbientView, RenderErrorReport } from "../pageRecords.ts";
 import { event, eventOnceLoaded, type PageOperation, request } from "./pageOperation.ts";
 
 export const insightRequests = {
@@ -26,13 +26,13 @@ export const insightRequests = {
 
   // Ambient overlay
   ambientRun: request<[prompt: string, destination?: unknown], boolean>(),
-  ambientSuggestions: request<[]>(),
+  ambientSuggestions: request<[], Pick<AmbientView, "suggestions">>(),
   setAmbient: request<[enabled: boolean], boolean>(),
   ambientInteractive: request<[interactive: boolean], boolean>(),
 };
 
 export const insightEvents = {
   suggestions: event<{ suggestions: unknown[]; feed: unknown[] }>("chat"),
-  ambient: event<{ suggestions: unknown[]; layout: unknown }>("ambient"),
+  ambient: event<AmbientView>("ambient"),
   showFeedback: eventOnceLoaded<UnknownRecord>("chat"),
 };

@@ -1,14 +1,19 @@
 import type { BackgroundProcess } from "../../../common/tools/services.ts";
+import { createTriggerDraftStore } from "../../automation/triggers/triggerDrafts.ts";
 import { createDiagnosticProbes } from "../../tools/incidents/diagnosticProbes.ts";
 import { createSkillLibrary } from "../../tools/skills/skillLibrary.ts";
 import { createApprovalDecider } from "../../turn/approval/approvalDecider.ts";
 import { createApprovalWaitNotifier } from "../../turn/approval/approvalWaitNotifier.ts";
 import { DenialMemory } from "../../turn/approval/denialMemory.ts";
 import { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
+import type { ChatSession } from "../../turn/runners/chatSession.ts";
+import type { ChatTurnRequest } from "../../turn/runners/chatTurnPreparation.ts";
 import { createChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
 import type { ContextArea } from "../context/startContext.ts";
 import type { JobsArea } from "../jobs/startJobs.ts";
+import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
@@ -16,10 +21,13 @@ import type { ToolTrials } from "../tools/startUserTools.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 import type { ChatWindow } from "../windows/chatWindow.ts";
 import { desktopCapabilities } from "../windows/desktopCapabilities.ts";
+import { whenLoaded } from "../windows/whenLoaded.ts";
 import { registerChatChoiceHandlers } from "./chatChoiceHandlers.ts";
+import { createSeparateTasks, type SeparateTasks } from "./separateTasks.ts";
 import { createSessionEvents } from "./sessionEvents.ts";
 import { registerSessionHandlers } from "./sessionHandlers.ts";
 import type { SessionsArea } from "./startSessions.ts";
+import { cancelTriggerDraft, type TriggerDrafts } from "./triggerDrafts.ts";
 import { registerTurnHandlers } from "./turnHandlers.ts";
 
 export interface ChatsOptions {
@@ -33,17 +41,27 @@ export interface ChatsOptions {
   /** Null when users can't have tools of their own. */
   toolTrials: ToolTrials | null;
   connectors?: TurnServices["connectors"];
+  notifications: Pick<NotificationsArea, "add">;
+  captures: OverlayCaptures;
 }
 
-/** What turns outside the chat use of it. */
 export interface ChatsArea {
+  /** What turns outside the chat use as well. */
   services: TurnServices;
+  approvals: PendingApprovals;
+  drafts: TriggerDrafts;
+  tasks: SeparateTasks;
+  current(): ChatSession | null;
+  stop(): void;
+  /** Starts a turn once a window's page can show it. */
+  startIn(window: "chat" | "mini", request: ChatTurnRequest): void;
 }
 
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
 export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
   const { settings, telemetry, sessions, tools, chatWindow, jobs, context, connectors, toolTrials } = options;
+  const { notifications, captures } = options;
   const { store, snapshots, chat, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
@@ -93,7 +111,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       else tell("approvalResolved", message.approvalResolved);
     },
     ensureWindow: () => {
-      if (!windows.get("chat")) chatWindow.show();
+      if (!windows.get("chat") && !windows.get("mini")) chatWindow.show();
     },
     isForeground: (id) => chat.current?.id === id && chat.current.busy,
   });
@@ -107,8 +125,13 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     denials,
     deniedApprovals: (id) => store.deniedApprovals(id),
     rememberDeniedApproval: (id, key) => void store.rememberDeniedApproval(id, key),
-    showApprovalSurface: () => chatWindow.show(),
+    // The small window says that the other one is needed.
+    showApprovalSurface: () => chatWindow.show({ show: !windows.get("mini") }),
     requestApproval: (fields, signal) => approvals.request(fields, signal),
+  });
+  const tasks = createSeparateTasks({ services, decider, jobs: jobs.tasks, notifications });
+  const drafts: TriggerDrafts = createTriggerDraftStore({
+    onResolved: (end) => tell("triggerDraftResolved", end),
   });
   const runner = createChatTurnRunner({
     services,
@@ -117,7 +140,14 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     denySessionApprovals: (id) => void approvals.denySession(id),
     broadcastBusy: events.broadcastBusy,
     onNewSession: ({ id }) => toolTrials?.claim(id),
+    cancelTriggerDraft: () => void cancelTriggerDraft(drafts),
+    runInBackground: (request) => void tasks.startAsking(request, { tellWhy: true }),
   });
+  const startIn: ChatsArea["startIn"] = (name, request) =>
+    whenLoaded(windows.get(name), () => {
+      const start = runner.startChatTurn(request);
+      if (!start.ok) void shell.dialogs.message({ type: "error", message: start.error, buttons: ["OK"] });
+    });
   atQuit("turns", () => runner.stopCurrentTurn());
   atQuit("approvals", () => {
     approvals.denyAll();
@@ -130,12 +160,18 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   registerTurnHandlers(pages, {
     services,
     placeChosen: context.suggestions.placeChosen,
+    takeCapture: captures.take,
+    startShown(request) {
+      chatWindow.show();
+      startIn("chat", request);
+    },
+    drafts,
+    tasks,
     store,
     events,
     chat,
     runner,
     approvals,
-    decider,
     jobs,
   });
   registerSessionHandlers(pages, {
@@ -162,5 +198,13 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     audience: settings.audience,
     changeSettings: settings.changes.change,
   });
-  return { services };
+  return {
+    services,
+    approvals,
+    drafts,
+    tasks,
+    current: () => chat.current,
+    stop: runner.stopCurrentTurn,
+    startIn,
+  };
 }

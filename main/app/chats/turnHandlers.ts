@@ -2,19 +2,23 @@
 
 import { isRecord, textOf } from "../../../common/records.ts";
 import { validateImageAttachments } from "../../../common/sessions/imageAttachments.ts";
+import { toolShortcutPrompt } from "../../../common/shortcuts/shortcutBindings.ts";
 import { reportAspectId } from "../../../common/tools/reportAspects.ts";
+import { investigatePrompt, investigationTrigger } from "../../automation/triggers/builtInRequests.ts";
 import { rebuildConversation } from "../../core/sessions/conversation.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
-import type { ApprovalDeciderService } from "../../turn/approval/approvalDecider.ts";
 import type { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
-import { runBackgroundTask } from "../../turn/runners/backgroundTaskRunner.ts";
 import { type ChatSession, type ChatState, createChatSession } from "../../turn/runners/chatSession.ts";
+import type { ChatTurnRequest } from "../../turn/runners/chatTurnPreparation.ts";
 import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { CaptureRecord } from "../captures/overlayCaptures.ts";
 import type { JobsArea } from "../jobs/startJobs.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import { workingDirectoryView } from "./chatChoiceHandlers.ts";
+import type { SeparateTasks } from "./separateTasks.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
+import { claimTriggerDraft, type TriggerDrafts } from "./triggerDrafts.ts";
 
 export interface TurnHandlersOptions {
   services: TurnServices;
@@ -23,32 +27,55 @@ export interface TurnHandlersOptions {
   chat: ChatState;
   runner: ChatTurnRunner;
   approvals: PendingApprovals;
-  decider: ApprovalDeciderService;
+  drafts: TriggerDrafts;
+  tasks: SeparateTasks;
   jobs: JobsArea;
   /** The user took a place that was offered. */
   placeChosen(destination: unknown): void;
+  /** What the overlay asks about; it closes. */
+  takeCapture(): CaptureRecord | null;
+  /** Starts a turn once the chat window shows it. */
+  startShown(request: ChatTurnRequest): void;
 }
 
 const notStartedText = "This task couldn't be started: its session can't be stored.";
 
 export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersOptions): void {
-  const { services, store, events, chat, runner, approvals, decider, jobs } = options;
-  const { tasks } = jobs;
+  const { services, store, events, chat, runner, approvals, drafts, tasks, jobs } = options;
 
-  pages.handle("startChat", (_, prompt, destination, _prefillKey, attachments) => {
+  pages.handle("startChat", (_, prompt, destination, prefillKey, attachments) => {
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const place = isRecord(destination) ? destination.locator : destination;
     options.placeChosen(destination);
+    const drafted = claimTriggerDraft(drafts, textOf(prompt), prefillKey);
+    if (!drafted.ok) return drafted;
     return started(
       runner.startChatTurn({
-        prompt: textOf(prompt),
+        ...drafted.request,
         imageDataUrls: images.dataUrls,
         forceNew: true,
         destination: textOf(place),
         speculationSurface: "chat",
       }),
     );
+  });
+
+  pages.handle("submit", (_, prompt, given) => {
+    const capture = options.takeCapture();
+    const voice = isRecord(given) && Boolean(given.voice);
+    options.startShown({ ...captureRequest(textOf(prompt), capture), voice });
+    return true as const;
+  });
+
+  pages.handle("miniSubmit", (_, given, prefillKey) => {
+    const text = textOf(given);
+    const busy = chat.current?.busy === true;
+    if (busy || !text.trim()) return { ok: false, busy };
+    const drafted = claimTriggerDraft(drafts, prefillKey ? text : text.trim(), prefillKey);
+    if (!drafted.ok) return { ...drafted, busy };
+    const forceNew = drafted.isFromTrigger || !chat.current;
+    return { ...started(runner.startChatTurn({ ...drafted.request, forceNew })), busy };
   });
 
   pages.handle("followUp", (_, prompt, sessionId, attachments) => {
@@ -108,25 +135,24 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     }
   }
 
-  pages.handle("startBackground", async (_, given, _prefillKey, attachments, sessionId) => {
+  pages.handle("startBackground", async (_, given, prefillKey, attachments, sessionId) => {
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const prompt = textOf(given);
+    const drafted = claimTriggerDraft(drafts, prompt, prefillKey);
+    if (!drafted.ok) return drafted;
     // The composer shows this folder, and its task has nobody to ask for one.
     const { path, source } = workingDirectoryView(options, prompt, sessionId);
-    const isStarted = await new Promise((resolve) => {
-      const task = {
-        prompt,
-        ...(path && source === "chosen" && { cwdOverride: path }),
-        ...(path && source === "remembered" && { earlierFolder: path }),
-        imageDataUrls: images.dataUrls,
-        onSession: () => resolve(true),
-      };
-      void runBackgroundTask({ services, decider, jobs: tasks, running: tasks.running }, task).then((id) =>
-        resolve(id !== null || !prompt.trim()),
-      );
-    });
-    return isStarted ? ({ ok: true } as const) : ({ ok: false, error: notStartedText } as const);
+    const task = {
+      ...(path && source === "chosen" && { cwdOverride: path }),
+      ...(path && source === "remembered" && { earlierFolder: path }),
+      ...drafted.request,
+      imageDataUrls: images.dataUrls,
+    };
+    const id = await (drafted.isFromTrigger ? tasks.startAsking(task) : tasks.start(task));
+    return id !== null || !prompt.trim()
+      ? ({ ok: true } as const)
+      : ({ ok: false, error: notStartedText } as const);
   });
 
   pages.handle("stop", () => {
@@ -151,6 +177,17 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     busy: chat.current?.busy === true,
     approvals: approvals.list(),
   }));
+}
+
+/** What is asked of a capture; one that was made for a tool names it. */
+function captureRequest(prompt: string, capture: CaptureRecord | null): ChatTurnRequest {
+  const { intent, contextExtra } = capture ?? {};
+  if (!intent) return { prompt, capture };
+  if (intent.kind === "tool") {
+    return { prompt: toolShortcutPrompt(intent.tool, prompt), capture, contextExtra, forceNew: true };
+  }
+  const sessionMeta = { trigger: investigationTrigger };
+  return { prompt: investigatePrompt(prompt), capture, contextExtra, sessionMeta, forceNew: true };
 }
 
 /** The page only hears whether the turn began; the rest comes as events. */

@@ -1,10 +1,11 @@
 /** What the program knows of the user's work besides the present chat. */
 
-import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import { lastTurnOutcome, unblockSuggestions } from "../../context/suggestions/unblockSuggestions.ts";
 import type { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
+import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
+import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
@@ -29,8 +30,8 @@ export interface ContextOptions {
   telemetry: TelemetryArea;
   account: AccountArea | null;
   retention: RetentionPolicy;
-  /** The window that the user's work is about at present. */
-  context(): DesktopContext;
+  captures: OverlayCaptures;
+  chat: ChatState;
 }
 
 /** Whatever of it can't start is missing, and turns go on without. */

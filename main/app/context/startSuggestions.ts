@@ -14,8 +14,10 @@ import {
   speculationOutcome,
 } from "../../context/suggestions/suggestionFeed.ts";
 import { createPredictionStore } from "../../context/suggestions/toolPredictions.ts";
+import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { MemoryHooks } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
+import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
@@ -50,13 +52,13 @@ export interface SuggestionsOptions {
   memory: CrossSessionMemory | null;
   instincts: NonNullable<MemoryHooks["instincts"]>;
   machine: (() => MachineShape) | null;
-  /** Where the user is: the window that was captured last or that the chat is about. */
-  context(): DesktopContext;
+  captures: Pick<OverlayCaptures, "pending" | "onCaptured">;
+  chat: ChatState;
 }
 
 export function startSuggestions(
   { env, home, userDataDir, pages, tell, windows }: Program,
-  { settings, telemetry, account, memory, instincts, machine, context }: SuggestionsOptions,
+  { settings, telemetry, account, memory, instincts, machine, captures, chat }: SuggestionsOptions,
 ): SuggestionsArea {
   const preferences = createPreferenceStore({
     path: env.MORVANE_MIVO_LEARNED_PREFERENCES_FILE || join(userDataDir, "learned-preferences.json"),
@@ -71,6 +73,8 @@ export function startSuggestions(
   const followers: (() => void)[] = [];
   let lastFeed: SuggestionFeedItem[] = [];
 
+  /** The window that was captured or that the chat is about. */
+  const context = (): DesktopContext => captures.pending()?.context ?? chat.current?.context ?? {};
   const isSpeculating = () => settings.store.load().speculation === true;
 
   function speculate(): IntentProposal[] {
@@ -124,6 +128,9 @@ export function startSuggestions(
   });
   pages.handle("toolPredictions", predictions.counts);
   settings.changes.on("suggestions", send);
+  captures.onCaptured(() => {
+    if (isSpeculating()) predictions.count(speculate());
+  });
   account?.onSynced(() => {
     void preferences.sync();
     send();

@@ -3,14 +3,13 @@
  * follow the settings is a row of `effectRules`, and `settings.changes.on("its row", …)` where the service starts.
  */
 import type { StoredSettings } from "../../../common/settings/settings.ts";
+import { captureHotkeyFields, modeHotkeys } from "../../../common/shortcuts/shortcutBindings.ts";
 import type { SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
 
-export const captureHotkeys = ["hotkey", "hotkeyText", "hotkeyContext", "hotkeyWindow"] as const;
-export const shortcutKeys = [
-  ...captureHotkeys,
-  "hotkeyMini",
-  "hotkeyInvestigate",
-  "hotkeySuggestions",
+const shortcutKeys = [
+  ...Object.values(captureHotkeyFields),
+  ...modeHotkeys.map(({ field }) => field),
+  "toolShortcuts",
 ] as const;
 
 interface EffectRule {

@@ -10,6 +10,7 @@ import { frontierEfforts, frontierModelCatalog } from "../../core/settings/harne
 import { resolveConnection } from "../../core/settings/serviceConnection.ts";
 import { settingsStoreDefaults, shownSettings } from "../../core/settings/settingsTable.ts";
 import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
+import { captureHotkeys } from "./hotkeys.ts";
 
 export interface SettingsViewOptions {
   settings: Settings;
@@ -18,8 +19,6 @@ export interface SettingsViewOptions {
   home: string;
   version: string;
   isPackaged: boolean;
-  /** The chord that is bound in place of the stored one. */
-  captureHotkey?: string;
   hotkeyFailures?: Record<string, HotkeyFailure>;
 }
 
@@ -30,14 +29,13 @@ export function buildSettingsView({
   home,
   version,
   isPackaged,
-  captureHotkey,
   hotkeyFailures = {},
 }: SettingsViewOptions): SettingsSnapshot {
   const connection = resolveConnection({ saved: settings, env, home });
   const { apiKey, baseUrl } = connection;
   const voiceKey = resolveVoiceKey(settings, env);
   return {
-    ...shownSettings({ ...settings, baseUrl, ...(captureHotkey && { hotkey: captureHotkey }) }),
+    ...shownSettings({ ...settings, baseUrl, hotkey: captureHotkeys(settings, env).screen }),
     settingsRecovery: settings.settingsRecovery,
     settingsSources: settings.settingsSources,
     defaultBaseUrl: makerEndpoints.modelService,

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { errorText } from "../../../common/records.ts";
-import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
+import type { HotkeyFailure, SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
 import type { Audience } from "../../core/model/modelRegistry.ts";
 import type { ConfigurableConnector } from "../../core/settings/connectorConfig.ts";
 import { type SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
@@ -23,6 +23,8 @@ export interface SettingsArea {
   /** Whether the account belongs to the makers. */
   audience(): Audience;
   model: ModelConnection;
+  /** Whoever registers the shortcuts keeps here which of them aren't bound. */
+  shortcuts: { failures: Record<string, HotkeyFailure> };
   /** The settings as pages see them. */
   view(): SettingsSnapshot;
   /** Stores what nobody waits for and nothing follows from: a failure is only logged. */
@@ -47,8 +49,17 @@ export function startSettings(
     changes.change(patch, []).catch((error) => log(`morvane-mivo: settings not saved: ${errorText(error)}`));
   };
   const audience = () => accountAudience(() => store.load().account);
+  const shortcuts: SettingsArea["shortcuts"] = { failures: {} };
   const view = () =>
-    buildSettingsView({ settings: store.load(), client: model.client(), env, home, version, isPackaged });
+    buildSettingsView({
+      settings: store.load(),
+      client: model.client(),
+      env,
+      home,
+      version,
+      isPackaged,
+      hotkeyFailures: shortcuts.failures,
+    });
   const model = createModelConnection({
     settings: () => store.load(),
     env,
@@ -77,7 +88,7 @@ export function startSettings(
     model.warm();
     return true as const;
   });
-  return { store, changes, saveSettingsPatch, checks, audience, model, view, tryToSave };
+  return { store, changes, saveSettingsPatch, checks, audience, model, shortcuts, view, tryToSave };
 }
 
 /** Connects to the model service, now that all who want to hear of it are there. */

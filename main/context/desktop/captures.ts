@@ -2,6 +2,7 @@
 import { readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { CaptureView } from "../../../common/pages/pageRecords.ts";
 import { errorText } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import { foldText, quoteText } from "../../../common/text/text.ts";
@@ -165,7 +166,7 @@ export function matchWindowSource<S extends { name: string }>(title: string, sou
 export function captureView(
   capture: Partial<ScreenCapture> | null,
   { configured, defaultMode = "screen" }: { configured: boolean; defaultMode?: string },
-) {
+): CaptureView {
   const { thumbnail = "", context = {}, mode = defaultMode, prefill = "", intent } = capture ?? {};
   const missText = capture?.substituted ? substitutedMissText : windowMissText;
   return {

@@ -1,0 +1,154 @@
+/** Captures that wait in the overlay for the user to say what is to be done with them. */
+import { errorText, textOf } from "../../../common/records.ts";
+import { captureAndChat } from "../../context/desktop/captureAndChat.ts";
+import { type CaptureMode, capturePlan } from "../../context/desktop/capturePlan.ts";
+import { captureView, type ScreenCapture } from "../../context/desktop/captures.ts";
+import type { NotificationsArea } from "../notifications/startNotifications.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import { openOverlay } from "../windows/overlayWindow.ts";
+import type { DesktopSight } from "./desktopSight.ts";
+import { incidentContext } from "./incidentContext.ts";
+
+export interface CaptureRecord extends ScreenCapture {
+  /** Told to the model besides. */
+  contextExtra?: string;
+}
+
+export interface OverlayCaptures {
+  /** What the overlay shows. */
+  pending(): CaptureRecord | null;
+  /** The same; the overlay closes. */
+  take(): CaptureRecord | null;
+  /** A capture that fails is told in the notices, and no overlay opens. */
+  open(mode: CaptureMode, prefill?: string): Promise<void>;
+  /** Asks what a tool is to be used for. */
+  openForTool(tool: string): Promise<void>;
+  /** Asks what goes wrong in the window in front, or anywhere on the screen. */
+  openForIncident(): Promise<void>;
+  onCaptured(run: () => void): void;
+  tellFailure(error: unknown, what: string): void;
+}
+
+export interface OverlayCapturesOptions {
+  settings: SettingsArea;
+  notifications: Pick<NotificationsArea, "add">;
+  sight: DesktopSight;
+}
+
+const withoutPicture = { png: null, dataUrl: "", thumbnail: "" };
+
+export function createOverlayCaptures(
+  program: Program,
+  { settings, notifications, sight }: OverlayCapturesOptions,
+): OverlayCaptures {
+  const { windows, pages, log } = program;
+  const followers: (() => void)[] = [];
+  let waiting: CaptureRecord | null = null;
+  let isCapturing = false;
+
+  /** Null: the system doesn't allow it, and the user has been told. */
+  async function captured(mode: CaptureMode): Promise<CaptureRecord | null> {
+    const plan = capturePlan(mode, { contextLevel: settings.store.load().captureContextLevel });
+    if (plan.needsScreen && !(await sight.mayCapture())) return null;
+    if (plan.screenTarget === "window") {
+      if (!(await sight.mayReadWindows())) return null;
+      const context = await sight.readContext(plan.contextLevel);
+      const { capture, miss } = await sight.captureWindow(context);
+      return { ...withoutPicture, ...capture, context, mode, windowMiss: miss };
+    }
+    const machine = sight.baseContext();
+    const [capture, context] = await Promise.all([
+      plan.needsScreen ? sight.captureScreen(machine) : null,
+      plan.needsContext ? sight.readContext(plan.contextLevel) : machine,
+    ]);
+    return { ...withoutPicture, ...capture, context, mode };
+  }
+
+  /** Without a picture there is still what the window in front tells. */
+  async function capturedIncident(): Promise<CaptureRecord> {
+    const { context, contextExtra } = await incidentContext(sight, settings.store.load());
+    const intent = { kind: "investigation" } as const;
+    const about = { context, contextExtra, mode: "investigate", intent };
+    if (!(await sight.mayCapture())) return { ...withoutPicture, ...about };
+    const { capture, miss } = await sight.captureWindow(context);
+    const screen = capture ? null : await sight.captureScreen(context).catch(() => null);
+    const picture = capture ?? screen ?? withoutPicture;
+    return { ...picture, ...about, windowMiss: miss, substituted: screen !== null };
+  }
+
+  /** One at a time: an impatient second press only finds the overlay. */
+  async function present(capture: () => Promise<CaptureRecord | null>): Promise<void> {
+    const overlay = windows.get("overlay");
+    if (overlay) return overlay.focus();
+    if (isCapturing) return;
+    isCapturing = true;
+    try {
+      settings.model.warm();
+      const record = await capture();
+      if (!record) return;
+      waiting = record;
+      openOverlay(program).on("closed", () => {
+        waiting = null;
+      });
+      for (const run of followers) run();
+    } finally {
+      isCapturing = false;
+    }
+  }
+
+  function tellFailure(error: unknown, what: string): void {
+    log(`morvane-mivo: ${what} could not capture: ${errorText(error)}`);
+    notifications.add({
+      kind: "CAPTURE_FAILED",
+      title: "Couldn't capture your screen",
+      detail: "Something went wrong grabbing your screen. Try again, or press the capture hotkey.",
+    });
+  }
+
+  function take(): CaptureRecord | null {
+    const record = waiting;
+    waiting = null;
+    windows.get("overlay")?.close();
+    return record;
+  }
+
+  const openWith = (mode: CaptureMode, prefill: string) =>
+    present(async () => {
+      const record = await captured(mode);
+      return record && { ...record, prefill: prefill.trim() };
+    });
+
+  pages.handle("bootstrapOverlay", () =>
+    captureView(waiting, { configured: settings.model.client().configured }),
+  );
+  pages.handle("cancel", () => {
+    take();
+    return true as const;
+  });
+  pages.handle("captureAndChat", (_, prompt) =>
+    captureAndChat({
+      prefill: textOf(prompt),
+      chat: windows.get("chat"),
+      capture: (prefill) => openWith("screen", prefill),
+      getOverlay: () => windows.get("overlay"),
+      onError: (error) => tellFailure(error, "capture-and-chat"),
+    }),
+  );
+
+  return {
+    pending: () => waiting,
+    take,
+    open: (mode, prefill = "") =>
+      openWith(mode, prefill).catch((error) => tellFailure(error, `${mode} capture`)),
+    openForTool: (tool) =>
+      present(async () => {
+        const plan = capturePlan("context", { contextLevel: settings.store.load().captureContextLevel });
+        const context = await sight.readContext(plan.contextLevel);
+        return { ...withoutPicture, context, mode: "tool-shortcut", intent: { kind: "tool", tool } };
+      }),
+    openForIncident: () => present(capturedIncident),
+    onCaptured: (run) => void followers.push(run),
+    tellFailure,
+  };
+}

@@ -1,0 +1,31 @@
+/** The chords that the program itself uses, as they are set now. */
+import type { Settings } from "../../../common/settings/settings.ts";
+import {
+  boundModeHotkeys,
+  type captureHotkeyFields,
+  windowShortcuts,
+} from "../../../common/shortcuts/shortcutBindings.ts";
+import { shownSettings } from "../../core/settings/settingsTable.ts";
+
+/** The chord of the screen's capture may be set for one start of the program, while the user has set none. */
+export function captureHotkeys(
+  settings: Settings,
+  env: NodeJS.ProcessEnv,
+): Record<keyof typeof captureHotkeyFields, string> {
+  const shown = shownSettings(settings);
+  return {
+    text: shown.hotkeyText,
+    context: shown.hotkeyContext,
+    window: shown.hotkeyWindow,
+    screen: settings.hotkey || env.MORVANE_MIVO_HOTKEY || shown.hotkey,
+  };
+}
+
+/** What no tool's and no trigger's shortcut may take. */
+export function reservedAccelerators(settings: Settings, env: NodeJS.ProcessEnv): string[] {
+  return [
+    ...boundModeHotkeys(settings).map(({ bound }) => bound),
+    ...windowShortcuts.map(({ accelerator }) => accelerator),
+    ...Object.values(captureHotkeys(settings, env)),
+  ];
+}

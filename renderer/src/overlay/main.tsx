@@ -1,0 +1,4 @@
+import { mountPage } from "../../shared/shell/pageShell.tsx";
+import { OverlayPrompt } from "./OverlayPrompt.tsx";
+
+mountPage("overlay", OverlayPrompt);
