@@ -11,6 +11,8 @@ export const makerEndpoints = {
   usage: "https://usage.morvane.example/v1/usage",
   feeds: "https://feeds.morvane.example/v1/feeds",
   feedback: "https://feedback.morvane.example",
+  /** What the program can be used for, told by examples. */
+  useCases: "https://morvane.example/morvane-apps/use-cases",
   updateRepository: "olvan-ai/morvane-mivo",
   analyticsHost: "https://us.i.posthog.com",
   analyticsKey: "",

@@ -31,6 +31,8 @@ export function fakeMain(answers: Answers) {
   };
   return {
     api,
+    /** An event by the name of its subscription, such as "onJobs". */
+    send,
     called: (name: string) => calls.filter(([known]) => known === name).map(([, ...args]) => args),
     event: (message: Omit<SessionEventMessage, "event"> & { event: StoredEvent }) => send("onEvent", message),
     busy: (sessionId: string, state: BusyState["state"]) =>

@@ -175,6 +175,7 @@ export function createTestShell({
         return window;
       },
       all: () => windows.filter((window) => !window.destroyed),
+      canSeeThrough: async () => complete,
       focusedWindow: () => windows.find((window) => window.focused) ?? null,
       ofSender: ({ windowId }) =>
         windows.find((window) => window.id === windowId && !window.destroyed) ?? null,

@@ -28,8 +28,9 @@ const shell = createBrowserShell({
   version,
 });
 runProgram(shell, process.env, {
-  connectorCatalog: builtinConnectorCatalog(consoleUrl(process.env)),
   projectPath: join(appDir, "../.."),
+  iconPath: join(appDir, "../build/icon.png"),
+  connectorCatalog: builtinConnectorCatalog(consoleUrl(process.env)),
 });
 shell.start().catch((error) => {
   console.error(`The browser could not be started: ${errorText(error)}`);

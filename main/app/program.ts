@@ -6,11 +6,14 @@ import type { AgentQuery } from "../jobs/agents/agentRuntime.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
 import { startAccount } from "./account/startAccount.ts";
+import { createDesktopSight } from "./captures/desktopSight.ts";
+import { createOverlayCaptures } from "./captures/overlayCaptures.ts";
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
 import { startVoice } from "./companion/startVoice.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
+import { startDesktop } from "./desktop/startDesktop.ts";
 import { startDelegation } from "./jobs/startDelegation.ts";
 import { startJobs } from "./jobs/startJobs.ts";
 import { startWatches } from "./jobs/startWatches.ts";
@@ -36,6 +39,8 @@ export interface ProgramContents {
   agentQuery?: AgentQuery;
   /** Where the program stands, for a system that starts it from there. */
   projectPath?: string;
+  /** The picture that stands for the program in the tray. */
+  iconPath?: string;
 }
 
 export function runProgram(
@@ -69,10 +74,8 @@ export function applyUserDataOverride(shell: DesktopShell, env: NodeJS.ProcessEn
  * Starts the program's areas, each after those that it builds on, and opens the first window, whatever fails. What
  * the program can do without starts through `attempt`.
  */
-function startProgram(
-  program: Program,
-  { connectorCatalog = [], projectPath, agentQuery }: ProgramContents,
-): void {
+function startProgram(program: Program, contents: ProgramContents): void {
+  const { connectorCatalog = [], agentQuery, projectPath, iconPath = "" } = contents;
   const { shell, env, log, pages } = program;
   void ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
   registerWindowHandlers(pages, shell);
@@ -88,6 +91,8 @@ function startProgram(
   });
   const onboarding = startOnboarding(program, { settings, telemetry, chatWindow });
   const account = program.attempt("account", () => startAccount(program, { settings, telemetry }));
+  const sight = createDesktopSight(program, telemetry);
+  const captures = createOverlayCaptures(program, { settings, notifications, sight });
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
     const tools = startTools(program);
@@ -115,10 +120,12 @@ function startProgram(
       telemetry,
       account,
       retention: sessions.retention,
-      context: () => sessions.chat.current?.context ?? {},
+      captures,
+      chat: sessions.chat,
     });
-    onChatPage.push(() => context.suggestions.send());
-    const { services } = startChats(program, {
+    const { suggestions } = context;
+    onChatPage.push(() => suggestions.send());
+    const chats = startChats(program, {
       settings,
       telemetry,
       sessions,
@@ -128,11 +135,26 @@ function startProgram(
       toolTrials,
       connectors: connectors ?? undefined,
       context,
+      notifications,
+      captures,
     });
+    const { services } = chats;
     program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
     const { isFamiliar } = context;
     program.attempt("voice", () =>
       startVoice(program, { settings: settings.store, services, jobs, isFamiliar }),
+    );
+    program.attempt("desktop", () =>
+      startDesktop(program, {
+        settings,
+        telemetry,
+        chats,
+        captures,
+        sight,
+        suggestions,
+        chatWindow,
+        iconPath,
+      }),
     );
   });
   program.attempt("model service", () => connectModel(settings));
@@ -151,7 +173,10 @@ function startProgram(
 
 /** Brings the program back when the user asks for it, and lets go of the keyboard at the end. */
 function followDesktop({ shell, windows }: Program, chatWindow: ChatWindow, onboarding: Onboarding): void {
-  const comeBack = () => (windows.get("onboarding") ? onboarding : chatWindow).show();
+  const comeBack = () => {
+    const first = windows.get("onboarding") ? onboarding : (windows.get("mini") ?? chatWindow);
+    first.show();
+  };
   shell.app.on("activate", comeBack);
   shell.app.on("secondInstance", comeBack);
   shell.app.on("willQuit", () => shell.shortcuts.unregisterAll());

@@ -198,6 +198,8 @@ export interface ShellWindows {
   /** Every window that is not destroyed, oldest first. */
   all(): ShellWindow[];
   focusedWindow(): ShellWindow | null;
+  /** Whether what a transparent window doesn't draw shows what lies below it. */
+  canSeeThrough(): Promise<boolean>;
   /** The window whose page sent a message, or null when it is gone. */
   ofSender(sender: Sender): ShellWindow | null;
 }

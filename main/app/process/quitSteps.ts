@@ -1,5 +1,6 @@
 /** What ends before the program does, in this order. */
 const quitOrder = [
+  "tray icon",
   "windows",
   "activity history",
   "sign-in",

@@ -307,6 +307,7 @@ export function createBrowserShell({
       create: createWindow,
       all: () => [...windows],
       focusedWindow,
+      canSeeThrough: async () => (await desktop()).windowOf !== undefined,
       ofSender: ({ windowId }) => windows.find((window) => window.id === windowId) ?? null,
     },
     channels,

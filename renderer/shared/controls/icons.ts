@@ -23,6 +23,7 @@ export {
   ListChecks,
   LoaderCircle,
   LockKeyhole,
+  Maximize2,
   Monitor,
   MonitorSmartphone,
   PanelLeftClose,

@@ -14,6 +14,7 @@ import {
   X,
 } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
+import { frontAppLabel } from "../../../shared/text/frontAppLabel.ts";
 import { CallBlock } from "./calls/CallBlock.tsx";
 import { FileChangesRow, FileRewindRow } from "./calls/FileChanges.tsx";
 import { ToolCallRow, ToolName } from "./calls/ToolCallRow.tsx";
@@ -21,7 +22,7 @@ import { OutcomeBadge, ToolResultBody } from "./calls/ToolOutput.tsx";
 import { useDebugPanel } from "./debug/DebugPanel.tsx";
 import { MessageMeta } from "./MessageMeta.tsx";
 import { callDisplay } from "./model/callDisplay.ts";
-import { frontAppLabel, latestWorkingFolder, sessionStartLabel } from "./model/sessionLabels.ts";
+import { latestWorkingFolder, sessionStartLabel } from "./model/sessionLabels.ts";
 import type { TurnLatency } from "./model/turnLatency.ts";
 import { Disclosure } from "./rowParts/Disclosure.tsx";
 import { RemoteBadge } from "./rowParts/RemoteBadge.tsx";

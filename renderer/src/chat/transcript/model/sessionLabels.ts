@@ -4,6 +4,7 @@ import { isRecord, textOf } from "../../../../../common/records.ts";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import type { WorkingFolderSource, WorkingFolderView } from "../../../../../common/sessions/workingFolder.ts";
 import { joinLabel } from "../../../../../common/text/labels.ts";
+import { frontAppLabel } from "../../../../shared/text/frontAppLabel.ts";
 
 const sources: readonly WorkingFolderSource[] = ["chosen", "stated", "remembered", "window", "home", "unset"];
 const tones = ["neutral", "invite", "warn"] as const;
@@ -14,12 +15,6 @@ export function sessionStartLabel(event: StoredEvent): string {
   if (isRecord(remote)) provenance = remote.peer ? "" : "remote";
   else if (screenshot) provenance = "capture";
   return [provenance, frontAppLabel(event)].filter(Boolean).join(" · ");
-}
-
-export function frontAppLabel({ frontApp, windowTitle }: Record<string, unknown>): string {
-  const [app, title] = [textOf(frontApp), textOf(windowTitle)];
-  const unnamed = !app.trim() && title.trim() !== "";
-  return joinLabel([unnamed ? { mivo: "an unnamed app" } : { theirs: app }, { theirs: title }], " — ");
 }
 
 export function latestWorkingFolder(events: readonly StoredEvent[]): WorkingFolderView | null {

@@ -1,0 +1,184 @@
+/** Suggestions on top of other programs: as bubbles beside the window in front, or as a list in a corner. */
+import { isRecord } from "../../../common/records.ts";
+import { readFrontWindowRect } from "../../context/desktop/frontWindowReaders.ts";
+import {
+  type BubblePlacement,
+  beginRequest,
+  commitRequest,
+  layoutBubbles,
+  newRequestSequence,
+  placementBounds,
+  type WindowRect,
+} from "../../context/suggestions/bubbleLayout.ts";
+import type { IntentProposal } from "../../context/suggestions/intentProposals.ts";
+import type { ShellWindow } from "../../platform/desktopShell.ts";
+import type { SuggestionsArea } from "../context/startSuggestions.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import type { MiniWindow } from "../windows/miniWindow.ts";
+
+const bubble = { width: 280, height: 44 };
+const gap = 12;
+const listSize = { width: 320, height: 260 };
+/** To the edges of the screen. */
+const margin = 24;
+
+export interface AmbientWindow {
+  /** Shows it as the settings want it. */
+  sync(): void;
+  /** Shows it whatever the settings say, until something closes it. */
+  force(): void;
+}
+
+export interface AmbientWindowOptions {
+  settings: SettingsArea;
+  telemetry: Pick<TelemetryArea, "record">;
+  suggestions: SuggestionsArea;
+  miniWindow: MiniWindow;
+}
+
+export function createAmbientWindow(
+  { shell, env, pages, tell, windows }: Program,
+  { settings, telemetry, suggestions, miniWindow }: AmbientWindowOptions,
+): AmbientWindow {
+  let isForced = false;
+  /** It holds bubbles beside another window. */
+  let isAnchored = false;
+  let requests = newRequestSequence();
+  let testRect: WindowRect | null = null;
+
+  function show(): void {
+    if (windows.get("ambient")) return;
+    const window = shell.windows.create({
+      ...listSize,
+      visible: false,
+      frame: false,
+      transparent: true,
+      resizable: false,
+      alwaysOnTop: true,
+      inTaskbar: false,
+      focusable: false,
+      shadow: false,
+      bridge: true,
+    });
+    window.onAllWorkspaces(true, { overFullScreen: true });
+    windows.add("ambient", window);
+    window.on("pageLoaded", () => void refresh());
+    window.on("closed", () => {
+      isForced = false;
+      isAnchored = false;
+    });
+    void window.loadPage("ambient");
+  }
+
+  const current = (): IntentProposal[] =>
+    isForced || settings.store.load().speculation ? suggestions.speculate() : [];
+
+  /** The newest one counts: what an older one finds out later is void. */
+  async function refresh(): Promise<void> {
+    const window = windows.get("ambient");
+    if (!window) return;
+    const begun = beginRequest(requests);
+    requests = begun.state;
+    const shown = current();
+    const isEmpty = shown.length === 0 && !isForced;
+    const anchor = isEmpty ? null : await frontWindow();
+    const commit = commitRequest(requests, begun.request);
+    if (!commit.accepted || window.destroyed) return;
+    requests = commit.state;
+    const placements = placeBubbles(window, shown.length, anchor);
+    tell("ambient", { suggestions: shown, layout: placements && { bubble, placements } });
+    suggestions.noteShown("ambient", shown);
+    if (isEmpty) return window.hide();
+    placeList();
+    window.showWithoutFocus();
+  }
+
+  async function frontWindow(): Promise<WindowRect | null> {
+    if (!(await shell.windows.canSeeThrough())) return null;
+    return testRect ?? readFrontWindowRect({ platform: shell.app.platform });
+  }
+
+  /** Their places in the window, which becomes as large as they need; null when none has one beside the anchor. */
+  function placeBubbles(
+    window: ShellWindow,
+    count: number,
+    anchor: WindowRect | null,
+  ): BubblePlacement[] | null {
+    const displays = shell.displays.all().map(({ workArea }) => workArea);
+    const placements = layoutBubbles(
+      Array.from({ length: count }, () => ({ anchor })),
+      { bubble, gap, displays },
+    );
+    const area = placementBounds(placements, bubble);
+    isAnchored = area !== null && placements.some((placement) => placement.anchored);
+    window.passPointer(isAnchored, { forwardMoves: true });
+    if (!area || !isAnchored) return null;
+    window.setBounds(area);
+    return placements.map((placement) => ({
+      ...placement,
+      x: placement.x - area.x,
+      y: placement.y - area.y,
+    }));
+  }
+
+  /** In the corner, below the small window when that is there. */
+  function placeList(): void {
+    const window = windows.get("ambient");
+    if (!window || isAnchored) return;
+    const mini = windows.get("mini");
+    const above = mini?.visible ? mini.bounds : null;
+    const { workArea } = above ? shell.displays.matching(above) : shell.displays.primary();
+    const top = above ? above.y + above.height + gap : workArea.y + margin;
+    const lowest = workArea.y + workArea.height - listSize.height;
+    window.setBounds({
+      ...listSize,
+      x: workArea.x + workArea.width - listSize.width - margin,
+      y: Math.max(workArea.y, Math.min(top, lowest)),
+    });
+  }
+
+  function sync(): void {
+    const { ambientOverlay, speculation } = settings.store.load();
+    if (!ambientOverlay || !speculation) windows.get("ambient")?.close();
+    else if (windows.get("ambient")) void refresh();
+    else show();
+  }
+
+  pages.handle("ambientSuggestions", () => ({ suggestions: current() }));
+  pages.handle("ambientInteractive", (_, interactive) => {
+    const window = windows.get("ambient");
+    if (!window || !isAnchored) return false;
+    window.passPointer(interactive !== true, { forwardMoves: true });
+    return true;
+  });
+  pages.handle("setAmbient", async (_, enabled) => {
+    if (typeof enabled !== "boolean") return false;
+    await settings.changes.change({ ambientOverlay: enabled }, ["ambient window", "notice"]);
+    return true;
+  });
+  if (env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1" && env.MORVANE_MIVO_TEST_WINDOW_RECT === "1") {
+    pages.listen("testWindowRect", (_, given) => {
+      testRect = isRect(given) ? given : null;
+      void refresh();
+    });
+  }
+  settings.changes.on("ambient window", sync);
+  suggestions.onSent(sync);
+  miniWindow.onMoved(placeList);
+
+  return {
+    sync,
+    force() {
+      isForced = true;
+      if (windows.get("ambient")) void refresh();
+      else show();
+      telemetry.record("force_suggestions", { count: suggestions.speculate().length });
+    },
+  };
+}
+
+function isRect(value: unknown): value is WindowRect {
+  return isRecord(value) && ["x", "y", "width", "height"].every((side) => Number.isFinite(value[side]));
+}

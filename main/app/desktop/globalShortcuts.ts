@@ -1,0 +1,90 @@
+/** Gives every shortcut that works everywhere to the desktop, and notes which of them it can't have. */
+
+import type { Settings } from "../../../common/settings/settings.ts";
+import type { HotkeyFailure } from "../../../common/settings/settingsSnapshot.ts";
+import { canonicalChord } from "../../../common/shortcuts/chords.ts";
+import {
+  boundModeHotkeys,
+  captureHotkeyFields,
+  type modeHotkeys,
+  resolveShortcuts,
+  type ShortcutBinding,
+  type ShortcutTarget,
+} from "../../../common/shortcuts/shortcutBindings.ts";
+import type { CaptureMode } from "../../context/desktop/capturePlan.ts";
+import type { ShellShortcuts } from "../../platform/desktopShell.ts";
+import { captureHotkeys, reservedAccelerators } from "../settings/hotkeys.ts";
+
+/** In the order in which they get a chord that several of them want. */
+const captureModes = ["text", "context", "window", "screen"] as const;
+
+export type ModeHotkeyId = (typeof modeHotkeys)[number]["id"];
+
+export interface GlobalShortcutsOptions {
+  shortcuts: ShellShortcuts;
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  settings(): Settings;
+  /** Those of tools and triggers. */
+  bindings(): ShortcutBinding[];
+  modes: Record<ModeHotkeyId, () => void>;
+  capture(mode: CaptureMode): void;
+  run(target: ShortcutTarget): void;
+  /** By the setting of a shortcut, or the id of a tool's or trigger's. */
+  onRegistered(failures: Record<string, HotkeyFailure>): void;
+  log(text: string): void;
+}
+
+/** Registers all anew. Several calls run one after the other. */
+export function createGlobalShortcuts(options: GlobalShortcutsOptions): () => Promise<void> {
+  const { shortcuts, platform, env, log } = options;
+  let last = Promise.resolve();
+
+  async function registerAll(): Promise<void> {
+    const settings = options.settings();
+    const failed: Record<string, HotkeyFailure> = {};
+    const taken = new Set<string>();
+
+    async function registerOwn(key: string, name: string, accelerator: string, action: () => void) {
+      const chord = canonicalChord(accelerator, platform);
+      if (taken.has(chord)) {
+        failed[key] = { accelerator, reason: "internal" };
+        log(`morvane-mivo: ${name} hotkey ${accelerator} is already bound elsewhere in Mivo`);
+        return;
+      }
+      taken.add(chord);
+      if (await shortcuts.register(accelerator, action)) return;
+      failed[key] = { accelerator, reason: "conflict" };
+      log(`morvane-mivo: could not register ${name} hotkey ${accelerator}`);
+    }
+
+    shortcuts.unregisterAll();
+    for (const { id, field, bound } of boundModeHotkeys(settings)) {
+      await registerOwn(field, id, bound, options.modes[id]);
+    }
+    const captures = captureHotkeys(settings, env);
+    for (const mode of captureModes) {
+      await registerOwn(captureHotkeyFields[mode], mode, captures[mode], () => options.capture(mode));
+    }
+
+    const bindings = options.bindings();
+    const reserved = reservedAccelerators(settings, env);
+    const { direct, conflicts } = resolveShortcuts(bindings, { reserved, platform });
+    for (const { id, hotkey, reason } of conflicts) {
+      failed[id] = { accelerator: hotkey, reason: "internal" };
+      log(`morvane-mivo: shortcut ${id} hotkey ${hotkey}: ${reason}`);
+    }
+    for (const { id, accelerator } of direct) {
+      const target = bindings.find((binding) => binding.id === id)?.target;
+      if (!target || (await shortcuts.register(accelerator, () => options.run(target)))) continue;
+      failed[id] = { accelerator, reason: "conflict" };
+      log(`morvane-mivo: could not register shortcut ${id} on ${accelerator}`);
+    }
+    options.onRegistered(failed);
+  }
+
+  return () => {
+    last = last.then(registerAll).catch((error) => log(`morvane-mivo: shortcuts not registered: ${error}`));
+    return last;
+  };
+}

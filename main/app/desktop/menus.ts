@@ -1,0 +1,93 @@
+/** The entries of the tray icon and of the application menu. */
+import type { MenuItem, MenuRole } from "../../platform/desktopShell.ts";
+
+export interface MenuActions {
+  showChat(): void;
+  showMini(): void;
+  toggleMini(): void;
+  newChat(): void;
+  capture(): void;
+  investigate(): void;
+  suggest(): void;
+  showSettings(): void;
+  showTools(): void;
+  openUseCases(): void;
+  stop(): void;
+  quit(): void;
+}
+
+const separator: MenuItem = { type: "separator" };
+const roles = (...names: MenuRole[]): MenuItem[] => names.map((role) => ({ role }));
+
+export function trayMenu(actions: MenuActions): MenuItem[] {
+  return [
+    { label: "Open Mivo", run: actions.showChat },
+    { label: "Open Mini Mode", run: actions.showMini },
+    { label: "Capture Screen…", run: actions.capture },
+    { label: "Investigate Incident…", run: actions.investigate },
+    { label: "Settings…", run: actions.showSettings },
+    separator,
+    { label: "Quit", run: actions.quit },
+  ];
+}
+
+/** The keys that work everywhere are only named here, as they were when the program started. */
+export function applicationMenu(
+  { platform, name }: { platform: NodeJS.Platform; name: string },
+  actions: MenuActions,
+  keys: Record<"capture" | "investigate" | "suggest", string>,
+): MenuItem[] {
+  const isMac = platform === "darwin";
+  const settings: MenuItem[] = [
+    { label: "Settings…", accelerator: isMac ? "Cmd+," : "CmdOrCtrl+,", run: actions.showSettings },
+    { label: "Tools…", run: actions.showTools },
+  ];
+  const ofProgram: MenuItem = {
+    type: "submenu",
+    label: name,
+    items: [
+      ...roles("about"),
+      separator,
+      ...settings,
+      separator,
+      ...roles("hide", "hideOthers", "unhide"),
+      separator,
+      ...roles("quit"),
+    ],
+  };
+  return [
+    ...(isMac ? [ofProgram] : []),
+    {
+      type: "submenu",
+      label: "File",
+      items: [
+        { label: "New Chat", accelerator: "CmdOrCtrl+N", run: actions.newChat },
+        ...(isMac ? [] : settings),
+        { label: "Capture Screen…", accelerator: keys.capture, run: actions.capture },
+        { label: "Investigate Incident…", accelerator: keys.investigate, run: actions.investigate },
+        { label: "Force Suggestions", accelerator: keys.suggest, run: actions.suggest },
+        { label: "Stop", accelerator: "Shift+CmdOrCtrl+.", run: actions.stop },
+        separator,
+        ...roles(isMac ? "close" : "quit"),
+      ],
+    },
+    {
+      type: "submenu",
+      label: "Edit",
+      items: [...roles("undo", "redo"), separator, ...roles("cut", "copy", "paste", "selectAll")],
+    },
+    {
+      type: "submenu",
+      label: "View",
+      items: [
+        { label: "Toggle Mini Mode", run: actions.toggleMini },
+        separator,
+        ...roles("reload", "toggleDevTools"),
+        separator,
+        ...roles("resetZoom", "zoomIn", "zoomOut", "toggleFullScreen"),
+      ],
+    },
+    { type: "submenu", role: "window", items: roles("minimize", "zoom", "front") },
+    { type: "submenu", role: "help", items: [{ label: "Mivo Use Cases", run: actions.openUseCases }] },
+  ];
+}

@@ -1,0 +1,49 @@
+import type { PrefillMessage } from "../../../common/pages/pageRecords.ts";
+import type { ChatsArea } from "../chats/startChats.ts";
+import { cancelTriggerDraft, prefillOf } from "../chats/triggerDrafts.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { MiniWindow } from "../windows/miniWindow.ts";
+
+/** What the small window's page asks, and the way there and back. */
+export function registerMiniHandlers(
+  { pages, tell, windows }: Program,
+  { settings, chats, miniWindow }: { settings: SettingsArea; chats: ChatsArea; miniWindow: MiniWindow },
+): void {
+  const { drafts, approvals } = chats;
+  const waitingPrefill = (): PrefillMessage | null => {
+    const draft = drafts.peek();
+    return draft && prefillOf(draft);
+  };
+
+  pages.handle("enterMini", () => {
+    miniWindow.show();
+    return true as const;
+  });
+  pages.handle("exitMini", () => {
+    const prefill = waitingPrefill();
+    miniWindow.exit();
+    if (prefill) tell("composerPrefill", prefill);
+    return true as const;
+  });
+  pages.handle("closeMini", (_, key) => {
+    if (key) cancelTriggerDraft(drafts, key);
+    windows.get("mini")?.close();
+    return true as const;
+  });
+  pages.handle("miniBootstrap", () => {
+    const { text = "", triggerId = "", prefillKey = "", inputRange = null } = waitingPrefill() ?? {};
+    const { id = null, busy = false } = chats.current() ?? {};
+    return {
+      configured: settings.model.client().configured,
+      busy,
+      state: busy ? ("running" as const) : ("idle" as const),
+      sessionId: id,
+      needsApproval: approvals.list().length > 0,
+      prefill: text,
+      prefillTriggerId: triggerId,
+      prefillKey,
+      inputRange,
+    };
+  });
+}

@@ -1,0 +1,215 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
+import type { Trigger } from "../../../common/triggers/trigger.ts";
+import { until } from "../../../testing/browserWindows.ts";
+import { callsTools, says } from "../../../testing/modelService.ts";
+import { next, programForTests } from "../../../testing/runningProgram.ts";
+import type { ChannelRegistry } from "../../platform/channels.ts";
+
+const program = programForTests();
+
+/** The page of a window, once it has loaded. */
+async function pageOf(name: string): Promise<PageApi> {
+  await until(() => program.shell.windowOf(name)?.visible === true, `the ${name} window`);
+  const window = program.shell.windowOf(name);
+  if (!window) throw new Error(`There is no ${name} window.`);
+  return program.shell.page(window);
+}
+
+const isGone = (name: string) => until(() => program.shell.windowOf(name)?.destroyed === true, `no ${name}`);
+
+/** Keeps the current chat busy until it is stopped. */
+async function work(page: PageApi): Promise<void> {
+  program.service.answer({ ...says("Too late."), delayMs: 60_000 });
+  const busy = next(page.onBusy);
+  await page.startChat("Take your time");
+  await busy;
+}
+
+test("a shortcut asks over the desktop, and the answer is a new chat", async () => {
+  const page = await program.start();
+  program.shell.pressShortcut("Alt+Shift+T");
+  const overlay = await pageOf("overlay");
+  expect(await overlay.bootstrapOverlay()).toMatchObject({ mode: "text", thumbnail: "", configured: true });
+  program.shell.pressShortcut("Alt+Shift+C");
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await overlay.submit("What is this?");
+  await isGone("overlay");
+  await done;
+  expect(JSON.stringify(program.service.chats().at(-1)?.messages.at(-1))).toContain("What is this?");
+});
+
+test("a screen that can't be captured is told, and no overlay opens", async () => {
+  const page = await program.start();
+  const told = next(page.onNotifications, ({ notifications }) => notifications[0]?.kind === "CAPTURE_FAILED");
+  program.shell.pressShortcut("Alt+Shift+D");
+  expect((await told).notifications[0]?.title).toBe("Couldn't capture your screen");
+  expect(program.shell.windowOf("overlay")).toBeUndefined();
+});
+
+test("an incident is investigated with what was copied, also without a picture", async () => {
+  const page = await program.start();
+  await program.shell.clipboard.writeText("Error 502");
+  program.shell.pressShortcut("Alt+Shift+I");
+  const overlay = await pageOf("overlay");
+  expect(await overlay.bootstrapOverlay()).toMatchObject({ mode: "investigate", thumbnail: "" });
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await overlay.submit("");
+  await done;
+  const asked = JSON.stringify(program.service.chats().at(-1)?.messages);
+  expect(asked).toContain("| Error 502");
+  expect(asked).toContain("No incident description was supplied.");
+  expect(await page.listSessions()).toMatchObject([{ triggerIcon: "🔎" }]);
+});
+
+test("the small window takes the chat's place and gives it back, also when something waits for the user", async () => {
+  const page = await program.start();
+  const chat = program.shell.windowOf("chat");
+  program.shell.press("Open Mini Mode");
+  const mini = await pageOf("mini");
+  await until(() => chat?.visible === false, "the chat window to step aside");
+  expect(program.shell.windowOf("mini")?.bounds).toMatchObject({ x: 1600 - 460 - 24, y: 24 });
+  expect(await mini.miniSubmit(" ")).toEqual({ ok: false, busy: false });
+
+  program.service.answer(callsTools(["run_command", { command: "touch x", cwd: program.folder }]));
+  const asked = next(mini.onApproval);
+  expect(await mini.miniSubmit("Make a file")).toEqual({ ok: true, busy: false });
+  const { id } = await asked;
+  expect(chat?.visible).toBe(false);
+  expect(await mini.miniBootstrap()).toMatchObject({ busy: true, needsApproval: true });
+  await mini.closeMini();
+  expect(chat?.visible).toBe(true);
+  await page.deny(id);
+});
+
+test("shortcuts that can't be had are named, and bound again as soon as they are changed", async () => {
+  const page = await program.start({ MORVANE_MIVO_HOTKEY: "Alt+F9" });
+  const { hotkey, defaults, hotkeyFailures } = await page.getSettings();
+  expect([hotkey, defaults.hotkey, hotkeyFailures]).toEqual(["Alt+F9", "Alt+Shift+D", {}]);
+  const toolShortcuts = [
+    { tool: "read_file", hotkey: "Alt+F9" },
+    { tool: "run_command", hotkey: "Alt+F8" },
+  ];
+  const saved = await page.saveSettings({ hotkeyText: "shift+alt+M", toolShortcuts });
+  expect(saved.hotkeyFailures).toEqual({
+    hotkeyText: { accelerator: "shift+alt+M", reason: "internal" },
+    "tool:read_file": { accelerator: "Alt+F9", reason: "internal" },
+  });
+  program.shell.pressShortcut("Alt+F8");
+  const overlay = await pageOf("overlay");
+  expect(await overlay.bootstrapOverlay()).toMatchObject({
+    mode: "tool-shortcut",
+    intentTool: '"run_command"',
+  });
+});
+
+test("a trigger starts beside a busy chat, and says so", async () => {
+  const page = await program.start();
+  const { triggers } = await page.saveTrigger({ name: "Stand-up", prompt: "Write it", hotkey: "Alt+F7" });
+  const [{ id = "" } = {}] = triggers;
+  await work(page);
+  const told = next(
+    page.onNotifications,
+    ({ notifications }) => notifications[0]?.kind === "TRIGGER_BACKGROUND",
+  );
+  const row = next(page.onEvent, ({ event }) => event.type === "user_prompt");
+  program.shell.pressShortcut("Alt+F7");
+  const { sessionId, event, foreground } = await row;
+  expect([event, foreground]).toMatchObject([{ text: "Write it" }, undefined]);
+  expect((await told).notifications[0]?.link).toBe(`session:${sessionId}`);
+  expect((await page.listSessions()).find((session) => session.id === sessionId)).toBeDefined();
+  expect(await page.deleteTrigger(id)).toEqual({ ok: true, triggers: [] });
+  expect(program.shell.pressShortcut("Alt+F7")).toBeUndefined();
+});
+
+test("a trigger with something to fill in waits in a composer, and goes along to the chat window", async () => {
+  const page = await program.start();
+  const definition = {
+    name: "Bug",
+    icon: "🐞",
+    prompt: "File {input}",
+    display: "mini",
+    context: ["Be brief."],
+  };
+  const { triggers } = await page.saveTrigger(definition as Partial<Trigger>);
+  const [{ id = "" } = {}] = triggers;
+  expect(await page.pullTrigger(id)).toEqual({ ok: true, action: "prefill", display: "mini" });
+  const mini = await pageOf("mini");
+  const { prefill, prefillKey, inputRange } = await mini.miniBootstrap();
+  expect([prefill, inputRange]).toEqual(["File ", { start: 5, end: 5 }]);
+
+  const prefilled = next(page.onComposerPrefill);
+  await mini.exitMini();
+  expect(await prefilled).toMatchObject({ text: "File ", prefillKey });
+  expect(await page.startChat("Close it", undefined, prefillKey)).toEqual({
+    ok: false,
+    error: "draft-mismatch",
+  });
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  expect(await page.startChat("File a crash", undefined, prefillKey)).toEqual({ ok: true });
+  await done;
+  expect(JSON.stringify(program.service.chats().at(-1)?.messages)).toContain("Be brief.");
+  expect(await page.listSessions()).toMatchObject([{ triggerIcon: "🐞" }]);
+  expect(await page.startChat("File it again", undefined, prefillKey)).toEqual({
+    ok: false,
+    error: "token-mismatch",
+  });
+});
+
+test.each([
+  ["a chord of the program", { hotkey: "Alt+Shift+D" }, 'Hotkey "Alt+Shift+D": That shortcut is already'],
+  ["no name", { name: "" }, "trigger name is required"],
+])("a trigger with %s is refused with the reason", async (_, change, error) => {
+  const page = await program.start();
+  const answer = await page.saveTrigger({ name: "A", prompt: "x", ...change });
+  expect(answer).toEqual({ ok: false, errors: [expect.stringContaining(error)], triggers: [] });
+});
+
+test("menus and tray lead to every part of the program", async () => {
+  const page = await program.start();
+  const heard: string[] = [];
+  page.onShowSettings(() => void heard.push("settings"));
+  page.onShowTools(() => void heard.push("tools"));
+  page.onNewChat(() => void heard.push("new chat"));
+  for (const label of ["Settings…", "Tools…", "New Chat"]) program.shell.press(label);
+  expect(heard).toEqual(["settings", "tools", "new chat"]);
+  program.shell.windowOf("chat")?.close();
+  program.shell.clickTray();
+  await pageOf("chat");
+  program.shell.press("Quit");
+  expect(program.shell.quitCalls).toBe(1);
+});
+
+test("suggestions stand beside the window in front, and below the small window without one", async () => {
+  const asked = { intent: "Run the tests", tools: ["run_command"], outcome: "completed" };
+  const rows = [1, 2].map((day) => JSON.stringify({ ...asked, ts: Date.now() - day * 86_400_000 }));
+  mkdirSync(join(program.folder, "data/memory"), { recursive: true });
+  writeFileSync(join(program.folder, "data/memory/episodes.jsonl"), `${rows.join("\n")}\n`);
+  const flags = { MORVANE_MIVO_TEST_NO_KEYCHAIN: "1", MORVANE_MIVO_TEST_WINDOW_RECT: "1" };
+  const page = await program.start(flags);
+  await page.enterMini();
+  await pageOf("mini");
+  program.shell.press("Force Suggestions");
+  const ambient = await pageOf("ambient");
+  const window = program.shell.windowOf("ambient");
+  expect(await ambient.ambientSuggestions()).toMatchObject({ suggestions: [{ intent: "Run the tests" }] });
+  expect(window?.bounds).toEqual({ x: 1600 - 320 - 24, y: 24 + 116 + 12, width: 320, height: 260 });
+  expect(await ambient.ambientInteractive(true)).toBe(false);
+
+  const told = next(ambient.onAmbient);
+  const { tell } = program.shell.channels as ChannelRegistry;
+  tell({ windowId: 0 }, "mivo:test-window-rect", [{ x: 300, y: 200, width: 600, height: 400 }]);
+  expect((await told).layout?.placements).toEqual([
+    { index: 0, anchored: true, x: 0, y: 0, side: "top-right" },
+  ]);
+  expect(window?.bounds).toEqual({ x: 912, y: 144, width: 280, height: 44 });
+  expect(await ambient.ambientInteractive(true)).toBe(true);
+
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  expect(await ambient.ambientRun("Run the tests")).toBe(true);
+  await done;
+  expect(await ambient.setAmbient(false)).toBe(true);
+  await isGone("ambient");
+});

@@ -1,0 +1,130 @@
+/** How the program is reached from everywhere: by its tray icon, its menus and its shortcuts. */
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
+import { textOf, trimmed } from "../../../common/records.ts";
+import { boundModeHotkeys, shortcutBindings } from "../../../common/shortcuts/shortcutBindings.ts";
+import type { DesktopSight } from "../captures/desktopSight.ts";
+import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
+import type { ChatsArea } from "../chats/startChats.ts";
+import { cancelTriggerDraft } from "../chats/triggerDrafts.ts";
+import type { SuggestionsArea } from "../context/startSuggestions.ts";
+import { type Program, traceOf } from "../process/programFrame.ts";
+import { captureHotkeys } from "../settings/hotkeys.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import { startTriggers } from "../triggers/startTriggers.ts";
+import type { ChatWindow } from "../windows/chatWindow.ts";
+import { createMiniWindow } from "../windows/miniWindow.ts";
+import { createAmbientWindow } from "./ambientWindow.ts";
+import { createGlobalShortcuts, type ModeHotkeyId } from "./globalShortcuts.ts";
+import { applicationMenu, type MenuActions, trayMenu } from "./menus.ts";
+import { registerMiniHandlers } from "./miniHandlers.ts";
+
+export interface DesktopOptions {
+  settings: SettingsArea;
+  telemetry: TelemetryArea;
+  chats: ChatsArea;
+  captures: OverlayCaptures;
+  sight: DesktopSight;
+  suggestions: SuggestionsArea;
+  chatWindow: ChatWindow;
+  /** Where the program's icon is. */
+  iconPath: string;
+}
+
+export function startDesktop(program: Program, options: DesktopOptions): void {
+  const { shell, env, log, pages, tell, atQuit } = program;
+  const { settings, chats, captures, suggestions, chatWindow } = options;
+  const { platform, name } = shell.app;
+  const miniWindow = createMiniWindow(program, {
+    chatWindow,
+    hasApprovals: () => chats.approvals.list().length > 0,
+  });
+  const withMini = { ...options, miniWindow };
+  registerMiniHandlers(program, withMini);
+  const triggers = startTriggers(program, withMini);
+  const ambientWindow = createAmbientWindow(program, withMini);
+  pages.handle("ambientRun", (_, given, place) => {
+    const prompt = trimmed(given);
+    if (!prompt) return false;
+    suggestions.placeChosen(place);
+    chatWindow.show();
+    const destination = textOf(place);
+    chats.startIn("chat", { prompt, destination, forceNew: true, speculationSurface: "ambient" });
+    return true;
+  });
+
+  const showScreen = (screen: "showSettings" | "showTools") => () => {
+    chatWindow.show();
+    tell(screen);
+  };
+  const actions: MenuActions = {
+    showChat: () => chatWindow.show(),
+    showMini: miniWindow.show,
+    toggleMini: miniWindow.toggle,
+    newChat() {
+      cancelTriggerDraft(chats.drafts);
+      chatWindow.show();
+      tell("newChat");
+      suggestions.send();
+    },
+    capture: () => void captures.open("screen"),
+    investigate: () => void captures.openForIncident(),
+    suggest: ambientWindow.force,
+    showSettings: showScreen("showSettings"),
+    showTools: showScreen("showTools"),
+    openUseCases: () => void shell.desktop.openInBrowser(makerEndpoints.useCases).catch(() => {}),
+    stop: chats.stop,
+    quit: shell.app.quit,
+  };
+
+  const register = createGlobalShortcuts({
+    shortcuts: shell.shortcuts,
+    platform,
+    env,
+    settings: () => settings.store.load(),
+    bindings: () => shortcutBindings(settings.store.load().toolShortcuts, triggers.all()),
+    modes: {
+      "mini-mode": miniWindow.toggle,
+      investigate: actions.investigate,
+      "force-suggestions": ambientWindow.force,
+    },
+    capture: (mode) => void captures.open(mode),
+    run: (target) =>
+      void (target.kind === "trigger" ? triggers.pull(target.id) : captures.openForTool(target.tool)),
+    onRegistered(failures) {
+      const isKnown = JSON.stringify(failures) === JSON.stringify(settings.shortcuts.failures);
+      settings.shortcuts.failures = failures;
+      if (!isKnown) tell("settingsChanged", settings.view());
+    },
+    log,
+  });
+  settings.changes.on("shortcuts", register);
+  void register();
+
+  const atStart = settings.store.load();
+  const boundTo = (mode: ModeHotkeyId) =>
+    boundModeHotkeys(atStart).find(({ id }) => id === mode)?.bound ?? "";
+  shell.menus.setApplicationMenu(
+    applicationMenu({ platform, name }, actions, {
+      capture: captureHotkeys(atStart, env).screen,
+      investigate: boundTo("investigate"),
+      suggest: boundTo("force-suggestions"),
+    }),
+  );
+  pages.listen("popupAppMenu", (sender, position) => {
+    const window = shell.windows.ofSender(sender);
+    const { x, y } = position ?? {};
+    const whole = (value: unknown) => (Number.isFinite(value) ? Math.round(value as number) : undefined);
+    if (window) shell.menus.popUpApplicationMenu(window, { x: whole(x), y: whole(y) });
+  });
+
+  async function createTray(): Promise<void> {
+    const icon = shell.images.resize(shell.images.fromFile(options.iconPath), { width: 18, height: 18 });
+    const tray = await shell.tray.create({ icon, tip: name, onClick: actions.showChat });
+    tray.setMenu(trayMenu(actions));
+    // The icon goes at once, and not when the last window is gone.
+    atQuit("tray icon", tray.remove);
+  }
+  ambientWindow.sync();
+  createTray().catch((error) => log(`morvane-mivo: tray unavailable: ${traceOf(error)}`));
+}

@@ -1,0 +1,4 @@
+import { mountPage } from "../../shared/shell/pageShell.tsx";
+import { MiniWindow } from "./MiniWindow.tsx";
+
+mountPage("mini", MiniWindow);
