@@ -184,7 +184,9 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     tell,
     runner,
     denials,
-    stopTask: jobs.stop,
+    stopTask(id) {
+      if (jobs.stop(id)) approvals.denySession(id);
+    },
     onPutAway: (id) => toolTrials?.release(id),
     traceModel,
   });

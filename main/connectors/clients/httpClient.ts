@@ -4,7 +4,7 @@ import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/cl
 import { errorText, type UnknownRecord } from "../../../common/records.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import { clipText } from "../../../common/text/text.ts";
-import { readBody, readText } from "../../core/http/responseBody.ts";
+import { readBeginning, readBody } from "../../core/http/responseBody.ts";
 import {
   clientInfo,
   defaultRequestTimeoutMs,
@@ -34,7 +34,6 @@ export interface HttpMcpClientOptions extends McpClientEffects {
 }
 
 const mostAnswerBytes = 64 * 1024 ** 2;
-const mostErrorBytes = 1024 ** 2;
 
 export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
   const {
@@ -94,7 +93,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     }
     // The server offers no stream of events, or no end of sessions.
     if (status === 405 && ["GET", "DELETE"].includes(init.method ?? "GET")) return response;
-    const body = await readText(response, mostErrorBytes).catch(() => "");
+    const body = await readBeginning(response);
     const said = clipText(redactSecrets(body).clean.trim(), 300);
     recordError(`HTTP ${status}${statusText && ` ${statusText.slice(0, 40)}`}${said && `: ${said}`}`);
     const hadSession = new Headers(init.headers).has("mcp-session-id");
