@@ -46,4 +46,5 @@ export {
   Unplug,
   Wrench,
   X,
+  Zap,
 } from "lucide-react";

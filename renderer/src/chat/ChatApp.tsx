@@ -1,15 +1,16 @@
 /** The chat window: past chats on the left, the conversation and the composer beside them. */
 import { useEffect, useMemo, useRef } from "react";
 import { escapeConsumed } from "../../shared/controls/popUps.ts";
+import { followKeyboardLayout, windowShortcutOf } from "../../shared/shortcuts/keyPresses.ts";
 import { PageApiProvider, pageApi } from "../../shared/state/pageApi.ts";
 import { useStore } from "../../shared/state/store.ts";
-import { isModKey } from "../../shared/text/composerKeys.ts";
 import styles from "./ChatApp.module.css";
 import { MainPane } from "./MainPane.tsx";
 import { SettingsOverlay } from "./settings/SettingsOverlay.tsx";
 import { Sidebar } from "./sidebar/Sidebar.tsx";
 import { createChatRoot } from "./state/chatRoot.ts";
 import { type ToolPages, ToolPagesProvider } from "./transcript/rowParts/toolPages.ts";
+import { TriggerEditor } from "./triggers/TriggerEditor.tsx";
 
 export function ChatApp() {
   const textbox = useRef<HTMLTextAreaElement>(null);
@@ -32,18 +33,24 @@ export function ChatApp() {
     return root.start();
   }, [root]);
   useEffect(() => {
+    const layout = followKeyboardLayout();
     const onKey = (event: KeyboardEvent) => {
       if (event.isComposing) return;
-      if (event.key === "," && isModKey(event, root.api.platform) && !event.altKey && !event.shiftKey) {
+      const shortcut = windowShortcutOf(event, root.api.platform, layout.current());
+      if (shortcut === "open-settings" || shortcut === "toggle-trigger-bar") {
         event.preventDefault();
-        root.openSettings();
+        if (shortcut === "open-settings") root.openSettings();
+        else root.toggleTriggerBar();
       }
       if (event.key !== "Escape" || escapeConsumed(event)) return;
       if (root.store.get().settingsOpening) root.closeSettings();
       else root.stop();
     };
     document.addEventListener("keydown", onKey);
-    return () => document.removeEventListener("keydown", onKey);
+    return () => {
+      layout.end();
+      document.removeEventListener("keydown", onKey);
+    };
   }, [root]);
   useEffect(() => {
     for (const type of dropEvents) document.addEventListener(type, refuseFile);
@@ -51,9 +58,10 @@ export function ChatApp() {
       for (const type of dropEvents) document.removeEventListener(type, refuseFile);
     };
   }, []);
-  const { isCollapsed, settingsOpening, tools } = useStore(root.store, (state) => ({
+  const { isCollapsed, settingsOpening, editedTrigger, tools } = useStore(root.store, (state) => ({
     isCollapsed: state.sidebarCollapsed,
     settingsOpening: state.settingsOpening,
+    editedTrigger: state.editedTrigger,
     tools: state.tools,
   }));
   const toolPages = useMemo<ToolPages>(() => {
@@ -72,6 +80,7 @@ export function ChatApp() {
         </ToolPagesProvider>
       </div>
       {settingsOpening && <SettingsOverlay root={root} opening={settingsOpening} />}
+      {editedTrigger && <TriggerEditor trigger={editedTrigger} onClose={root.closeTriggerEditor} />}
     </PageApiProvider>
   );
 }

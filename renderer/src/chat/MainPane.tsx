@@ -18,6 +18,7 @@ import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
 import { useFollowScroll } from "./transcript/followScroll.ts";
 import { turnStatusLine } from "./transcript/model/turnStatus.ts";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
+import { TriggerBar } from "./triggers/TriggerBar.tsx";
 
 export interface MainPaneProps {
   root: ChatRoot;
@@ -55,6 +56,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
       )}
       {view === "home" ? <Welcome /> : <Conversation root={root} />}
       <div className={styles.foot}>
+        <TriggerBar root={root} />
         <Composer root={root} textbox={textbox} />
       </div>
     </main>

@@ -25,7 +25,14 @@ import { filesFromTransfer, transferHasImages } from "./imageFiles.ts";
 import { SendButton } from "./SendButton.tsx";
 import { ToolMenu, toolMenuId, toolOptionId } from "./ToolMenu.tsx";
 import { TurnPickers } from "./TurnPickers.tsx";
-import { type ComposerTool, pickTool, type ToolMenuState, toolMenuAt, toolMenuEntries } from "./toolMenu.ts";
+import {
+  type ComposerTool,
+  type MenuEntry,
+  pickEntry,
+  type ToolMenuState,
+  toolMenuAt,
+  toolMenuEntries,
+} from "./toolMenu.ts";
 import { useComposerImages } from "./useComposerImages.ts";
 
 const starterTools = starterToolCatalog.map(({ name, description }) => ({
@@ -41,12 +48,13 @@ export interface ComposerProps {
 }
 
 export function Composer({ root, textbox }: ComposerProps) {
-  const { draftText, isRunning, toolsEnabled, error, queue } = useStore(root.store, (state) => ({
+  const { draftText, isRunning, toolsEnabled, error, queue, triggers } = useStore(root.store, (state) => ({
     draftText: state.draftText,
     isRunning: isShownTurnRunning(state),
     toolsEnabled: state.settings?.toolsEnabled !== false,
     error: state.composerError,
     queue: state.queue,
+    triggers: state.triggers,
   }));
   const images = useComposerImages(root);
   const tools = useKnownTools(root);
@@ -54,10 +62,12 @@ export function Composer({ root, textbox }: ComposerProps) {
   const [highlight, setHighlight] = useState(0);
   const [isSending, setSending] = useState(false);
   const [dragDepth, setDragDepth] = useState(0);
-  const entries = menu && toolsEnabled ? toolMenuEntries(tools, menu) : [];
+  const offered = { triggers, tools: toolsEnabled ? tools : [] };
+  const entries = menu ? toolMenuEntries(offered, menu) : [];
   const chosen = Math.min(highlight, entries.length - 1);
   const isMenuShown = menu !== null && (entries.length > 0 || !toolsEnabled);
   const platform = root.api.platform;
+  useSelection(root, textbox);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
   useLayoutEffect(() => {
@@ -84,12 +94,13 @@ export function Composer({ root, textbox }: ComposerProps) {
     if (next?.start !== menu?.start || next?.query !== menu?.query) setHighlight(0);
   }
 
-  function pick(tool: ComposerTool) {
+  function pick(entry: MenuEntry) {
     const element = textbox.current;
     if (!menu || !element) return;
-    const picked = pickTool(element.value, element.selectionStart, menu, tool.name);
+    const picked = pickEntry(element.value, element.selectionStart, menu, entry);
     root.changeDraft(picked.text);
     setMenu(null);
+    if (entry.kind === "trigger") root.pullTrigger(entry.trigger.id);
     requestAnimationFrame(() => {
       element.focus();
       element.setSelectionRange(picked.caret, picked.caret);
@@ -112,10 +123,10 @@ export function Composer({ root, textbox }: ComposerProps) {
   /** Whether the open menu had a use for the key. */
   function menuTakes(key: string): boolean {
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
-    const tool = entries[chosen];
+    const entry = entries[chosen];
     if (key === "Escape") setMenu(null);
-    else if (!tool) return false;
-    else if (key === "Enter" || key === "Tab") pick(tool);
+    else if (!entry) return false;
+    else if (key === "Enter" || key === "Tab") pick(entry);
     else if (step) {
       const next = (chosen + step + entries.length) % entries.length;
       setHighlight(next);
@@ -285,6 +296,18 @@ function ToolChips({
       ))}
     </ul>
   );
+}
+
+/** Marks what is to be filled in, as soon as the composer can be seen. */
+function useSelection({ store }: ChatRoot, textbox: ComposerProps["textbox"]): void {
+  const selection = useStore(store, (state) => (state.settingsOpening ? null : state.selection));
+  useLayoutEffect(() => {
+    const box = textbox.current;
+    if (!selection || !box) return;
+    box.focus();
+    box.setSelectionRange(selection.start, selection.end);
+    store.set({ selection: null });
+  }, [selection, store, textbox]);
 }
 
 /** The installed ones, then those that could be added. */

@@ -1,16 +1,16 @@
-import { useEffect, useRef } from "react";
+import { Fragment, useEffect, useRef } from "react";
 import styles from "./Composer.module.css";
-import type { ComposerTool } from "./toolMenu.ts";
+import type { MenuEntry } from "./toolMenu.ts";
 
 export const toolMenuId = "tool-menu";
 export const toolOptionId = (index: number) => `${toolMenuId}-${index}`;
 
 export interface ToolMenuProps {
-  entries: readonly ComposerTool[];
+  entries: readonly MenuEntry[];
   chosen: number;
   toolsEnabled: boolean;
   onPoint: (index: number) => void;
-  onPick: (tool: ComposerTool) => void;
+  onPick: (entry: MenuEntry) => void;
   onClose: () => void;
 }
 
@@ -37,28 +37,49 @@ export function ToolMenu({ entries, chosen, toolsEnabled, onPoint, onPick, onClo
           Settings → Account.
         </p>
       )}
-      {entries.length > 0 && <small role="presentation">Tools</small>}
-      {entries.map((tool, index) => (
-        <div
-          key={tool.name}
-          id={toolOptionId(index)}
-          role="option"
-          tabIndex={-1}
-          aria-selected={index === chosen}
-          // A list that moves under a resting pointer chooses nothing.
-          onMouseMove={() => onPoint(index)}
-          onMouseDown={(event) => {
-            // The text box keeps the keyboard.
-            event.preventDefault();
-            onPick(tool);
-          }}
-        >
-          <b>{tool.name}</b>
-          {tool.disabled && <i>disabled</i>}
-          {!tool.installed && <i>available</i>}
-          <span>{tool.description}</span>
-        </div>
+      {entries.map((entry, index) => (
+        <Fragment key={entry.kind === "tool" ? entry.tool.name : entry.trigger.id}>
+          {entry.kind !== entries[index - 1]?.kind && (
+            <small role="presentation">{entry.kind === "tool" ? "Tools" : "Triggers"}</small>
+          )}
+          <div
+            id={toolOptionId(index)}
+            role="option"
+            tabIndex={-1}
+            aria-selected={index === chosen}
+            // A list that moves under a resting pointer chooses nothing.
+            onMouseMove={() => onPoint(index)}
+            onMouseDown={(event) => {
+              // The text box keeps the keyboard.
+              event.preventDefault();
+              onPick(entry);
+            }}
+          >
+            <Entry entry={entry} />
+          </div>
+        </Fragment>
       ))}
     </div>
+  );
+}
+
+function Entry({ entry }: { entry: MenuEntry }) {
+  if (entry.kind === "trigger") {
+    const { icon, name } = entry.trigger;
+    return (
+      <>
+        <b>{[icon, name].filter(Boolean).join(" ")}</b>
+        <span>Pull trigger</span>
+      </>
+    );
+  }
+  const { name, disabled, installed, description } = entry.tool;
+  return (
+    <>
+      <b>{name}</b>
+      {disabled && <i>disabled</i>}
+      {!installed && <i>available</i>}
+      <span>{description}</span>
+    </>
   );
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { pickTool, toolMenuAt } from "./toolMenu.ts";
+import type { Trigger } from "../../../../common/triggers/trigger.ts";
+import { pickEntry, toolMenuAt, toolMenuEntries } from "./toolMenu.ts";
 
 test.each([
   ["at the start", "/", { sigil: "/", query: "", start: 0 }],
@@ -15,7 +16,33 @@ test("the mention takes the place of what was typed, and the rest stays", () => 
   const text = "use /gi on this";
   const menu = toolMenuAt(text, 7);
   if (!menu) throw new Error("no menu");
-  const picked = pickTool(text, 7, menu, "git_status");
+  const picked = pickEntry(text, 7, menu, {
+    kind: "tool",
+    tool: { name: "git_status", description: "", disabled: false, installed: true },
+  });
   expect(picked.text).toBe("use @tool:git_status  on this");
   expect(picked.text.slice(0, picked.caret)).toBe("use @tool:git_status ");
 });
+
+const named = (count: number) => Array.from({ length: count }, (_, index) => `item ${index}`);
+
+test.each([
+  ["/", "", 10, 10, 4, 4],
+  ["/", "", 2, 10, 2, 6],
+  ["/", "", 10, 1, 7, 1],
+  ["/", "trig", 10, 10, 8, 0],
+  ["$", "", 10, 10, 0, 8],
+] as const)(
+  "%s%s offers, of %i triggers and %i tools, %i and %i",
+  (sigil, query, triggers, tools, ...expected) => {
+    const entries = toolMenuEntries(
+      {
+        triggers: named(triggers).map((name) => ({ id: name, name, icon: "" }) as Trigger),
+        tools: named(tools).map((name) => ({ name, description: "", disabled: false, installed: true })),
+      },
+      { sigil, query, start: 0 },
+    );
+    const count = (kind: string) => entries.filter((entry) => entry.kind === kind).length;
+    expect([count("trigger"), count("tool")]).toEqual(expected);
+  },
+);

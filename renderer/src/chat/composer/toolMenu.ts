@@ -1,5 +1,6 @@
 /** The menu that a "/" or "$" opens in the composer's text. */
 import { toolMention } from "../../../../common/tools/toolMention.ts";
+import type { Trigger } from "../../../../common/triggers/trigger.ts";
 
 export interface ToolMenuState {
   sigil: "/" | "$";
@@ -16,7 +17,13 @@ export interface ComposerTool {
   installed: boolean;
 }
 
+/** What the menu offers: a trigger is pulled, a tool is named in the text. */
+export type MenuEntry =
+  { kind: "trigger"; trigger: Pick<Trigger, "id" | "name" | "icon"> } | { kind: "tool"; tool: ComposerTool };
+
 const mostEntries = 8;
+/** So many places are kept for tools beside many triggers. */
+const placesForTools = 4;
 
 /** The menu for the text before the caret; null when none is open there. */
 export function toolMenuAt(text: string, caret: number): ToolMenuState | null {
@@ -26,23 +33,32 @@ export function toolMenuAt(text: string, caret: number): ToolMenuState | null {
   return { sigil: sigil as ToolMenuState["sigil"], query, start: caret - 1 - query.length };
 }
 
-export function toolMenuEntries(tools: readonly ComposerTool[], { query }: ToolMenuState): ComposerTool[] {
+export function toolMenuEntries(
+  { tools, triggers }: { tools: readonly ComposerTool[]; triggers: readonly Trigger[] },
+  { query, sigil }: ToolMenuState,
+): MenuEntry[] {
   const wanted = query.toLowerCase();
-  return tools
-    .filter(
-      ({ name, description }) =>
-        name.toLowerCase().includes(wanted) || description.toLowerCase().includes(wanted),
-    )
-    .slice(0, mostEntries);
+  // The word itself, as far as it is typed, asks for all of them.
+  const name = "trigger".startsWith(wanted) || wanted.startsWith("trigger") ? "" : wanted;
+  const foundTriggers =
+    sigil === "/" ? triggers.filter((trigger) => trigger.name.toLowerCase().includes(name)) : [];
+  const foundTools = tools.filter(
+    (tool) => tool.name.toLowerCase().includes(wanted) || tool.description.toLowerCase().includes(wanted),
+  );
+  const kept = foundTriggers.length > 0 ? Math.min(foundTools.length, placesForTools) : 0;
+  return [
+    ...foundTriggers.slice(0, mostEntries - kept).map((trigger) => ({ kind: "trigger" as const, trigger })),
+    ...foundTools.map((tool) => ({ kind: "tool" as const, tool })),
+  ].slice(0, mostEntries);
 }
 
-/** The text with the tool's mention in place of what was typed for it, and where the caret goes. */
-export function pickTool(
+/** The text with the tool's mention, or nothing, in place of what was typed for it, and where the caret goes. */
+export function pickEntry(
   text: string,
   caret: number,
   { start }: ToolMenuState,
-  name: string,
+  entry: MenuEntry,
 ): { text: string; caret: number } {
-  const mention = `${toolMention(name)} `;
+  const mention = entry.kind === "tool" ? `${toolMention(entry.tool.name)} ` : "";
   return { text: text.slice(0, start) + mention + text.slice(caret), caret: start + mention.length };
 }

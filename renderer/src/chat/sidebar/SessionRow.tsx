@@ -1,7 +1,14 @@
 import { type MouseEvent, memo, useEffect, useRef, useState } from "react";
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { IconButton } from "../../../shared/controls/controls.tsx";
-import { Archive, CircleStop, ImageIcon, Pencil, TriangleAlert } from "../../../shared/controls/icons.ts";
+import {
+  Archive,
+  CircleStop,
+  ImageIcon,
+  Pencil,
+  TriangleAlert,
+  Zap,
+} from "../../../shared/controls/icons.ts";
 import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/controls/PopUpMenu.tsx";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
@@ -143,6 +150,9 @@ function SessionMenu({
       </MenuItem>
       <MenuItem icon={<Archive size={14} />} onChoose={() => void root.archive(row)}>
         Archive
+      </MenuItem>
+      <MenuItem icon={<Zap size={14} />} onChoose={() => void root.saveAsTrigger(row.id)}>
+        Save as trigger…
       </MenuItem>
     </PopUpMenu>
   );

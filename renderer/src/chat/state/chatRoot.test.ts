@@ -297,3 +297,42 @@ describe("an approval", () => {
     expect(state()).toMatchObject({ shownSession: "a", approvals: [{ id: "ap_3" }] });
   });
 });
+
+describe("a trigger's draft", () => {
+  const prefill = { text: "File ", triggerId: "tr_a", prefillKey: "td_1", inputRange: { start: 5, end: 5 } };
+
+  it("takes the composer's place, is sent as it stands, and leaves what was written there", async () => {
+    write("half a thought");
+    main.send("onComposerPrefill", prefill);
+    expect(state()).toMatchObject({ draftText: "File ", selection: { start: 5, end: 5 }, view: "session" });
+    answers.startChat = () => ({ ok: false, error: "input-required" });
+    expect(await root.submitPrompt()).toBe(false);
+    expect(state().composerError).toBe("Add the required one-line input in the Trigger slot before sending.");
+    expect(state().draftText).toBe("File ");
+
+    answers.startChat = () => {
+      main.send("onTriggerDraftResolved", { token: "td_1", status: "claimed" });
+      return { ok: true };
+    };
+    write("File a crash ");
+    expect(await root.submitPrompt()).toBe(true);
+    expect(main.called("startChat").at(-1)).toEqual(["File a crash ", undefined, "td_1", []]);
+    expect(state().draftText).toBe("");
+    await root.startNewChat();
+    expect(state().draftText).toBe("half a thought");
+    expect(main.called("clearTriggerOpener")).toEqual([]);
+  });
+
+  it("goes when the user goes elsewhere, and stays as a text when it has grown old", async () => {
+    main.send("onComposerPrefill", prefill);
+    root.goHome();
+    expect(main.called("clearTriggerOpener")).toEqual([["td_1"]]);
+    expect(state().draftText).toBe("");
+
+    main.send("onComposerPrefill", { ...prefill, prefillKey: "td_2" });
+    write("File a crash");
+    main.send("onTriggerDraftResolved", { token: "td_2", status: "expired" });
+    await root.submitPrompt();
+    expect(main.called("startChat").at(-1)).toEqual(["File a crash", undefined, undefined, []]);
+  });
+});

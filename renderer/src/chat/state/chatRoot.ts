@@ -16,6 +16,7 @@ import type { NarrowWindow, RootContext } from "./rootContext.ts";
 import { createSends, type Sends } from "./sends.ts";
 import { createSidebarActions, type SidebarActions } from "./sidebarActions.ts";
 import { createToolRuns, type ToolRuns } from "./toolRuns.ts";
+import { createTriggerActions, type TriggerActions } from "./triggerActions.ts";
 
 export interface ChatRootOptions {
   api: PageApi;
@@ -32,7 +33,8 @@ export interface ChatRoot
     Sends,
     ToolRuns,
     SidebarActions,
-    Approvals {
+    Approvals,
+    TriggerActions {
   api: PageApi;
   store: Store<ChatWindowState>;
   signIn: SignIn;
@@ -65,6 +67,7 @@ export function createChatRoot({
     schedule,
     foreground: { id: "", rows: [] },
     awaitsOwnChat: false,
+    dropTriggerDraft() {},
     focusComposer,
     leaveComposer,
     narrow,
@@ -76,6 +79,11 @@ export function createChatRoot({
   const navigation = createNavigation(context, environment, sends.dropQueue, drafts);
   const toolRuns = createToolRuns(context, navigation, sends, environment.changeDraft);
   const sidebar = createSidebarActions(context);
+  const triggers = createTriggerActions(context, {
+    startNewChat: navigation.startNewChat,
+    changeDraft: environment.changeDraft,
+    drafts,
+  });
   const approvals = createApprovals(api, store, async ([first]) => {
     const target = first?.sessionId || store.get().foregroundSession;
     if (!target) return;
@@ -103,6 +111,7 @@ export function createChatRoot({
     ...navigation,
     ...toolRuns,
     ...sidebar,
+    ...triggers,
     ...approvals,
     stop() {
       if (!isShownTurnRunning(store.get())) return;
@@ -118,6 +127,7 @@ export function createChatRoot({
         sends.followTurns(),
         approvals.followApprovals(),
         sidebar.followSessions(),
+        triggers.followTriggers(),
         sidebar.followWidth(),
         followNotices(api, store),
         followTools(context),

@@ -13,6 +13,7 @@ import type {
 } from "../../../../common/sessions/sessionRecords.ts";
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
 import type { ToolRow } from "../../../../common/tools/toolRow.ts";
+import type { Trigger } from "../../../../common/triggers/trigger.ts";
 import type { ApprovalsState } from "../../../shared/slices/approvals.ts";
 import type { BusySlice } from "../../../shared/slices/busy.ts";
 import type { SettingsState } from "../../../shared/slices/settings.ts";
@@ -64,6 +65,13 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   imageError: string;
   draftText: string;
   images: ComposerImage[];
+  /** What is to be marked in the composer as soon as that can be seen. */
+  selection: { start: number; end: number } | null;
+  /** The composer holds what a trigger has prepared, which the main process knows by the key. */
+  triggerDraft: { key: string } | null;
+  triggers: readonly Trigger[];
+  /** Null while no trigger is edited. */
+  editedTrigger: Partial<Trigger> | null;
   draftFolder: WorkingFolderView | null;
   gitContext: GitContext | null;
   sessionModel: SessionModelView | null;
@@ -108,6 +116,10 @@ export function initialChatState(stored: {
     imageError: "",
     draftText: "",
     images: [],
+    selection: null,
+    triggerDraft: null,
+    triggers: [],
+    editedTrigger: null,
     draftFolder: null,
     gitContext: null,
     sessionModel: null,

@@ -5,6 +5,8 @@ import type { RootContext } from "./rootContext.ts";
 export interface Drafts {
   /** The program shows another chat: its own draft takes the place of what is in the composer. */
   move(to: string | null): void;
+  /** What is in the composer is there again in the next new chat. */
+  setAside(): void;
   /** The user goes there: what they write goes along, behind what was kept there. */
   join(to: string | null): void;
 }
@@ -31,6 +33,12 @@ export function createDrafts(
       const draft = take(to);
       store.set({ images: draft.images });
       changeDraft(draft.text);
+    },
+    setAside() {
+      const { draftText: text, images } = store.get();
+      if (text.trim() || images.length > 0) kept.set(null, { text, images });
+      store.set({ images: [] });
+      changeDraft("");
     },
     join(to) {
       const draft = take(to);

@@ -108,6 +108,7 @@ export function createNavigation(
       navigation.closeSettings();
       // What waits is for the current chat.
       if (id !== store.get().foregroundSession) dropQueue();
+      context.dropTriggerDraft();
       drafts.join(id);
       await open(id);
     },
@@ -132,6 +133,7 @@ export function createNavigation(
       opening++;
       navigation.closeSettings();
       dropQueue();
+      context.dropTriggerDraft();
       drafts.join(null);
       store.set({
         composeNew: true,
@@ -156,6 +158,7 @@ export function createNavigation(
     goHome() {
       opening++;
       navigation.closeSettings();
+      context.dropTriggerDraft();
       drafts.join(null);
       store.set({ view: "home", hookProvenance: null, composerError: "" });
     },

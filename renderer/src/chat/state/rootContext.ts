@@ -16,6 +16,8 @@ export interface RootContext {
   foreground: { id: string; rows: StoredEvent[] };
   /** The next chat that begins is one that the user has just asked for here. */
   awaitsOwnChat: boolean;
+  /** The user goes elsewhere: what a trigger has put into the composer goes. */
+  dropTriggerDraft: () => void;
   focusComposer: () => void;
   /** What is typed on goes nowhere, rather than to a chat that it isn't meant for. */
   leaveComposer: () => void;

@@ -1,4 +1,5 @@
 /** Hands messages to the main process. What isn't taken stays in the composer. */
+import { type DraftError, isDraftError } from "../../../shared/text/draftErrors.ts";
 import { type ComposerImage, continuedSession, isShownTurnRunning, submitRoute } from "./chatState.ts";
 import { busyText } from "./notices.ts";
 import type { RootContext } from "./rootContext.ts";
@@ -16,20 +17,41 @@ export interface Sends {
   dropQueue(): void;
 }
 
+/** Why a trigger's draft isn't sent yet. */
+const draftTexts: Record<DraftError, string> = {
+  "input-required": "Add the required one-line input in the Trigger slot before sending.",
+  "draft-mismatch": "Keep the Trigger text intact and add your input in its slot, or start a new chat.",
+  "token-mismatch": "That Trigger draft expired or was replaced. Pull it again to continue.",
+  expired: "That Trigger draft expired or was replaced. Pull it again to continue.",
+};
+const refusalText = (error: string) => (isDraftError(error) ? draftTexts[error] : error);
+
 const retryText = "Mivo could not send this message. The images are still attached so you can retry.";
 
 export function createSends(context: RootContext, changeDraft: (text: string) => void): Sends {
   const { api, store } = context;
 
   /** Begins a chat in this window. */
-  async function startChat(text: string, images: ComposerImage[]) {
+  async function startChat(text: string, images: ComposerImage[], key?: string) {
     context.awaitsOwnChat = true;
-    const answer = await api.startChat(text, undefined, undefined, images).catch((error) => {
+    const answer = await api.startChat(text, undefined, key, images).catch((error) => {
       context.awaitsOwnChat = false;
       throw error;
     });
     if (!answer.ok) context.awaitsOwnChat = false;
     return answer;
+  }
+
+  /** Of the trigger's draft that is in the composer. */
+  function draftKey(): string | undefined {
+    const state = store.get();
+    return continuedSession(state) === null ? state.triggerDraft?.key : undefined;
+  }
+
+  /** A trigger's text is compared to what it was, and goes as it stands. */
+  function textToSend(): string {
+    const { draftText } = store.get();
+    return draftKey() && draftText.trim() ? draftText : draftText.trim();
   }
 
   /** Gives a refused text back, before whatever was typed meanwhile. */
@@ -39,9 +61,9 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     return false;
   }
 
-  async function startTask(text: string, images: ComposerImage[] = []): Promise<boolean> {
-    const answer = await startChat(text, images);
-    if (!answer.ok) return refuse(text, answer.error);
+  async function startTask(text: string, images: ComposerImage[] = [], key?: string): Promise<boolean> {
+    const answer = await startChat(text, images, key);
+    if (!answer.ok) return refuse(text, refusalText(answer.error));
     store.set({ composeNew: false });
     return true;
   }
@@ -56,7 +78,7 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
         case "resume":
           return (await api.followUpSession(id, text, images)) === true || refuse(text, busyText);
         case "new":
-          return await startTask(text, images);
+          return await startTask(text, images, draftKey());
       }
     } catch {
       return refuse(text, retryText);
@@ -76,7 +98,7 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
 
   return {
     async submitPrompt(images = []) {
-      const text = store.get().draftText.trim();
+      const text = textToSend();
       if (!text) return false;
       store.set({ composerError: "" });
       changeDraft("");
@@ -88,13 +110,14 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
       return send(text, images);
     },
     async runInBackground(images = []) {
-      const text = store.get().draftText.trim();
+      const text = textToSend();
       if (!text) return false;
       store.set({ composerError: "" });
       changeDraft("");
       try {
-        const answer = await api.startBackground(text, undefined, images, continuedSession(store.get()));
-        return answer.ok || refuse(text, answer.error);
+        const chat = continuedSession(store.get());
+        const answer = await api.startBackground(text, draftKey(), images, chat);
+        return answer.ok || refuse(text, refusalText(answer.error));
       } catch {
         return refuse(text, retryText);
       }

@@ -1,0 +1,99 @@
+/** The user's triggers, and what a pulled one has put into the composer. */
+import type { PrefillMessage } from "../../../../common/pages/pageRecords.ts";
+import type { Trigger } from "../../../../common/triggers/trigger.ts";
+import { continuedSession } from "./chatState.ts";
+import type { Drafts } from "./drafts.ts";
+import type { RootContext } from "./rootContext.ts";
+
+export interface TriggerActions {
+  pullTrigger(id: string): void;
+  /** Opens the editor; what has no id yet becomes a new trigger. */
+  editTrigger(trigger: Partial<Trigger>): void;
+  closeTriggerEditor(): void;
+  /** Offers a chat's first message as a trigger. */
+  saveAsTrigger(sessionId: string): Promise<void>;
+  toggleTriggerBar(): void;
+  followTriggers(): () => void;
+}
+
+export interface TriggerActionsOptions {
+  startNewChat(): Promise<void>;
+  changeDraft(text: string): void;
+  drafts: Drafts;
+}
+
+export function createTriggerActions(
+  context: RootContext,
+  { startNewChat, changeDraft, drafts }: TriggerActionsOptions,
+): TriggerActions {
+  const { api, store } = context;
+  /** Drafts that came or went: an answer from before is out of date. */
+  let draftChanges = 0;
+
+  function takePrefill({ text, prefillKey: key, inputRange }: PrefillMessage): void {
+    if (!key || key === store.get().triggerDraft?.key) return;
+    draftChanges++;
+    void startNewChat();
+    // What the user had begun to write is there again in the next chat.
+    drafts.setAside();
+    changeDraft(text);
+    store.set({
+      triggerDraft: { key },
+      selection: inputRange ?? { start: text.length, end: text.length },
+      emptyText: "Trigger ready — add anything else, then press ⏎.",
+    });
+  }
+
+  context.dropTriggerDraft = () => {
+    const { triggerDraft } = store.get();
+    if (!triggerDraft) return;
+    void api.clearTriggerOpener(triggerDraft.key).catch(() => {});
+    forget();
+  };
+
+  function forget({ keepsText = false } = {}): void {
+    store.set({ triggerDraft: null });
+    // Another chat may have been brought up, with a text of its own.
+    if (!keepsText && continuedSession(store.get()) === null) changeDraft("");
+  }
+
+  return {
+    pullTrigger: (id) => void api.pullTrigger(id).catch(() => {}),
+    editTrigger: (editedTrigger) => store.set({ editedTrigger }),
+    closeTriggerEditor: () => store.set({ editedTrigger: null }),
+    async saveAsTrigger(sessionId) {
+      const answer = await api.triggerFromSession(sessionId).catch(() => null);
+      if (answer?.ok) store.set({ editedTrigger: answer.draft as Partial<Trigger> });
+    },
+    toggleTriggerBar() {
+      const isHidden = store.get().settings?.triggerBarHidden === true;
+      void api.setTriggerBarHidden(!isHidden).catch(() => {});
+    },
+    followTriggers() {
+      const ends = [
+        api.onTriggersChanged(({ triggers }) => store.set({ triggers })),
+        api.onComposerPrefill(takePrefill),
+        api.onTriggerDraftResolved(({ token, status }) => {
+          draftChanges++;
+          if (token !== store.get().triggerDraft?.key) return;
+          // Sent, it has left the composer; grown old, it is a text like any other.
+          forget({ keepsText: status === "claimed" || status === "expired" });
+        }),
+      ];
+      api.listTriggers().then(
+        (answer) => store.set({ triggers: answer?.triggers ?? [] }),
+        () => {},
+      );
+      const before = draftChanges;
+      api.triggerDraftBootstrap().then(
+        (prefill) => {
+          if (prefill && before === draftChanges) takePrefill(prefill);
+        },
+        () => {},
+      );
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+}
