@@ -3,6 +3,7 @@
 import type { RunningTasks } from "../../jobs/registry/taskJobs.ts";
 import { type ApprovalDeciderService, decideChatToolCall } from "../../turn/approval/approvalDecider.ts";
 import { type BackgroundTaskRequest, runBackgroundTask } from "../../turn/runners/backgroundTaskRunner.ts";
+import { askFields } from "../../turn/runners/turnRecall.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { NotificationsArea } from "../notifications/startNotifications.ts";
 
@@ -37,11 +38,15 @@ export function createSeparateTasks({
   return {
     start,
     async startAsking(task, { tellWhy } = { tellWhy: false }) {
+      const context = task.capture?.context ?? task.sessionContext ?? services.baseContext();
       const id = await start({
         ...task,
-        decideOverride: (sessionId) => (call) =>
+        decideOverride: (sessionId, signature) => (call) =>
           decideChatToolCall(decider, call, {
             sessionId,
+            // Its own saved output is read unasked, as in a chat.
+            named: [services.sessions.workspaceDir(sessionId)],
+            props: askFields(services, signature, context),
             signal: jobs.running.get(sessionId)?.controller.signal,
           }),
       });

@@ -11,7 +11,7 @@ import type { EffortClass } from "../state/effortClasses.ts";
 import type { DecideRequest, TurnRequest } from "../state/turnRequest.ts";
 import type { ChatSession, ChatState, FeedbackRoute } from "./chatSession.ts";
 import { placePath, sessionFolder, tellFolder, turnFolder } from "./turnFolder.ts";
-import { askSignature, recallWork, remembered, usualPlace, usualTools } from "./turnRecall.ts";
+import { askFields, askSignature, recallWork, remembered, usualPlace, usualTools } from "./turnRecall.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 
@@ -132,12 +132,10 @@ async function decideChatCall(
     services.record("feedback_misfiling_blocked");
     return "deny";
   }
-  const { signature, context } = session;
-  const askFields = () => services.memory?.askFields?.(signature, context);
   return decideChatToolCall(decider, call, {
     sessionId: session.id,
     named: session.namedPlaces,
-    props: attempt(services.log, "ask not described", askFields, undefined),
+    props: askFields(services, session.signature, session.context),
     // Also while a turn runs, the user may change how much it asks.
     sessionApproval: state.choices.of(session.id).approval,
     signal: session.controller.signal,

@@ -1,4 +1,5 @@
 /** What memory knows of an ask before the model is asked: what is meant, and where and with what it is usually done. */
+import type { UnknownRecord } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { Instincts } from "../../tools/registry/toolRanking.ts";
@@ -58,6 +59,16 @@ export function usualTools(
 ): Instincts | null {
   const recall = () => services.memory?.instincts?.(signature, precedents) ?? null;
   return attempt(services.log, "instincts failed", recall, null);
+}
+
+/** What telemetry may tell of an ask with the decisions on its calls. */
+export function askFields(
+  services: TurnServices,
+  signature: MemorySignature | null,
+  context: DesktopContext,
+): UnknownRecord | undefined {
+  const describe = () => services.memory?.askFields?.(signature, context);
+  return attempt(services.log, "ask not described", describe, undefined);
 }
 
 /** What memory tells the model of similar work, and the work itself. */
