@@ -1,15 +1,13 @@
 /** Hands to a coding agent what no program can mend. */
+import { textOf } from "../../../common/records.ts";
 import { fenceThirdPartyText } from "../../../common/text/fences.ts";
 import { cleanText, indentText } from "../../../common/text/text.ts";
 import type { FrontierConfig, FrontierRunner } from "../../../common/tools/services.ts";
 import type { ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
-import {
-  type DelegationTargetId,
-  getDelegationTarget,
-  isDelegationTarget,
-  targetForHarness,
-} from "../../safety/agents/delegationTargets.ts";
+import { type DelegationTargetId, delegationTargets } from "../../safety/agents/delegationTargets.ts";
 import { prepareFrontierLaunch } from "../../safety/agents/frontierDispatch.ts";
+import { frontierTarget } from "../agents/delegation.ts";
+import { clipToolText } from "../shell/toolCommand.ts";
 import type { PrDiagnosis } from "./pullDiagnosis.ts";
 
 export interface WorkItem {
@@ -26,9 +24,34 @@ export interface FixAgent {
 }
 
 /** Null when there is none to delegate to. */
-export function fixAgent({ target, agent, runner }: FrontierConfig = {}): FixAgent | null {
-  const id = isDelegationTarget(target) ? target : targetForHarness(agent);
-  return id && runner ? { target: id, label: getDelegationTarget(id)?.label ?? id, runner } : null;
+export function fixAgent(frontier?: FrontierConfig): FixAgent | null {
+  const target = frontierTarget(frontier);
+  const runner = frontier?.runner;
+  return target && runner ? { target, label: delegationTargets[target].label, runner } : null;
+}
+
+/** What is left for somebody who understands the code; `isLeft` tells it for each failing check. */
+export function workItems(diagnosis: PrDiagnosis, isLeft: (check: string) => boolean): WorkItem[] {
+  const { base, number, conflicted, failing, reviewDecision, reviewNotes } = diagnosis;
+  const checks = failing.filter((check) => isLeft(textOf(check.name)));
+  return [
+    ...(conflicted
+      ? [{ instruction: `Resolve the merge conflicts with the base branch \`${base}\` and re-commit.` }]
+      : []),
+    ...checks.map((check) => {
+      const link = check.link ? ` (${textOf(check.link)})` : "";
+      const what = `CI check "${cleanText(check.name, "unnamed")}" is failing${link}`;
+      return { instruction: `${what} — investigate and fix it.` };
+    }),
+    ...(reviewDecision === "CHANGES_REQUESTED"
+      ? [
+          {
+            instruction: `Reviewers requested changes. Address the review comments on PR #${number}.`,
+            body: clipToolText(reviewNotes, 3000),
+          },
+        ]
+      : []),
+  ];
 }
 
 export function fixDelegationPrompt(diagnosis: PrDiagnosis, items: readonly WorkItem[]): string {

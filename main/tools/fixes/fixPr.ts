@@ -19,10 +19,9 @@ import { pullArgument, repositoryArgument } from "../git/gitParameters.ts";
 import { answerRefusals, namedPull, pullRepository, pullToolTraits, Refusal } from "../pulls/pullCalls.ts";
 import { parseReviewerLogins, requestReviewers } from "../pulls/requestReview.ts";
 import { clipToolText, completeOnce, runToolCommandOk, stepsReport } from "../shell/toolCommand.ts";
-import { delegateFix, type FixAgent, fixAgent, fixDelegationPrompt, type WorkItem } from "./fixDelegation.ts";
-import { classifyCheckName, runAuditFix, runFormatterFix } from "./fixers.ts";
-import { commitFiles, watchChanges } from "./ownChanges.ts";
-import { checkedOutHead, diagnosePr, type PrDiagnosis } from "./pullDiagnosis.ts";
+import { delegateFix, type FixAgent, fixAgent, fixDelegationPrompt, workItems } from "./fixDelegation.ts";
+import { classifyCheckName, mendChecks } from "./fixers.ts";
+import { checkedOutHead, diagnosePr } from "./pullDiagnosis.ts";
 
 const name = "fix_pr";
 
@@ -97,11 +96,9 @@ async function fixPull(
 
   // Elsewhere, whatever is changed would be changed on a branch that nobody meant.
   const branch = await checkedOutHead(context, root, diagnosis);
-  const { items, mended } = branch
-    ? await mendByPrograms(diagnosis, context, root, steps)
-    : { items: workItems(diagnosis, () => true), mended: false };
+  let changed = branch !== "" && (await mendChecks(diagnosis.failing, context, root, steps));
   if (context.signal?.aborted) return end(1, "stopped");
-  let changed = mended;
+  const items = workItems(diagnosis, (check) => !branch || classifyCheckName(check) === "judgement");
   if (items.length > 0 && branch && agent) {
     if (!args.contract) {
       return end(
@@ -126,86 +123,21 @@ async function fixPull(
   }
 
   const pushed = changed && args.push !== false && (await push(branch, context, root, steps));
-  const reviewers = trimmed(args.reviewer);
-  let exitCode = 0;
-  if (reviewers && pushed) {
-    try {
-      const logins = parseReviewerLogins(reviewers);
-      await requestReviewers(context, root, pull, logins);
-      steps.push(`re-requested review from ${logins.map((login) => `@${login}`).join(", ")}`);
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      steps.push(`review re-request failed:\n${indentText(clipToolText(`error: ${error.message}`, 600))}`);
-      exitCode = 1;
-    }
-  } else if (reviewers) {
-    steps.push("review was not re-requested because no pushed response was produced");
+  let isAsked = true;
+  if (trimmed(args.reviewer)) {
+    if (pushed) isAsked = await askAgain(args.reviewer, pull, context, root, steps);
+    else steps.push("review was not re-requested because no pushed response was produced");
   }
   if (diagnosis.headline === "healthy") {
     const healthy = "nothing to fix — CI is green, no changes requested, no conflicts.";
-    return end(exitCode, [healthy, ...steps].join("\n"));
+    return end(0, [healthy, ...steps].join("\n"));
   }
   const summary = await completeOnce(context, {
     system:
       "Summarize in two or three sentences what was done to fix a pull request, for the author. No preamble.",
     user: steps.join("\n"),
   });
-  return end(exitCode, summary);
-}
-
-/** What is left for somebody who understands the code; `isLeft` tells it for each failing check. */
-function workItems(diagnosis: PrDiagnosis, isLeft: (check: string) => boolean): WorkItem[] {
-  const { base, number, conflicted, failing, reviewDecision, reviewNotes } = diagnosis;
-  const checks = failing.filter((check) => isLeft(textOf(check.name)));
-  return [
-    ...(conflicted
-      ? [{ instruction: `Resolve the merge conflicts with the base branch \`${base}\` and re-commit.` }]
-      : []),
-    ...checks.map((check) => {
-      const link = check.link ? ` (${textOf(check.link)})` : "";
-      const what = `CI check "${cleanText(check.name, "unnamed")}" is failing${link}`;
-      return { instruction: `${what} — investigate and fix it.` };
-    }),
-    ...(reviewDecision === "CHANGES_REQUESTED"
-      ? [
-          {
-            instruction: `Reviewers requested changes. Address the review comments on PR #${number}.`,
-            body: clipToolText(reviewNotes, 3000),
-          },
-        ]
-      : []),
-  ];
-}
-
-/** Runs the project's own programs for the checks that they can mend, and commits what they did. */
-async function mendByPrograms(
-  diagnosis: PrDiagnosis,
-  context: ToolContext,
-  root: string,
-  steps: string[],
-): Promise<{ items: WorkItem[]; mended: boolean }> {
-  const items = workItems(diagnosis, (check) => classifyCheckName(check) === "judgement");
-  const kinds = diagnosis.failing
-    .map((check) => classifyCheckName(textOf(check.name)))
-    .filter((kind) => kind !== "judgement");
-  if (kinds.length === 0) return { items, mended: false };
-  const changes = await watchChanges(context, root);
-  for (const kind of kinds) {
-    steps.push(await (kind === "format" ? runFormatterFix : runAuditFix)(context, root, changes));
-  }
-  const mixed = changes.mixed().map((file) => cleanText(file));
-  if (mixed.length > 0) {
-    steps.push(`not committed, since they held changes before: ${mixed.join(", ")}`);
-  }
-  const own = changes.own();
-  if (own.length === 0 || context.signal?.aborted) return { items, mended: false };
-  const { ok, out } = await commitFiles(context, root, own, "Apply formatter / dependency fixes");
-  steps.push(
-    ok
-      ? "committed mechanical fixes"
-      : `committing the mechanical fixes failed:\n${indentText(clipToolText(out, 400))}`,
-  );
-  return { items, mended: ok };
+  return end(isAsked ? 0 : 1, summary);
 }
 
 async function push(branch: string, context: ToolContext, root: string, steps: string[]): Promise<boolean> {
@@ -216,4 +148,24 @@ async function push(branch: string, context: ToolContext, root: string, steps: s
   const { ok, out } = await runToolCommandOk(context, "git push", root);
   steps.push(ok ? "pushed" : `push failed:\n${indentText(clipToolText(out, 400))}`);
   return ok;
+}
+
+/** Has the reviewers look again; false when GitHub refuses. */
+async function askAgain(
+  reviewer: unknown,
+  pull: string,
+  context: ToolContext,
+  root: string,
+  steps: string[],
+): Promise<boolean> {
+  const logins = parseReviewerLogins(reviewer);
+  try {
+    await requestReviewers(context, root, pull, logins);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    steps.push(`review re-request failed:\n${indentText(clipToolText(`error: ${error.message}`, 600))}`);
+    return false;
+  }
+  steps.push(`re-requested review from ${logins.map((login) => `@${login}`).join(", ")}`);
+  return true;
 }

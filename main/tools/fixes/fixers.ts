@@ -1,11 +1,42 @@
 /** Failing checks that a program of the project can mend by itself. */
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { cleanText, indentText } from "../../../common/text/text.ts";
 import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
 import { readJsonFile } from "../../core/files/jsonFile.ts";
-import { runToolCommandOk } from "../shell/toolCommand.ts";
-import type { ChangeWatch } from "./ownChanges.ts";
+import { clipToolText, runToolCommandOk } from "../shell/toolCommand.ts";
+import { type ChangeWatch, commitFiles, watchChanges } from "./ownChanges.ts";
+
+/** Runs the project's own programs for the checks that they can mend, and commits what they did; false for nothing. */
+export async function mendChecks(
+  failing: readonly UnknownRecord[],
+  context: ToolContext,
+  root: string,
+  steps: string[],
+): Promise<boolean> {
+  const kinds = failing
+    .map(({ name }) => classifyCheckName(textOf(name)))
+    .filter((kind) => kind !== "judgement");
+  if (kinds.length === 0) return false;
+  const changes = await watchChanges(context, root);
+  for (const kind of kinds) {
+    steps.push(await (kind === "format" ? runFormatterFix : runAuditFix)(context, root, changes));
+  }
+  const mixed = changes.mixed().map((file) => cleanText(file));
+  if (mixed.length > 0) {
+    steps.push(`not committed, since they held changes before: ${mixed.join(", ")}`);
+  }
+  const own = changes.own();
+  if (own.length === 0 || context.signal?.aborted) return false;
+  const { ok, out } = await commitFiles(context, root, own, "Apply formatter / dependency fixes");
+  steps.push(
+    ok
+      ? "committed mechanical fixes"
+      : `committing the mechanical fixes failed:\n${indentText(clipToolText(out, 400))}`,
+  );
+  return ok;
+}
 
 type CheckKind = "format" | "audit" | "judgement";
 

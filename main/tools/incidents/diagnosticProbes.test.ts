@@ -58,6 +58,7 @@ test("a probe runs as it was judged, and only when it reads nothing but the fold
   };
   expect(await run("cat *.txt")).toBe("cat a.txt 'b c.txt'");
   expect(await run("git log --grep 'a*' -3")).toBe("git log --grep 'a*' -3");
+  expect(await run("git log --format=%h")).toBe("git log '--format=%h'");
   expect(await run("gh release view v1 --json body")).toBe("gh release view v1 --json body");
   expect(await run("kubectl top pod --containers -n web")).toBe("kubectl top pod --containers -n web");
   git("config", "core.fsmonitor", "./run");
@@ -73,6 +74,7 @@ test("a probe runs as it was judged, and only when it reads nothing but the fold
     "cat .e*",
     "cat ~/.bashrc",
     "ls ..",
+    `grep --file=${homedir()} x a.txt`,
     `ls ${homedir()}`,
   ]) {
     expect(await run(line)).toBe(`refused: \`${line}\` is not a read`);

@@ -1,7 +1,7 @@
 /** Puts the command line of a probe into words that mean the same to every shell, and judges just those. */
 import { existsSync, readdirSync } from "node:fs";
 import path from "node:path";
-import { fromHome } from "../../core/files/paths.ts";
+import { fromHome, isNetworkPath } from "../../core/files/paths.ts";
 import { commandPathVerdict } from "../../safety/commands/argumentPaths.ts";
 import { gateCommand, gatedRepositories } from "../../safety/commands/commandGate.ts";
 import { readShellWords, type ShellWord } from "../../safety/commands/commandText.ts";
@@ -17,9 +17,12 @@ export async function readingLine(given: string, cwd: string): Promise<string | 
   const words = readShellWords(given).flatMap((word) => expandedWord(word, cwd));
   const line = words.map(plainWord).join(" ");
   const judged = judgedLine(words);
-  // Other tools ask before they read elsewhere.
-  const leaves = words.some(
-    (word) => existsSync(path.resolve(cwd, word)) && isOutsideRoot(word, { root: cwd, cwd }),
+  // Other tools ask before they read elsewhere. An option may hold its file behind a "=".
+  const places = words.flatMap((word) => [word, word.slice(word.indexOf("=") + 1)]);
+  const leaves = places.some(
+    (place) =>
+      isNetworkPath(place) ||
+      (existsSync(path.resolve(cwd, place)) && isOutsideRoot(place, { root: cwd, cwd })),
   );
   if (leaves || commandPathVerdict(line, { cwd, root: cwd })) return null;
   const repositories = await askRepositories(gatedRepositories(judged, cwd));
@@ -36,7 +39,7 @@ function judgedLine([program = "", operation = "", ...args]: readonly string[]):
 }
 
 function plainWord(word: string): string {
-  return /^[\w@%+=:,./-]+$/.test(word) ? word : shellQuote(word);
+  return /^[\w@+=:,./-]+$/.test(word) ? word : shellQuote(word);
 }
 
 /** A home folder and a pattern as the files that they stand for; a pattern without any stands for itself. */
