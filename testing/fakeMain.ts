@@ -34,6 +34,7 @@ export function fakeMain(answers: Answers) {
     /** An event by the name of its subscription, such as "onJobs". */
     send,
     called: (name: string) => calls.filter(([known]) => known === name).map(([, ...args]) => args),
+    tell: send,
     event: (message: Omit<SessionEventMessage, "event"> & { event: StoredEvent }) => send("onEvent", message),
     busy: (sessionId: string, state: BusyState["state"]) =>
       send("onBusy", { sessionId, busy: state !== "idle", state, voice: false }),

@@ -4,14 +4,25 @@ import type { Settings, ToolShortcut } from "../settings/settings.ts";
 import { quoteText } from "../text/text.ts";
 import { canonicalChord, checkChord } from "./chords.ts";
 
-/** Hotkeys that are always bound; an empty setting means the default. */
+/** What is bound while the setting is empty. */
+export const defaultHotkeys = {
+  hotkey: "Alt+Shift+D",
+  hotkeyText: "Alt+Shift+T",
+  hotkeyContext: "Alt+Shift+C",
+  hotkeyWindow: "Alt+Shift+W",
+  hotkeyMini: "Alt+Shift+M",
+  hotkeyInvestigate: "Alt+Shift+I",
+  hotkeySuggestions: "Alt+Shift+S",
+} as const satisfies Partial<Settings>;
+
+/** Hotkeys that are always bound. */
 export const modeHotkeys = [
   {
     id: "mini-mode",
     field: "hotkeyMini",
     row: "hotkey-mini",
     label: "Mini mode",
-    accelerator: "Alt+Shift+M",
+    accelerator: defaultHotkeys.hotkeyMini,
     help: "Shrink Mivo to the compact window, or bring it back.",
   },
   {
@@ -19,7 +30,7 @@ export const modeHotkeys = [
     field: "hotkeyInvestigate",
     row: "hotkey-investigate",
     label: "Investigate an incident",
-    accelerator: "Alt+Shift+I",
+    accelerator: defaultHotkeys.hotkeyInvestigate,
     help: "Photograph what's on screen and start a read-only investigation of it.",
   },
   {
@@ -27,7 +38,7 @@ export const modeHotkeys = [
     field: "hotkeySuggestions",
     row: "hotkey-suggestions",
     label: "Force suggestions",
-    accelerator: "Alt+Shift+S",
+    accelerator: defaultHotkeys.hotkeySuggestions,
     help: "Put the proactive suggestions overlay on screen even when the ambient overlay is off.",
   },
 ] as const;

@@ -8,6 +8,7 @@ import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.t
 import { isEffortLevel } from "../../../common/settings/modelLevels.ts";
 import { boolFromText, boolSettingOr } from "../../../common/settings/settingReaders.ts";
 import type { ShownSettings, StoredSettings } from "../../../common/settings/settings.ts";
+import { defaultHotkeys } from "../../../common/shortcuts/shortcutBindings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import { normalizeFeedUpdates } from "./feedPolicies.ts";
 import {
@@ -195,13 +196,13 @@ export const settingsTable: SettingsTable = {
   liveAnnounceExternalWatches: flag(true),
 
   // Shortcuts and captures
-  hotkey: { ...editableText, whenEmpty: "Alt+Shift+D" },
-  hotkeyText: { ...editableText, whenEmpty: "Alt+Shift+T" },
-  hotkeyContext: { ...editableText, whenEmpty: "Alt+Shift+C" },
-  hotkeyWindow: { ...editableText, whenEmpty: "Alt+Shift+W" },
-  hotkeyMini: { ...editableText, whenEmpty: "Alt+Shift+M" },
-  hotkeyInvestigate: { ...editableText, whenEmpty: "Alt+Shift+I" },
-  hotkeySuggestions: { ...editableText, whenEmpty: "Alt+Shift+S" },
+  hotkey: { ...editableText, whenEmpty: defaultHotkeys.hotkey },
+  hotkeyText: { ...editableText, whenEmpty: defaultHotkeys.hotkeyText },
+  hotkeyContext: { ...editableText, whenEmpty: defaultHotkeys.hotkeyContext },
+  hotkeyWindow: { ...editableText, whenEmpty: defaultHotkeys.hotkeyWindow },
+  hotkeyMini: { ...editableText, whenEmpty: defaultHotkeys.hotkeyMini },
+  hotkeyInvestigate: { ...editableText, whenEmpty: defaultHotkeys.hotkeyInvestigate },
+  hotkeySuggestions: { ...editableText, whenEmpty: defaultHotkeys.hotkeySuggestions },
   toolShortcuts: {
     shown: true,
     default: [],

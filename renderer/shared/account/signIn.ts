@@ -22,6 +22,9 @@ export interface SignIn {
   follow(): () => void;
 }
 
+export const logOutQuestion =
+  "Log out of Morvane? This disconnects your account and clears the stored key on this device.";
+
 const atRest: SignInState = {
   step: "idle",
   message: "",

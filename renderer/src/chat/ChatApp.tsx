@@ -1,6 +1,7 @@
 /** The chat window: past chats on the left, the conversation and the composer beside them. */
 import { useEffect, useMemo, useRef } from "react";
 import { escapeConsumed } from "../../shared/controls/popUps.ts";
+import { createQuestions, QuestionDialog } from "../../shared/controls/Question.tsx";
 import { followKeyboardLayout, windowShortcutOf } from "../../shared/shortcuts/keyPresses.ts";
 import { PageApiProvider, pageApi } from "../../shared/state/pageApi.ts";
 import { useStore } from "../../shared/state/store.ts";
@@ -14,11 +15,13 @@ import { TriggerEditor } from "./triggers/TriggerEditor.tsx";
 
 export function ChatApp() {
   const textbox = useRef<HTMLTextAreaElement>(null);
+  const questions = useMemo(createQuestions, []);
   const root = useMemo(
     () =>
       createChatRoot({
         api: pageApi(),
         storage: localStorage,
+        ask: questions.ask,
         focusComposer: () => textbox.current?.focus(),
         leaveComposer: () => {
           const box = textbox.current;
@@ -26,7 +29,7 @@ export function ChatApp() {
         },
         narrow: matchMedia("(max-width: 560px)"),
       }),
-    [],
+    [questions],
   );
   useEffect(() => {
     textbox.current?.focus();
@@ -79,7 +82,8 @@ export function ChatApp() {
           <MainPane root={root} textbox={textbox} />
         </ToolPagesProvider>
       </div>
-      {settingsOpening && <SettingsOverlay root={root} opening={settingsOpening} />}
+      {settingsOpening && <SettingsOverlay root={root} opening={settingsOpening} ask={questions.ask} />}
+      <QuestionDialog questions={questions} />
       {editedTrigger && <TriggerEditor trigger={editedTrigger} onClose={root.closeTriggerEditor} />}
     </PageApiProvider>
   );

@@ -14,6 +14,7 @@ import { Composer } from "./composer/Composer.tsx";
 import styles from "./MainPane.module.css";
 import type { ChatRoot } from "./state/chatRoot.ts";
 import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
+import { CaptionButtons, hasOwnTitleBar } from "./titleBar/CaptionButtons.tsx";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
 import { useFollowScroll } from "./transcript/followScroll.ts";
 import { turnStatusLine } from "./transcript/model/turnStatus.ts";
@@ -33,7 +34,17 @@ export function MainPane({ root, textbox }: MainPaneProps) {
     view: state.view,
   }));
   return (
-    <main className={styles.pane} data-alone={isCollapsed} tabIndex={-1}>
+    <main
+      className={styles.pane}
+      data-alone={isCollapsed}
+      data-beside-system-buttons={isCollapsed && hasOwnTitleBar() && root.api.platform === "darwin"}
+      tabIndex={-1}
+    >
+      {hasOwnTitleBar() && (
+        <div className={styles.strip}>
+          <CaptionButtons />
+        </div>
+      )}
       {isCollapsed && (
         <IconButton
           className={styles.show}

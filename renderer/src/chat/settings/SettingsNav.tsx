@@ -5,6 +5,7 @@ import {
   Archive,
   CircleUserRound,
   Download,
+  Lightbulb,
   LockKeyhole,
   Pencil,
   Plug,
@@ -20,6 +21,7 @@ import styles from "./SettingsScreen.module.css";
 const icons: Record<SettingsPageId, typeof Search> = {
   account: CircleUserRound,
   safety: ShieldCheck,
+  proactive: Lightbulb,
   customization: Pencil,
   archive: Archive,
   privacy: LockKeyhole,

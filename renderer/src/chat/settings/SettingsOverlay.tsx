@@ -12,9 +12,10 @@ import { SettingsScreen } from "./SettingsScreen.tsx";
 export interface SettingsOverlayProps {
   root: ChatRoot;
   opening: NonNullable<ChatWindowState["settingsOpening"]>;
+  ask(question: string): Promise<boolean>;
 }
 
-export function SettingsOverlay({ root, opening }: SettingsOverlayProps) {
+export function SettingsOverlay({ root, opening, ask }: SettingsOverlayProps) {
   const { approvals, shownSession } = useStore(root.store, (state) => ({
     approvals: state.approvals,
     shownSession: state.shownSession,
@@ -36,6 +37,7 @@ export function SettingsOverlay({ root, opening }: SettingsOverlayProps) {
       <SettingsScreen
         opening={opening}
         signIn={root.signIn}
+        ask={ask}
         toolActions={root}
         onBack={root.closeSettings}
         pendingDecision={

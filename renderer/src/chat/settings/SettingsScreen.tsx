@@ -3,10 +3,11 @@ import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState }
 import type { SignIn } from "../../../shared/account/signIn.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { ArrowLeft, Settings } from "../../../shared/controls/icons.ts";
-import { createQuestions, QuestionDialog } from "../../../shared/controls/Question.tsx";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
+import { CaptionButtons } from "../titleBar/CaptionButtons.tsx";
 import { type ToolActions, ToolsView } from "../tools/ToolsView.tsx";
+import { createActivityHistoryView } from "./model/activityHistory.ts";
 import { createArchivedChats } from "./model/archivedChats.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
 import {
@@ -19,6 +20,7 @@ import { AccountPage } from "./pages/AccountPage.tsx";
 import { ArchivePage } from "./pages/ArchivePage.tsx";
 import { CustomizationPage } from "./pages/CustomizationPage.tsx";
 import { PrivacyPage } from "./pages/PrivacyPage.tsx";
+import { ProactivePage } from "./pages/ProactivePage.tsx";
 import { SafetyPage } from "./pages/SafetyPage.tsx";
 import { ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
 import { SettingsPanelProvider, ShownSettingsProvider } from "./rows/panelContext.ts";
@@ -33,6 +35,8 @@ export interface SettingsScreenProps {
   /** Another record each time that somebody asks for a page. */
   opening: SettingsOpening;
   signIn: SignIn;
+  /** A yes/no question. */
+  ask(question: string): Promise<boolean>;
   toolActions: ToolActions;
   onBack(): void;
   /** What waits for the user behind this screen. */
@@ -42,23 +46,24 @@ export interface SettingsScreenProps {
 export function SettingsScreen({
   opening,
   signIn,
+  ask,
   toolActions,
   onBack,
   pendingDecision,
 }: SettingsScreenProps) {
   const api = usePageApi();
-  const { panel, archive, questions } = useMemo(() => {
-    const questions = createQuestions();
+  const { panel, archive, history } = useMemo(() => {
+    const history = createActivityHistoryView(api, ask);
     const schedule = (action: () => void, ms: number) => {
       const timer = setTimeout(action, ms);
       return () => clearTimeout(timer);
     };
     return {
-      questions,
-      panel: createSettingsPanel({ api, schedule, ask: questions.ask }),
-      archive: createArchivedChats(api, questions.ask),
+      panel: createSettingsPanel({ api, schedule, ask, onActivityHistorySaved: history.read }),
+      history,
+      archive: createArchivedChats(api, ask),
     };
-  }, [api]);
+  }, [api, ask]);
   useEffect(() => panel.start(), [panel]);
   useLayoutEffect(() => panel.showPage(opening.page, opening.tool), [panel, opening]);
   const body = useRef<HTMLDivElement>(null);
@@ -90,6 +95,7 @@ export function SettingsScreen({
         <b>
           <Settings size={15} /> Settings
         </b>
+        <CaptionButtons />
       </header>
       {pendingDecision}
       <div ref={body} className={styles.body}>
@@ -110,16 +116,15 @@ export function SettingsScreen({
                 <ShownSettingsProvider value={shown}>
                   <AccountPage signIn={signIn} />
                   <SafetyPage />
+                  <ProactivePage />
                   <CustomizationPage />
                   <ToolsSearchEntry />
                   <ArchivePage archive={archive} />
-                  <PrivacyPage />
+                  <PrivacyPage history={history} />
                 </ShownSettingsProvider>
               </SettingsPanelProvider>
             </fieldset>
-            {toolsSection && (
-              <ToolsView section={toolsSection} tool={tool} questions={questions} actions={toolActions} />
-            )}
+            {toolsSection && <ToolsView section={toolsSection} tool={tool} ask={ask} actions={toolActions} />}
             {shown.searching && shown.sections.size === 0 && <p>No settings match “{search.trim()}”.</p>}
             <p role="status" className={styles.status} data-kind={status.kind}>
               {status.text}
@@ -127,7 +132,6 @@ export function SettingsScreen({
           </div>
         </main>
       </div>
-      <QuestionDialog questions={questions} />
     </div>
   );
 }

@@ -1,23 +1,15 @@
 /** Past chats by project, with their search. */
 import { useEffect, useMemo, useRef, useState } from "react";
 import { Button, IconButton } from "../../../shared/controls/controls.tsx";
-import {
-  ChevronDown,
-  ChevronRight,
-  Folder,
-  PanelLeftClose,
-  Plus,
-  Search,
-  Settings,
-  SquarePen,
-} from "../../../shared/controls/icons.ts";
+import { ChevronDown, ChevronRight, Folder, Plus, SquarePen } from "../../../shared/controls/icons.ts";
 import { keepInPlace } from "../../../shared/controls/keepInPlace.ts";
-import { MorvaneMark } from "../../../shared/controls/MorvaneMark.tsx";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
 import { useSteps } from "../../../shared/state/steps.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { filterSessions } from "../state/sessionSearch.ts";
+import { ProfileMenu } from "../titleBar/ProfileMenu.tsx";
+import { TitleBar } from "../titleBar/TitleBar.tsx";
 import { SessionRow } from "./SessionRow.tsx";
 import styles from "./Sidebar.module.css";
 import { groupSessions, type SessionGroup, sessionPageSize, sessionStatus } from "./sessionGroups.ts";
@@ -30,27 +22,14 @@ export function Sidebar({ root }: { root: ChatRoot }) {
   }));
   return (
     <nav className={styles.sidebar} aria-label="Chats">
-      <header className={styles.head}>
-        <button type="button" className={styles.home} title="Home" onClick={root.goHome}>
-          <MorvaneMark className={styles.mark} />
-          Mivo
-        </button>
-        <IconButton label="Search sessions" aria-pressed={showSearch} onClick={root.toggleSearch}>
-          <Search size={16} />
-        </IconButton>
-        <IconButton label="Hide sidebar" onClick={() => root.setSidebarCollapsed(true)}>
-          <PanelLeftClose size={16} />
-        </IconButton>
-      </header>
+      <TitleBar root={root} />
       <Button className={styles.newChat} onClick={() => void root.startNewChat()}>
         <SquarePen size={15} /> New chat
       </Button>
       {showSearch && <SearchBox root={root} query={query} />}
       {showSearch && scanning && query.trim() && <p className={styles.scanning}>Searching transcripts…</p>}
       <SessionList root={root} />
-      <Button className={styles.settings} onClick={() => root.openSettings()}>
-        <Settings size={15} /> Settings
-      </Button>
+      <ProfileMenu root={root} />
     </nav>
   );
 }
@@ -112,7 +91,7 @@ function SessionList({ root }: { root: ChatRoot }) {
   const isPlain = groups.length === 1 && groups[0]?.kind === "none";
 
   return (
-    <div className={styles.list}>
+    <div id="session-list" className={styles.list}>
       {isNothingFound && (
         <p className={styles.scanning} role="status">
           No chat matches.

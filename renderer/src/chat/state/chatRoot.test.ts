@@ -252,6 +252,34 @@ describe("a notice", () => {
   });
 });
 
+describe("a notice behind the bell", () => {
+  const feed = (unreadCount: number) => ({ notifications: [{ ts: "2031" }, { ts: "2030" }], unreadCount });
+
+  it("is seen once the list is opened, and leads to its chat", async () => {
+    answers.markNotificationsSeen = () => feed(0);
+    main.tell("onNotifications", feed(2));
+    for (const open of [true, false, true]) {
+      root.toggleNotifications(open);
+      await settled();
+    }
+    expect(main.called("markNotificationsSeen")).toEqual([["2031"]]);
+    root.openNotificationLink("session:b");
+    expect(state()).toMatchObject({ showNotifications: false, shownSession: "b" });
+  });
+});
+
+test("logging out is asked about, and leads home", async () => {
+  const ask = vi.fn(async () => false);
+  answers.logout = () => ({ configured: false });
+  root = createChatRoot({ api: main.api, schedule: () => () => {}, ask });
+  await root.showSession("b");
+  await root.logOut();
+  expect(main.called("logout")).toEqual([]);
+  ask.mockResolvedValue(true);
+  await root.logOut();
+  expect(state()).toMatchObject({ view: "home", settings: { configured: false } });
+});
+
 test("in a narrow window the sidebar goes once a chat is chosen, and is back when there is room", async () => {
   const narrow = Object.assign(new EventTarget(), { matches: true });
   root = createChatRoot({ api: main.api, schedule: () => () => {}, narrow });

@@ -5,12 +5,14 @@ import { type Approvals, createApprovals } from "../../../shared/slices/approval
 import { followBusy } from "../../../shared/slices/busy.ts";
 import { followSettings } from "../../../shared/slices/settings.ts";
 import { createStore, type Store } from "../../../shared/state/store.ts";
+import { type AccountActions, createAccountActions } from "./accountActions.ts";
 import { type ChatWindowState, initialChatState, isShownTurnRunning } from "./chatState.ts";
 import { type ComposerEnvironment, createComposerEnvironment } from "./composerEnvironment.ts";
 import { createDrafts } from "./drafts.ts";
 import { followTools } from "./knownTools.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
 import { followNotices } from "./notices.ts";
+import { createNotificationActions, type NotificationActions } from "./notificationActions.ts";
 import { loadCollapsedGroups, loadSidebarCollapsed, type PageStorage } from "./pageStorage.ts";
 import type { NarrowWindow, RootContext } from "./rootContext.ts";
 import { createSends, type Sends } from "./sends.ts";
@@ -22,6 +24,7 @@ export interface ChatRootOptions {
   api: PageApi;
   storage?: PageStorage;
   schedule?: RootContext["schedule"];
+  ask?: RootContext["ask"];
   focusComposer?: () => void;
   leaveComposer?: () => void;
   narrow?: NarrowWindow;
@@ -34,6 +37,8 @@ export interface ChatRoot
     ToolRuns,
     SidebarActions,
     Approvals,
+    AccountActions,
+    NotificationActions,
     TriggerActions {
   api: PageApi;
   store: Store<ChatWindowState>;
@@ -50,6 +55,7 @@ export function createChatRoot({
     const timer = setTimeout(action, ms);
     return () => clearTimeout(timer);
   },
+  ask = async () => false,
   focusComposer = () => {},
   leaveComposer = () => {},
   narrow,
@@ -67,6 +73,7 @@ export function createChatRoot({
     schedule,
     foreground: { id: "", rows: [] },
     awaitsOwnChat: false,
+    ask,
     dropTriggerDraft() {},
     focusComposer,
     leaveComposer,
@@ -79,6 +86,8 @@ export function createChatRoot({
   const navigation = createNavigation(context, environment, sends.dropQueue, drafts);
   const toolRuns = createToolRuns(context, navigation, sends, environment.changeDraft);
   const sidebar = createSidebarActions(context);
+  const account = createAccountActions(context, navigation);
+  const notifications = createNotificationActions(context, navigation);
   const triggers = createTriggerActions(context, {
     startNewChat: navigation.startNewChat,
     changeDraft: environment.changeDraft,
@@ -111,6 +120,8 @@ export function createChatRoot({
     ...navigation,
     ...toolRuns,
     ...sidebar,
+    ...account,
+    ...notifications,
     ...triggers,
     ...approvals,
     stop() {
@@ -129,10 +140,11 @@ export function createChatRoot({
         sidebar.followSessions(),
         triggers.followTriggers(),
         sidebar.followWidth(),
+        account.followAccount(),
+        notifications.followNotifications(),
         followNotices(api, store),
         followTools(context),
         environment.followTarget(),
-        api.onShowSettings(() => navigation.openSettings()),
       ];
       void restorePending().catch(() => {});
       return () => {

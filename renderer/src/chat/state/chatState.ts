@@ -1,4 +1,5 @@
 /** All that the chat window knows. It is lost when the window closes, but for what it keeps in the page's storage. */
+import type { NotificationFeed } from "../../../../common/notifications.ts";
 import type {
   ApprovalRequest,
   ImageAttachment,
@@ -12,6 +13,7 @@ import type {
   SessionModelView,
 } from "../../../../common/sessions/sessionRecords.ts";
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
+import type { CreditBalance } from "../../../../common/settings/consoleAccount.ts";
 import type { ToolRow } from "../../../../common/tools/toolRow.ts";
 import type { Trigger } from "../../../../common/triggers/trigger.ts";
 import type { ApprovalsState } from "../../../shared/slices/approvals.ts";
@@ -49,6 +51,12 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
 
   /** All that the agent has. */
   tools: readonly ToolRow[];
+
+  notifications: NotificationFeed;
+  showNotifications: boolean;
+  showProfileMenu: boolean;
+  /** Undefined while it is asked for, null when the console doesn't say. */
+  credit: CreditBalance | null | undefined;
 
   sidebarCollapsed: boolean;
   collapsedGroups: readonly string[];
@@ -103,6 +111,10 @@ export function initialChatState(stored: {
     hookProvenance: null,
     view: "home",
     settingsOpening: null,
+    notifications: { notifications: [], unreadCount: 0 },
+    showNotifications: false,
+    showProfileMenu: false,
+    credit: undefined,
     ...stored,
     sessions: [],
     showSearch: false,

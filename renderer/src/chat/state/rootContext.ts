@@ -16,6 +16,8 @@ export interface RootContext {
   foreground: { id: string; rows: StoredEvent[] };
   /** The next chat that begins is one that the user has just asked for here. */
   awaitsOwnChat: boolean;
+  /** A yes/no question. */
+  ask: (question: string) => Promise<boolean>;
   /** The user goes elsewhere: what a trigger has put into the composer goes. */
   dropTriggerDraft: () => void;
   focusComposer: () => void;

@@ -1,6 +1,5 @@
 /** The tools pages of the settings: what the agent can do, what it can connect to, and what can be added. */
 import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
-import type { Questions } from "../../../shared/controls/Question.tsx";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { Warning } from "./cards/pieces.tsx";
@@ -25,13 +24,14 @@ export interface ToolsViewProps {
   section: ToolsSection;
   /** The one whose details are shown at first, or empty. */
   tool: string;
-  questions: Questions;
+  /** A yes/no question. */
+  ask(question: string): Promise<boolean>;
   actions: ToolActions;
 }
 
-export function ToolsView({ section, tool: firstTool, questions, actions }: ToolsViewProps) {
+export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewProps) {
   const api = usePageApi();
-  const view = useMemo(() => createToolsView(api, questions.ask), [api, questions]);
+  const view = useMemo(() => createToolsView(api, ask), [api, ask]);
   useEffect(() => view.start(), [view]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins with its own list.
   useLayoutEffect(() => view.search(""), [view, section]);

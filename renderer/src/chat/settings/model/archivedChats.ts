@@ -7,7 +7,8 @@ export interface ArchiveState {
   /** Null until they have been read. */
   rows: readonly SessionListRow[] | null;
   error: string;
-  busyId: string;
+  /** Chats that are being restored or deleted. */
+  busy: ReadonlySet<string>;
 }
 
 export interface ArchivedChats {
@@ -22,12 +23,15 @@ export function createArchivedChats(
   api: PageApi,
   ask: (question: string) => Promise<boolean>,
 ): ArchivedChats {
-  const store = createStore<ArchiveState>({ rows: null, error: "", busyId: "" });
+  const store = createStore<ArchiveState>({ rows: null, error: "", busy: new Set() });
 
   async function act(row: SessionListRow, run: () => Promise<string>, failure: string): Promise<void> {
-    store.set({ busyId: row.id, error: "" });
+    store.set(({ busy }) => ({ busy: new Set(busy).add(row.id), error: "" }));
     const error = await run().catch(() => failure);
-    store.set({ busyId: "", error });
+    store.set(({ busy }) => ({
+      busy: new Set([...busy].filter((id) => id !== row.id)),
+      ...(error && { error }),
+    }));
   }
 
   return {

@@ -1,18 +1,14 @@
 /** The settings as their screen edits them: texts and switches, made from the resolved record of the main process. */
 import { isRecord } from "../../../../../common/records.ts";
+import { defaultHotkeys } from "../../../../../common/shortcuts/shortcutBindings.ts";
 import { stripClipMarker } from "./customInstructions.ts";
 
 /** What a field shows before the settings have arrived, and for what they leave empty. */
 export const settingsDefaults = {
   baseUrl: "",
   model: "",
+  ...defaultHotkeys,
   hotkey: "",
-  hotkeyText: "Alt+Shift+T",
-  hotkeyContext: "Alt+Shift+C",
-  hotkeyWindow: "Alt+Shift+W",
-  hotkeyMini: "Alt+Shift+M",
-  hotkeyInvestigate: "Alt+Shift+I",
-  hotkeySuggestions: "Alt+Shift+S",
   captureContextLevel: "standard",
   autoApproveReads: false,
   allowContentReads: false,

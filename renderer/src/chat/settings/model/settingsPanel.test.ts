@@ -99,6 +99,23 @@ test("of the allowed commands only changes are sent, again with each save in cas
   expect(saved().at(-1)).toEqual({ allowlist: { added: ["ls"], removed: ["ma", "make"] } });
 });
 
+test("the applications stand as they were stored, but what is typed on stays", async () => {
+  let answer = (_: unknown) => {};
+  answers.saveSettings = () => new Promise((resolve) => (answer = resolve));
+  const store = async (activityHistoryApps: string[]) => {
+    answer({ ...stored, activityHistoryApps });
+    await settled();
+  };
+  panel.setText("activityHistoryApps", "Slack, slack");
+  pause();
+  panel.setText("activityHistoryApps", "Slack, slack, Ter");
+  await store(["Slack"]);
+  expect(form().activityHistoryApps).toBe("Slack, slack, Ter");
+  pause();
+  await store(["Slack", "Ter"]);
+  expect(form().activityHistoryApps).toBe("Slack\nTer");
+});
+
 test("a first retention is asked about, as nothing was removed before", async () => {
   answers.getSettings = () => ({ ...stored, settingsSources: {} });
   panel.start();

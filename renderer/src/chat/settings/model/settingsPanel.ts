@@ -3,6 +3,7 @@ import type { PageApi } from "../../../../../common/pages/channels/pageChannels.
 import { textOf, type UnknownRecord } from "../../../../../common/records.ts";
 import type { SettingsRecovery } from "../../../../../common/settings/settings.ts";
 import type { SettingsSnapshot } from "../../../../../common/settings/settingsSnapshot.ts";
+import { logOutQuestion } from "../../../../shared/account/signIn.ts";
 import { createStore, type Store } from "../../../../shared/state/store.ts";
 import { clipCustomInstructions } from "./customInstructions.ts";
 import {
@@ -53,6 +54,8 @@ export interface SettingsPanelOptions {
   schedule(action: () => void, ms: number): () => void;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
+  /** The record of front windows follows its settings by now. */
+  onActivityHistorySaved?(): void;
 }
 
 export interface SettingsPanel {
@@ -77,6 +80,9 @@ export interface SettingsPanel {
 const textPauseMs = 500;
 const spinnerDelayMs = 500;
 
+const activityHistoryKeys = ["activityHistoryEnabled", "activityHistoryApps"] as const;
+const isActivityHistory = (key: FieldKey) => (activityHistoryKeys as readonly FieldKey[]).includes(key);
+
 /** Numbers are saved only from here on. */
 const leastNumbers: Partial<Record<FieldKey, number>> = {
   roundBudget: 1,
@@ -96,7 +102,12 @@ export function retentionLabel(days: string): string {
   return retentionChoices.find(([value]) => value === days)?.[1] ?? `${days} days`;
 }
 
-export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions): SettingsPanel {
+export function createSettingsPanel({
+  api,
+  schedule,
+  ask,
+  onActivityHistorySaved = () => {},
+}: SettingsPanelOptions): SettingsPanel {
   const store = createStore<SettingsPanelState>({
     loaded: false,
     form: settingsDefaults,
@@ -147,6 +158,12 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
     });
   }
 
+  /** The applications stand there as they were understood; the switch tells what holds. */
+  function showActivityHistory(settings: SettingsSnapshot): void {
+    const now = toSettingsForm(settings);
+    for (const key of activityHistoryKeys) if (!waiting.has(key)) setField(key, now[key]);
+  }
+
   async function save(key: FieldKey, patch: UnknownRecord): Promise<void> {
     const isPrivacy = isPrivacyKey(key);
     spinners.get(key)?.();
@@ -160,11 +177,14 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
     try {
       const settings = await (isPrivacy ? api.setPrivacy(patch) : api.saveSettings(patch));
       if (key === "sessionRetentionDays") storedRetention = settings.sessionRetentionDays;
+      if (isActivityHistory(key)) showActivityHistory(settings);
       store.set({ ...hintsOf(settings), status: { text: "Saved", kind: "ok" } });
     } catch {
       store.set({ status: { text: "Couldn't save — check your connection", kind: "error" } });
+      if (isActivityHistory(key)) await api.getSettings().then(showActivityHistory, () => {});
     } finally {
       if (isPrivacy) privacySaves--;
+      if (isActivityHistory(key)) onActivityHistorySaved();
       endSpinner();
       if (spinners.get(key) === endSpinner) {
         spinners.delete(key);
@@ -294,9 +314,7 @@ export function createSettingsPanel({ api, schedule, ask }: SettingsPanelOptions
       panel.setNow("sessionRetentionDays", days);
     },
     async disconnect() {
-      const question =
-        "Log out of Morvane? This disconnects your account and clears the stored key on this device.";
-      if (!(await ask(question))) return;
+      if (!(await ask(logOutQuestion))) return;
       saveWaiting();
       try {
         hydrate(await api.logout());

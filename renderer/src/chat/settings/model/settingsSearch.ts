@@ -4,6 +4,7 @@ import type { ToolsSection } from "../../tools/ToolsView.tsx";
 export const settingsPageLabels = {
   account: "Account",
   safety: "Safety",
+  proactive: "Proactive",
   customization: "Customization",
   archive: "Archive",
   privacy: "Privacy",
@@ -70,6 +71,15 @@ export const settingsSections = {
       allowlist: "always allowed commands allowlist always allow rules",
     },
   },
+  proactive: {
+    page: "proactive",
+    title: "Proactive",
+    keywords: "proactive suggestions predictions next actions anticipate ambient overlay float always on top",
+    rows: {
+      speculation: "suggest likely next actions predictions proactive suggestions",
+      ambientOverlay: "float suggestions over other apps overlay always on top",
+    },
+  },
   customization: {
     page: "customization",
     title: "Customization",
@@ -106,6 +116,9 @@ export const settingsSections = {
     title: "Privacy",
     keywords: "privacy data sharing telemetry cloud sync posthog analytics",
     rows: {
+      activityHistoryEnabled:
+        "activity history ambient context foreground app window title local macos opt in pause resume",
+      activityHistoryApps: "activity history applications apps include only allowlist filter",
       shareModelImprovement: "help improve ai models training prompts responses opt in",
       shareProductAnalytics: "product analytics anonymous usage stats views clicks",
       shareToolSafety: "tool safety accept reject signals community",

@@ -21,7 +21,7 @@ export function ArchivePage({ archive }: { archive: ArchivedChats }) {
 }
 
 function ChatList({ archive }: { archive: ArchivedChats }) {
-  const { rows, error, busyId } = useStore(archive.store, (state) => state);
+  const { rows, error, busy } = useStore(archive.store, (state) => state);
   const now = useSyncExternalStore(nowTicker.subscribe, nowTicker.now);
   useEffect(() => archive.refresh(), [archive]);
   return (
@@ -42,14 +42,10 @@ function ChatList({ archive }: { archive: ArchivedChats }) {
                 {row.started && ` · ${relativeTime(row.started, now)}`}
               </small>
             </div>
-            <Button disabled={busyId === row.id} onClick={() => void archive.restore(row)}>
+            <Button disabled={busy.has(row.id)} onClick={() => void archive.restore(row)}>
               Restore
             </Button>
-            <Button
-              kind="danger"
-              disabled={busyId === row.id}
-              onClick={() => void archive.deleteForGood(row)}
-            >
+            <Button kind="danger" disabled={busy.has(row.id)} onClick={() => void archive.deleteForGood(row)}>
               Delete permanently
             </Button>
           </li>

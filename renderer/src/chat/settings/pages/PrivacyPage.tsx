@@ -1,10 +1,12 @@
 /** What the program shares and what it keeps. */
+import type { ActivityHistoryView } from "../model/activityHistory.ts";
 import { retentionChoices, retentionLabel } from "../model/settingsPanel.ts";
 import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
 import { CheckboxSetting, SelectSetting, SettingsSection } from "../rows/SettingRows.tsx";
+import { ActivityHistoryRows } from "./ActivityHistoryRows.tsx";
 import styles from "./PrivacyPage.module.css";
 
-export function PrivacyPage() {
+export function PrivacyPage({ history }: { history: ActivityHistoryView }) {
   const panel = useSettingsPanel();
   const { searching } = useShownSettings();
   return (
@@ -16,6 +18,7 @@ export function PrivacyPage() {
           when you sign in.
         </p>
       )}
+      <ActivityHistoryRows history={history} />
       <CheckboxSetting field="shareModelImprovement">
         <b>Help improve Morvane AI models</b> — allow this session's prompts and responses to be used in model
         development. Synced from your Morvane account; off means Mivo asks the service not to train on your

@@ -70,9 +70,11 @@ export function SettingRow({ row, label, htmlFor, help, mark, stacked = false, c
 
 export function CheckboxSetting({
   field,
+  disabled,
   children,
 }: {
   field: FieldOf<boolean> & SettingsRowId;
+  disabled?: boolean;
   children: ReactNode;
 }) {
   const panel = useSettingsPanel();
@@ -85,6 +87,7 @@ export function CheckboxSetting({
         <input
           type="checkbox"
           checked={value}
+          disabled={disabled}
           onChange={({ target }) => panel.setNow(field, target.checked)}
         />
         <span>{children}</span>

@@ -1,0 +1,39 @@
+/** The notices behind the bell, and where they lead. */
+import type { NotificationFeed } from "../../../../common/notifications.ts";
+import type { Navigation } from "./navigation.ts";
+import type { RootContext } from "./rootContext.ts";
+
+export interface NotificationActions {
+  /** Whoever opens the list has seen what stands in it. */
+  toggleNotifications(open: boolean): void;
+  openNotificationLink(link: string): void;
+  followNotifications(): () => void;
+}
+
+export function createNotificationActions(
+  { api, store }: RootContext,
+  navigation: Navigation,
+): NotificationActions {
+  const show = (notifications: NotificationFeed) => store.set({ notifications });
+  return {
+    toggleNotifications(showNotifications) {
+      store.set({ showNotifications });
+      const { notifications, unreadCount } = store.get().notifications;
+      const newest = notifications[0]?.ts;
+      if (showNotifications && unreadCount > 0 && newest) {
+        api.markNotificationsSeen(newest).then(show, () => {});
+      }
+    },
+    openNotificationLink(link) {
+      store.set({ showNotifications: false });
+      if (link === "home") navigation.goHome();
+      else if (link === "settings") navigation.openSettings();
+      else if (link.startsWith("session:")) void navigation.showSession(link.slice("session:".length));
+    },
+    followNotifications() {
+      const end = api.onNotifications(show);
+      api.notificationsFeed().then(show, () => {});
+      return end;
+    },
+  };
+}
