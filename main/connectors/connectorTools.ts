@@ -10,7 +10,7 @@ import { copilotConnector, copilotConnectorTool } from "./remote/copilot.ts";
 import { importOpenApiConnector, type OpenApiImport } from "./remote/openapi.ts";
 
 /** As catalog entries; those that nobody is to be shown are left out. */
-export function cliConnectorCatalog(
+export function listCliConnectorCatalog(
   connectors: readonly Omit<CliConnectorDefinition, "operations">[] = [
     beadsConnector,
     postgresConnector,
@@ -40,6 +40,8 @@ export interface ConnectorToolsOptions {
   cliConnectors?: readonly CliConnectorDefinition[];
   nativeBuilders?: readonly (() => ToolDefinition[])[];
   openapiImports?: readonly OpenApiImport[];
+  /** The model needn't read about tools of programs that the user never had; the list of connectors tells of them. */
+  hasBin?(program: string): boolean;
   onLog?(line: string): void;
 }
 
@@ -48,6 +50,7 @@ export function buildConnectorTools({
   cliConnectors = [beadsConnector, postgresConnector],
   nativeBuilders = [() => [copilotConnectorTool()]],
   openapiImports = [],
+  hasBin = () => true,
   onLog,
 }: ConnectorToolsOptions = {}): ToolDefinition[] {
   const attempt = (what: string, build: () => ToolDefinition[]) => {
@@ -60,9 +63,11 @@ export function buildConnectorTools({
   };
   const named = (connector: { id?: string } | undefined) => (connector?.id || "?").slice(0, 80);
   return [
-    ...cliConnectors.flatMap((connector) =>
-      attempt(`build CLI connector ${named(connector)}`, () => cliConnectorTools(connector)),
-    ),
+    ...cliConnectors
+      .filter(({ requires: { bins = [] } }) => bins.every(hasBin))
+      .flatMap((connector) =>
+        attempt(`build CLI connector ${named(connector)}`, () => cliConnectorTools(connector)),
+      ),
     ...nativeBuilders.flatMap((build) => attempt("build native connector", build)),
     ...openapiImports.flatMap((source) =>
       attempt(`import OpenAPI connector ${named(source.connector)}`, () => importOpenApiConnector(source)),

@@ -15,11 +15,13 @@ export interface ConnectorHandlersOptions {
   oauth: ConnectorOAuth;
   changes: SettingsChanges;
   list(): ConnectorRow[];
+  /** Finds the tools of programs that the user has installed meanwhile. */
+  rebuildTools(): void;
 }
 
 export function registerConnectorHandlers(
   pages: PageHandlers,
-  { catalog, manager, oauth, changes, list }: ConnectorHandlersOptions,
+  { catalog, manager, oauth, changes, list, rebuildTools }: ConnectorHandlersOptions,
 ): void {
   function requireSignIn(id: unknown): void {
     if (typeof id !== "string" || !oauth.state(id)) {
@@ -30,6 +32,7 @@ export function registerConnectorHandlers(
   pages.handle("listConnectors", list);
   pages.handle("refreshConnectors", async () => {
     await manager.refresh();
+    rebuildTools();
     return list();
   });
   pages.handle("connectConnector", async (_, id) => {

@@ -4,7 +4,7 @@ import type { ConnectorConnectionState } from "../../../common/connectors/connec
 import type { ConnectorErrorContext } from "../../../common/tools/services.ts";
 import { connectorConfigFields } from "../../connectors/catalog/connectorConfig.ts";
 import { listCatalogConnectors } from "../../connectors/catalog/listCatalogConnectors.ts";
-import { cliConnectorCatalog } from "../../connectors/connectorTools.ts";
+import { listCliConnectorCatalog } from "../../connectors/connectorTools.ts";
 import { connectorReadiness } from "../../connectors/manager/readiness.ts";
 import type { ConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
 
@@ -28,7 +28,7 @@ export function buildConnectorList({
   hasBin,
   lacksAccount,
 }: ConnectorRowsOptions): ConnectorRow[] {
-  const listed = [cliConnectorCatalog(), catalog].flatMap((entries) =>
+  const listed = [listCliConnectorCatalog(), catalog].flatMap((entries) =>
     listCatalogConnectors(entries, { hasBin }),
   );
   return listed.map((listed) => {

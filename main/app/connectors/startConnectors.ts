@@ -111,12 +111,19 @@ export function startConnectors(
 
   tools.feed(() => ({
     mcpTools: manager.tools(),
-    connectorTools: buildConnectorTools(),
+    connectorTools: buildConnectorTools({ hasBin }),
     connectorErrorContext: async (id) => connectorErrorContext(id, list(), manager.state()),
   }));
   settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, known);
   settings.changes.on("connectors", () => void reconcile());
-  registerConnectorHandlers(pages, { catalog, manager, oauth, changes: settings.changes, list });
+  registerConnectorHandlers(pages, {
+    catalog,
+    manager,
+    oauth,
+    changes: settings.changes,
+    list,
+    rebuildTools: tools.rebuild,
+  });
   atQuit("connectors", () => {
     isEnded = true;
     if (protocolCallback.supported) protocolCallback.dispose();

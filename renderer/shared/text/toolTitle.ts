@@ -1,7 +1,7 @@
 import { neutraliseLabel } from "../../../common/text/labels.ts";
 
 /** What the program's own tools are called in front of the user, and what each does in one line. */
-const builtinTools: Readonly<Record<string, readonly [title: string, blurb: string]>> = {
+const builtinToolTitles: Readonly<Record<string, readonly [title: string, blurb: string]>> = {
   git_status: [
     "Check project changes",
     "Shows what's changed in the current project since the last save point.",
@@ -67,7 +67,8 @@ const builtinTools: Readonly<Record<string, readonly [title: string, blurb: stri
   rust: ["Run Rust", "Runs a Rust snippet or program."],
 };
 
-const known = (name: string) => (Object.hasOwn(builtinTools, name) ? builtinTools[name] : undefined);
+const known = (name: string) =>
+  Object.hasOwn(builtinToolTitles, name) ? builtinToolTitles[name] : undefined;
 
 /** Any other tool is known by its name, so that none can pass for one of these. */
 export function toolTitle(name: unknown): string {

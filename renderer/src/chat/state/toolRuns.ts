@@ -8,9 +8,9 @@ import type { Sends } from "./sends.ts";
 
 export interface ToolRuns {
   /** Has the agent use a tool in a new chat. */
-  runTool(name: string): void;
+  runToolNow(name: string): void;
   /** Lends the next chat a tool that isn't installed, with something to ask for. */
-  tryTool(tool: StarterTool): Promise<void>;
+  tryCatalogTool(tool: StarterTool): Promise<void>;
 }
 
 export function createToolRuns(
@@ -20,12 +20,12 @@ export function createToolRuns(
   changeDraft: (text: string) => void,
 ): ToolRuns {
   return {
-    runTool(name) {
+    runToolNow(name) {
       void startNewChat();
       store.set({ emptyText: `Running ${toolTitle(name)}…` });
       void startTask(toolMention(name));
     },
-    async tryTool(tool) {
+    async tryCatalogTool(tool) {
       const { name, description, command, tier, manifest, proactive, examplePrompt } = tool;
       const tried = await api
         .tryTool({ name, description, command, tier, manifest, proactive, examplePrompt })

@@ -2,6 +2,7 @@
 import type { ConnectorRow } from "../../../../common/connectors/connectorRow.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { RefreshCw } from "../../../shared/controls/icons.ts";
+import rows from "../settings/rows/SettingRows.module.css";
 import cards from "./cards/Cards.module.css";
 import { ConnectorCard, type ConnectorCardProps } from "./cards/ConnectorCard.tsx";
 import { SectionHeading } from "./cards/pieces.tsx";
@@ -34,7 +35,7 @@ export function InstalledSection({
       <SectionHeading title={isHit ? "Installed" : undefined} sub="What Mivo can do for you right now." />
       {groupToolsByCategory(tools).map(({ category, tools }) => (
         <section key={category} className={styles.group}>
-          <h3>{category}</h3>
+          <GroupHeading isHit={isHit}>{category}</GroupHeading>
           <ul className={cards.grid}>
             {tools.map((tool) => (
               <InstalledToolCard key={tool.name} tool={tool} busy={busy.includes(tool.name)} {...actions} />
@@ -44,6 +45,11 @@ export function InstalledSection({
       ))}
     </section>
   );
+}
+
+/** A step below the section's own heading, where there is one. */
+function GroupHeading({ isHit, children }: SectionProps & { children: string }) {
+  return isHit ? <h3>{children}</h3> : <h2>{children}</h2>;
 }
 
 export function ConnectorsSection({
@@ -87,7 +93,7 @@ export function ConnectorsSection({
       {grid(connectors.filter(({ runnableHere }) => runnableHere))}
       {elsewhere.length > 0 && (
         <section className={styles.group}>
-          <h3>Not available on this device</h3>
+          <GroupHeading isHit={isHit}>Not available on this device</GroupHeading>
           {grid(elsewhere)}
         </section>
       )}
@@ -118,7 +124,7 @@ export function AddToolsSection({
       >
         <select
           aria-label="Sort tools"
-          className={styles.sort}
+          className={`${rows.field} ${styles.sort}`}
           value={sortKey}
           onChange={({ target }) => onSort(target.value as AddToolSortKey)}
         >

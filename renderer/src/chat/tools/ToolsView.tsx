@@ -2,6 +2,8 @@
 import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
+import type { ToolsSection } from "../settings/model/settingsSearch.ts";
+import rows from "../settings/rows/SettingRows.module.css";
 import { Warning } from "./cards/pieces.tsx";
 import { ConnectorDetail } from "./details/ConnectorDetail.tsx";
 import { ToolDetail } from "./details/ToolDetail.tsx";
@@ -11,13 +13,11 @@ import { createToolsView, type ToolsDetail } from "./model/toolsView.ts";
 import { AddToolsSection, ConnectorsSection, InstalledSection } from "./ToolSections.tsx";
 import styles from "./ToolsView.module.css";
 
-export type ToolsSection = "installed" | "connectors" | "browse";
-
 export interface ToolActions {
   /** Has the agent use a tool in a new chat. */
-  runTool(name: string): void;
+  runToolNow(name: string): void;
   /** Lends the next chat a tool that isn't installed. */
-  tryTool(tool: AddToolRow): void;
+  tryCatalogTool(tool: AddToolRow): void;
 }
 
 export interface ToolsViewProps {
@@ -59,7 +59,7 @@ export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewP
   const { tools, connectors, query, sortKey, busyTools, busyConnectors, detail } = state;
   const { installed, installable } = useToolRows(state);
   const openTool = (id: string) => open({ kind: "tool", id });
-  const onRun = ({ name }: InstalledToolRow) => actions.runTool(name);
+  const onRun = ({ name }: InstalledToolRow) => actions.runToolNow(name);
   const onSwitch = (name: string, enabled: boolean) => void view.switchTool(name, enabled);
 
   const search = query.trim();
@@ -85,7 +85,7 @@ export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewP
       )}
       <input
         type="search"
-        className={styles.search}
+        className={rows.field}
         placeholder="Search tools…"
         aria-label="Search tools"
         spellCheck={false}
@@ -148,7 +148,7 @@ export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewP
               sortKey={sortKey}
               onSort={view.sortBy}
               onInstall={(name) => void view.install(name)}
-              onTry={actions.tryTool}
+              onTry={actions.tryCatalogTool}
             />
           )}
           {search && Object.values(shown).every((rows) => rows.length === 0) && (

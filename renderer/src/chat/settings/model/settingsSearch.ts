@@ -1,5 +1,4 @@
 /** The pages of the settings, their sections and rows, and the words by which each is found. */
-import type { ToolsSection } from "../../tools/ToolsView.tsx";
 
 export const settingsPageLabels = {
   account: "Account",
@@ -26,7 +25,9 @@ export const toolsPages = [
   ["tools:installed", "installed"],
   ["tools:connectors", "connectors"],
   ["tools:browse", "browse"],
-] as const satisfies readonly (readonly [page: SettingsPageId, section: ToolsSection])[];
+] as const satisfies readonly (readonly [page: SettingsPageId, section: string])[];
+
+export type ToolsSection = (typeof toolsPages)[number][1];
 
 export function toolsSectionOf(page: SettingsPageId): ToolsSection | undefined {
   return toolsPages.find(([id]) => id === page)?.[1];

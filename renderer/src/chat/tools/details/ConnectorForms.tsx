@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
 import { textOf } from "../../../../../common/records.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
+import rows from "../../settings/rows/SettingRows.module.css";
 import { OutsideLink } from "../cards/pieces.tsx";
 import styles from "./Details.module.css";
 
@@ -61,6 +62,7 @@ export function ConnectorClientBox({
         }}
       >
         <input
+          className={rows.field}
           aria-label={`${title} client ID`}
           placeholder="Client ID"
           autoComplete="off"
@@ -69,6 +71,7 @@ export function ConnectorClientBox({
           onChange={({ target }) => setClientId(target.value)}
         />
         <input
+          className={rows.field}
           type="password"
           aria-label={`${title} client secret`}
           placeholder="Client secret"
@@ -115,6 +118,7 @@ export function ConnectorConfigForm({
         <label key={key}>
           {textOf(label) || key}
           <input
+            className={rows.field}
             aria-label={`${title} ${textOf(label) || key}`}
             placeholder={textOf(placeholder)}
             spellCheck={false}
