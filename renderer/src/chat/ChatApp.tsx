@@ -7,6 +7,7 @@ import { PageApiProvider, pageApi } from "../../shared/state/pageApi.ts";
 import { useStore } from "../../shared/state/store.ts";
 import styles from "./ChatApp.module.css";
 import { MainPane } from "./MainPane.tsx";
+import { AgentQuestionDialog } from "./questions/AgentQuestionDialog.tsx";
 import { SettingsOverlay } from "./settings/SettingsOverlay.tsx";
 import { Sidebar } from "./sidebar/Sidebar.tsx";
 import { createChatRoot } from "./state/chatRoot.ts";
@@ -82,6 +83,7 @@ export function ChatApp() {
           <MainPane root={root} textbox={textbox} />
         </ToolPagesProvider>
       </div>
+      {!settingsOpening && <AgentQuestionDialog questions={root.agentQuestions} />}
       {settingsOpening && <SettingsOverlay root={root} opening={settingsOpening} ask={questions.ask} />}
       <QuestionDialog questions={questions} />
       {editedTrigger && <TriggerEditor trigger={editedTrigger} onClose={root.closeTriggerEditor} />}

@@ -5,6 +5,7 @@ import { type Approvals, createApprovals } from "../../../shared/slices/approval
 import { followBusy } from "../../../shared/slices/busy.ts";
 import { followSettings } from "../../../shared/slices/settings.ts";
 import { createStore, type Store } from "../../../shared/state/store.ts";
+import { type AgentQuestions, createAgentQuestions } from "../questions/agentQuestions.ts";
 import { type AccountActions, createAccountActions } from "./accountActions.ts";
 import { type ChatWindowState, initialChatState, isShownTurnRunning } from "./chatState.ts";
 import { type ComposerEnvironment, createComposerEnvironment } from "./composerEnvironment.ts";
@@ -43,6 +44,7 @@ export interface ChatRoot
   api: PageApi;
   store: Store<ChatWindowState>;
   signIn: SignIn;
+  agentQuestions: AgentQuestions;
   /** Stops the turn that is on screen. */
   stop(): void;
   start(): () => void;
@@ -86,8 +88,9 @@ export function createChatRoot({
   const navigation = createNavigation(context, environment, sends.dropQueue, drafts);
   const toolRuns = createToolRuns(context, navigation, sends, environment.changeDraft);
   const sidebar = createSidebarActions(context);
+  const agentQuestions = createAgentQuestions(api, navigation.closeSettings);
   const account = createAccountActions(context, navigation);
-  const notifications = createNotificationActions(context, navigation);
+  const notifications = createNotificationActions(context, navigation, agentQuestions);
   const triggers = createTriggerActions(context, {
     startNewChat: navigation.startNewChat,
     changeDraft: environment.changeDraft,
@@ -115,6 +118,7 @@ export function createChatRoot({
     api,
     store,
     signIn,
+    agentQuestions,
     ...environment,
     ...sends,
     ...navigation,
@@ -134,6 +138,7 @@ export function createChatRoot({
         followBusy(api, store),
         followSettings(api, store),
         signIn.follow(),
+        agentQuestions.follow(),
         navigation.followConversation(),
         sends.followTurns(),
         approvals.followApprovals(),

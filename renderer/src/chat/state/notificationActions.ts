@@ -1,5 +1,6 @@
 /** The notices behind the bell, and where they lead. */
 import type { NotificationFeed } from "../../../../common/notifications.ts";
+import type { AgentQuestions } from "../questions/agentQuestions.ts";
 import type { Navigation } from "./navigation.ts";
 import type { RootContext } from "./rootContext.ts";
 
@@ -13,6 +14,7 @@ export interface NotificationActions {
 export function createNotificationActions(
   { api, store }: RootContext,
   navigation: Navigation,
+  agentQuestions: Pick<AgentQuestions, "open">,
 ): NotificationActions {
   const show = (notifications: NotificationFeed) => store.set({ notifications });
   return {
@@ -26,9 +28,12 @@ export function createNotificationActions(
     },
     openNotificationLink(link) {
       store.set({ showNotifications: false });
+      const [kind, ...rest] = link.split(":");
+      const id = rest.join(":");
       if (link === "home") navigation.goHome();
       else if (link === "settings") navigation.openSettings();
-      else if (link.startsWith("session:")) void navigation.showSession(link.slice("session:".length));
+      else if (kind === "session") void navigation.showSession(id);
+      else if (kind === "job") void agentQuestions.open(id).catch(() => {});
     },
     followNotifications() {
       const end = api.onNotifications(show);
