@@ -4,6 +4,7 @@ export {
   ArrowLeft,
   ArrowUp,
   Bell,
+  Bot,
   Brain,
   ChartLine,
   Check,

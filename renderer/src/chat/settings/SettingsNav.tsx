@@ -3,6 +3,7 @@ import { Fragment, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../../shared/controls/controls.tsx";
 import {
   Archive,
+  Bot,
   CircleUserRound,
   Download,
   Lightbulb,
@@ -28,11 +29,13 @@ const icons: Record<SettingsPageId, typeof Search> = {
   "tools:installed": Wrench,
   "tools:connectors": Plug,
   "tools:browse": Download,
+  delegation: Bot,
 };
 
+const isAboutTools = (id: string) => id.startsWith("tools:") || id === "delegation";
 const groups = {
-  Settings: (id: string) => !id.startsWith("tools:"),
-  Tools: (id: string) => id.startsWith("tools:"),
+  Settings: (id: string) => !isAboutTools(id),
+  Tools: isAboutTools,
 };
 
 export interface SettingsNavProps {

@@ -19,6 +19,7 @@ import {
 import { AccountPage } from "./pages/AccountPage.tsx";
 import { ArchivePage } from "./pages/ArchivePage.tsx";
 import { CustomizationPage } from "./pages/CustomizationPage.tsx";
+import { DelegationPage } from "./pages/DelegationPage.tsx";
 import { PrivacyPage } from "./pages/PrivacyPage.tsx";
 import { ProactivePage } from "./pages/ProactivePage.tsx";
 import { SafetyPage } from "./pages/SafetyPage.tsx";
@@ -119,6 +120,7 @@ export function SettingsScreen({
                   <ProactivePage />
                   <CustomizationPage />
                   <ToolsSearchEntry />
+                  <DelegationPage />
                   <ArchivePage archive={archive} />
                   <PrivacyPage history={history} />
                 </ShownSettingsProvider>

@@ -28,6 +28,8 @@ export interface SaveStatus {
 export interface SettingsPanelState {
   /** Nothing can be changed before the settings have arrived. */
   loaded: boolean;
+  /** As they were when the form was last filled from them. */
+  settings: SettingsSnapshot | null;
   form: SettingsForm;
   baseline: SettingsForm;
   status: SaveStatus;
@@ -65,6 +67,8 @@ export interface SettingsPanel {
   setSearch(text: string): void;
   /** For switches and choices: saved at once. */
   setNow<Key extends FieldKey>(key: Key, value: SettingsForm[Key]): void;
+  /** Saves several settings as a change of this field. */
+  setTogether<Key extends FieldKey>(key: Key, value: SettingsForm[Key], patch: UnknownRecord): void;
   /** For typed text: saved once the user pauses. */
   setText(key: FieldOf<string>, text: string): void;
   /** Saves at once what waits, for a box that is left. */
@@ -110,6 +114,7 @@ export function createSettingsPanel({
 }: SettingsPanelOptions): SettingsPanel {
   const store = createStore<SettingsPanelState>({
     loaded: false,
+    settings: null,
     form: settingsDefaults,
     baseline: settingsDefaults,
     status: { text: "", kind: "" },
@@ -148,6 +153,7 @@ export function createSettingsPanel({
     for (const rule of firstRules) knownRules.add(rule);
     store.set({
       loaded: true,
+      settings,
       form,
       baseline: baselineForm(settings),
       connected: settings.configured || (settings.apiKeySource || "none") !== "none",
@@ -277,6 +283,10 @@ export function createSettingsPanel({
     setNow(key, value) {
       setField(key, value);
       saveField(key);
+    },
+    setTogether(key, value, patch) {
+      setField(key, value);
+      void save(key, patch);
     },
     setText(key, text) {
       const before = waiting.get(key)?.before ?? store.get().form[key];

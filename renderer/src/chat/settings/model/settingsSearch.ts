@@ -10,6 +10,7 @@ export const settingsPageLabels = {
   "tools:installed": "Installed",
   "tools:connectors": "Connectors",
   "tools:browse": "Add tools",
+  delegation: "Delegation",
 } as const;
 
 export type SettingsPageId = keyof typeof settingsPageLabels;
@@ -101,6 +102,18 @@ export const settingsSections = {
       "tools:installed": "installed tools what mivo can do turn off remove user tools",
       "tools:connectors": "connectors mcp servers accounts oauth sign in integrations",
       "tools:browse": "add tools install browse catalog try now",
+    },
+  },
+  delegation: {
+    page: "delegation",
+    title: "Intelligent delegation",
+    keywords:
+      "coding agents frontier delegate delegation claude code codex local agent large coding tasks hand off fixed model smart routing reasoning effort harness installed cli",
+    rows: {
+      delegationStrategy:
+        "fixed model smart routing strategy how mivo picks a model per task predictable adaptive",
+      delegationModels:
+        "which models delegate claude code codex opus sonnet gpt reasoning effort low medium high installed detected harness",
     },
   },
   archive: {
