@@ -29,6 +29,7 @@ export {
   LogOut,
   Maximize2,
   Menu,
+  MessageCircleQuestion,
   Minimize2,
   Minus,
   Monitor,

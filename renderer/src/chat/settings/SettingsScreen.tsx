@@ -5,8 +5,9 @@ import { Button } from "../../../shared/controls/controls.tsx";
 import { ArrowLeft, Settings } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
+import type { ToolRuns } from "../state/toolRuns.ts";
 import { CaptionButtons } from "../titleBar/CaptionButtons.tsx";
-import { type ToolActions, ToolsView } from "../tools/ToolsView.tsx";
+import { ToolsView } from "../tools/ToolsView.tsx";
 import { createActivityHistoryView } from "./model/activityHistory.ts";
 import { createArchivedChats } from "./model/archivedChats.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
@@ -38,7 +39,7 @@ export interface SettingsScreenProps {
   signIn: SignIn;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
-  toolActions: ToolActions;
+  toolActions: ToolRuns;
   onBack(): void;
   /** What waits for the user behind this screen. */
   pendingDecision?: ReactNode;

@@ -11,11 +11,13 @@ export interface ToolRuns {
   runToolNow(name: string): void;
   /** Lends the next chat a tool that isn't installed, with something to ask for. */
   tryCatalogTool(tool: StarterTool): Promise<void>;
+  /** Has the agent find out, in a new chat, why a connector fails. */
+  askAboutConnector(id: string): void;
 }
 
 export function createToolRuns(
   { api, store }: RootContext,
-  { startNewChat }: Pick<Navigation, "startNewChat">,
+  { startNewChat, closeSettings }: Pick<Navigation, "startNewChat" | "closeSettings">,
   { startTask }: Pick<Sends, "startTask">,
   changeDraft: (text: string) => void,
 ): ToolRuns {
@@ -24,6 +26,10 @@ export function createToolRuns(
       void startNewChat();
       store.set({ emptyText: `Running ${toolTitle(name)}…` });
       void startTask(toolMention(name));
+    },
+    askAboutConnector(id) {
+      closeSettings();
+      void api.askAboutConnectorError(id).catch(() => {});
     },
     async tryCatalogTool(tool) {
       const { name, description, command, tier, manifest, proactive, examplePrompt } = tool;

@@ -4,21 +4,15 @@ import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import type { ToolsSection } from "../settings/model/settingsSearch.ts";
 import rows from "../settings/rows/SettingRows.module.css";
+import type { ToolRuns } from "../state/toolRuns.ts";
 import { Warning } from "./cards/pieces.tsx";
 import { ConnectorDetail } from "./details/ConnectorDetail.tsx";
 import { ToolDetail } from "./details/ToolDetail.tsx";
-import { type AddToolRow, buildAddToolRows, sortAddToolRows } from "./model/addTools.ts";
+import { buildAddToolRows, sortAddToolRows } from "./model/addTools.ts";
 import { buildInstalledToolRows, filterToolRows, type InstalledToolRow } from "./model/installedTools.ts";
 import { createToolsView, type ToolsDetail } from "./model/toolsView.ts";
 import { AddToolsSection, ConnectorsSection, InstalledSection } from "./ToolSections.tsx";
 import styles from "./ToolsView.module.css";
-
-export interface ToolActions {
-  /** Has the agent use a tool in a new chat. */
-  runToolNow(name: string): void;
-  /** Lends the next chat a tool that isn't installed. */
-  tryCatalogTool(tool: AddToolRow): void;
-}
 
 export interface ToolsViewProps {
   section: ToolsSection;
@@ -26,7 +20,7 @@ export interface ToolsViewProps {
   tool: string;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
-  actions: ToolActions;
+  actions: ToolRuns;
 }
 
 export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewProps) {
@@ -112,6 +106,7 @@ export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewP
           onBack={back}
           onSignIn={(row) => void view.signInOrOut(row)}
           onSetClient={(...client) => void view.setClient(...client)}
+          onAsk={actions.askAboutConnector}
           onSetConfig={(...values) => void view.setConfig(...values)}
         />
       )}

@@ -1,8 +1,8 @@
 /** All about one connector: how it stands, its sign-in and its values, and where it is from. */
 import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
 import { joinLabel, neutraliseLabel, provenanceNote, quoteLabel } from "../../../../../common/text/labels.ts";
-import { Button, CopyButton } from "../../../../shared/controls/controls.tsx";
-import { ArrowLeft, ShieldCheck } from "../../../../shared/controls/icons.ts";
+import { Button, CopyButton, IconButton } from "../../../../shared/controls/controls.tsx";
+import { ArrowLeft, MessageCircleQuestion, ShieldCheck } from "../../../../shared/controls/icons.ts";
 import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import cards from "../cards/Cards.module.css";
 import { ConnectorAuthButton, ConnectorStatus } from "../cards/ConnectorCard.tsx";
@@ -16,15 +16,24 @@ export interface ConnectorDetailProps {
   busy: boolean;
   onBack(): void;
   onSignIn(connector: ConnectorRow): void;
+  /** Has the agent look into its failure. */
+  onAsk(id: string): void;
   onSetClient(id: string, clientId: string, clientSecret: string): void;
   onSetConfig(id: string, values: Record<string, string>): void;
 }
 
 export function ConnectorDetail(props: ConnectorDetailProps) {
-  const { connector, busy, onBack, onSignIn, onSetClient, onSetConfig } = props;
+  const { connector, busy, onBack, onSignIn, onAsk, onSetClient, onSetConfig } = props;
   const { icon, kind, unlocks, summary, effectiveTrust, available, availabilityReason } = connector;
   const { auth, routable, connection, provenance = {}, prerequisites = [], install = {} } = connector;
   const { author, license, registries = [], url } = provenance;
+  const isFailing = routable && connection?.status === "error";
+  /** Why it can't be used, where neither its status nor its failure says so. */
+  const notTold =
+    !available &&
+    !isFailing &&
+    connectorStatusLine(connector).text !== availabilityReason &&
+    availabilityReason;
   return (
     <article className={styles.detail}>
       <Button onClick={onBack}>
@@ -49,15 +58,18 @@ export function ConnectorDetail(props: ConnectorDetailProps) {
       <AccountBox connector={connector} busy={busy} onSignIn={onSignIn} />
       <ConnectorClientBox connector={connector} onSave={onSetClient} />
       <ConnectorConfigForm connector={connector} busy={busy} onSave={onSetConfig} />
-      {!available && availabilityReason && connectorStatusLine(connector).text !== availabilityReason && (
-        <Warning>{availabilityReason}</Warning>
-      )}
+      {notTold && <Warning>{notTold}</Warning>}
       {!routable && !isUsedWithoutConnection(connector) && (
         <p className={styles.muted}>Mivo can't call this yet — installing readies it for a future release.</p>
       )}
-      {routable && connection?.status === "error" && (
+      {isFailing && (
         <section>
-          <Warning>{connection.error || "Connection failed"}</Warning>
+          <div className={styles.failure}>
+            <Warning>{connection.error || "Connection failed"}</Warning>
+            <IconButton label="Ask Morvane about this" onClick={() => onAsk(connector.id)}>
+              <MessageCircleQuestion size={16} />
+            </IconButton>
+          </div>
           {connection.errorDetail && (
             <ScrollBox as="pre" label="What it logged last" className={styles.log}>
               {connection.errorDetail}
@@ -65,7 +77,6 @@ export function ConnectorDetail(props: ConnectorDetailProps) {
           )}
         </section>
       )}
-      {routable && connection?.recovery && <p role="status">{connection.recovery.text}</p>}
       <dl className={styles.facts}>
         <LabeledValue label="Provenance">
           {joinLabel([

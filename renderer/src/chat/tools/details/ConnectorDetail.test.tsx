@@ -1,0 +1,78 @@
+// @vitest-environment happy-dom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import { ConnectorDetail } from "./ConnectorDetail.tsx";
+
+const actions = {
+  onBack: vi.fn(),
+  onSignIn: vi.fn(),
+  onAsk: vi.fn(),
+  onSetClient: vi.fn(),
+  onSetConfig: vi.fn(),
+};
+const connector: ConnectorRow = {
+  id: "shop",
+  title: "Shop",
+  kind: "mcp",
+  summary: "Sells things",
+  effectiveTrust: "publisher",
+  readiness: "untried",
+  available: true,
+  availabilityReason: null,
+  runnableHere: true,
+  routable: true,
+};
+const auth = { status: "disconnected", error: null, secureStorage: true, hasClient: false } as const;
+
+let page: ReturnType<typeof createRoot>;
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  document.body.innerHTML = "<main></main>";
+  page = createRoot(document.querySelector("main") as HTMLElement);
+});
+afterEach(() => act(() => page.unmount()));
+
+const draw = (fields: Partial<ConnectorRow>) =>
+  act(() =>
+    page.render(<ConnectorDetail connector={{ ...connector, ...fields }} busy={false} {...actions} />),
+  );
+const button = (text: string) =>
+  [...document.querySelectorAll("button")].find(({ textContent }) => textContent?.trim() === text);
+const press = (text: string) => act(() => button(text)?.click());
+function type(label: string, text: string): void {
+  const box = document.querySelector<HTMLInputElement>(`[aria-label="${label}"]`);
+  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value") ?? {};
+  act(() => {
+    set?.call(box, text);
+    box?.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+}
+
+test("a client of the user's own is asked for first, and never shown again", () => {
+  draw({ auth: { ...auth, clientRegistration: "manual" } });
+  expect(button("Connect")?.disabled).toBe(true);
+  type("Shop client ID", "  ");
+  expect(button("Save app credentials")?.disabled).toBe(true);
+  type("Shop client ID", " my-id ");
+  type("Shop client secret", "my-secret");
+  press("Save app credentials");
+  expect(actions.onSetClient).toHaveBeenCalledWith("shop", "my-id", "my-secret");
+  draw({ auth: { ...auth, hasClient: true, clientRegistration: "manual" } });
+  expect(button("Connect")?.disabled).toBe(false);
+  press("Replace");
+  expect([...document.querySelectorAll("input")].map(({ value }) => value)).toEqual(["", ""]);
+});
+
+test("values are saved once they differ, and a new list leaves what is being typed", () => {
+  const config = () => ({ fields: [{ key: "REGION", label: "Region" }], values: { REGION: "north" } });
+  draw({ config: config() });
+  expect(button("Save and reconnect")?.disabled).toBe(true);
+  type("Shop Region", "south");
+  draw({ config: config() });
+  press("Save and reconnect");
+  expect(actions.onSetConfig).toHaveBeenCalledWith("shop", { REGION: "south" });
+  type("Shop Region", "north");
+  expect(button("Save and reconnect")?.disabled).toBe(true);
+});
