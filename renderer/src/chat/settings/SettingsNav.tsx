@@ -6,6 +6,7 @@ import {
   Bot,
   CircleUserRound,
   Download,
+  Keyboard,
   Lightbulb,
   LockKeyhole,
   Pencil,
@@ -13,6 +14,7 @@ import {
   Search,
   ShieldCheck,
   Wrench,
+  Zap,
 } from "../../../shared/controls/icons.ts";
 import { consumeEscape } from "../../../shared/controls/popUps.ts";
 import { type SettingsPageId, settingsPageLabels } from "./model/settingsSearch.ts";
@@ -24,15 +26,18 @@ const icons: Record<SettingsPageId, typeof Search> = {
   safety: ShieldCheck,
   proactive: Lightbulb,
   customization: Pencil,
+  shortcuts: Keyboard,
   archive: Archive,
   privacy: LockKeyhole,
   "tools:installed": Wrench,
   "tools:connectors": Plug,
   "tools:browse": Download,
+  triggers: Zap,
   delegation: Bot,
 };
 
-const isAboutTools = (id: string) => id.startsWith("tools:") || id === "delegation";
+const otherToolPages: readonly string[] = ["triggers", "delegation"];
+const isAboutTools = (id: string) => id.startsWith("tools:") || otherToolPages.includes(id);
 const groups = {
   Settings: (id: string) => !isAboutTools(id),
   Tools: isAboutTools,

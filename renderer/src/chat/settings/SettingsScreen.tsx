@@ -24,7 +24,9 @@ import { DelegationPage } from "./pages/DelegationPage.tsx";
 import { PrivacyPage } from "./pages/PrivacyPage.tsx";
 import { ProactivePage } from "./pages/ProactivePage.tsx";
 import { SafetyPage } from "./pages/SafetyPage.tsx";
+import { ShortcutsPage } from "./pages/ShortcutsPage.tsx";
 import { ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
+import { TriggersPage } from "./pages/TriggersPage.tsx";
 import { SettingsPanelProvider, ShownSettingsProvider } from "./rows/panelContext.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import { SettingsNav } from "./SettingsNav.tsx";
@@ -121,7 +123,9 @@ export function SettingsScreen({
                   <ProactivePage />
                   <CustomizationPage />
                   <ToolsSearchEntry />
+                  <TriggersPage />
                   <DelegationPage />
+                  <ShortcutsPage onOpenTool={(tool) => panel.showPage("tools:installed", tool)} />
                   <ArchivePage archive={archive} />
                   <PrivacyPage history={history} />
                 </ShownSettingsProvider>

@@ -5,11 +5,13 @@ export const settingsPageLabels = {
   safety: "Safety",
   proactive: "Proactive",
   customization: "Customization",
+  shortcuts: "Shortcuts",
   archive: "Archive",
   privacy: "Privacy",
   "tools:installed": "Installed",
   "tools:connectors": "Connectors",
   "tools:browse": "Add tools",
+  triggers: "Triggers",
   delegation: "Delegation",
 } as const;
 
@@ -104,6 +106,15 @@ export const settingsSections = {
       "tools:browse": "add tools install browse catalog try now",
     },
   },
+  triggers: {
+    page: "triggers",
+    title: "Triggers",
+    keywords:
+      "triggers saved session opener pull prompt shortcut pinned trigger bar chip capture screenshot clipboard standing context working directory",
+    rows: {
+      triggerBarHidden: "trigger bar hide show chips above the composer dismiss bring back pinned",
+    },
+  },
   delegation: {
     page: "delegation",
     title: "Intelligent delegation",
@@ -114,6 +125,20 @@ export const settingsSections = {
         "fixed model smart routing strategy how mivo picks a model per task predictable adaptive",
       delegationModels:
         "which models delegate claude code codex opus sonnet gpt reasoning effort low medium high installed detected harness",
+    },
+  },
+  shortcut: {
+    page: "shortcuts",
+    title: "Shortcuts",
+    keywords: "hotkey keyboard shortcut capture invoke accelerator",
+    rows: {
+      hotkey: "hotkey whole screen screenshot capture keyboard shortcut",
+      hotkeyWindow: "hotkey active window screenshot keyboard shortcut",
+      hotkeyContext: "hotkey context only no screenshot keyboard shortcut",
+      hotkeyText: "hotkey text only private prompt keyboard shortcut",
+      hotkeyMini: "hotkey mini mode compact window shrink keyboard shortcut built-in action",
+      hotkeyInvestigate: "hotkey investigate incident root cause probes keyboard shortcut built-in action",
+      hotkeySuggestions: "hotkey force suggestions proactive overlay keyboard shortcut built-in action",
     },
   },
   archive: {

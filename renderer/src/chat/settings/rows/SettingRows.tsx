@@ -15,22 +15,26 @@ import { Tooltip } from "./Tooltip.tsx";
 /** A section of a page; nothing while another page is shown or the search finds nothing in it. */
 export function SettingsSection({
   id,
+  part,
   subtitle,
   children,
 }: {
   id: SettingsSectionId;
+  /** The heading of a further part of the section, which is found with it. */
+  part?: string;
   subtitle: string;
   children: ReactNode;
 }) {
   const { sections, searching } = useShownSettings();
   if (!sections.has(id)) return null;
-  const { page, title } = settingsSections[id];
+  const { page, title: sectionTitle } = settingsSections[id];
+  const title: string = part ?? sectionTitle;
   const pageLabel = settingsPageLabels[page];
   // The page's own heading says it already.
-  const isPageTitle = !searching && (title as string) === pageLabel;
+  const isPageTitle = !searching && title === pageLabel;
   return (
     <section className={styles.section} aria-label={title}>
-      {searching && <p className={styles.category}>{pageLabel}</p>}
+      {searching && !part && <p className={styles.category}>{pageLabel}</p>}
       {!isPageTitle && <h2>{title}</h2>}
       <p className={styles.subtitle}>{subtitle}</p>
       <div className={styles.card}>{children}</div>
@@ -39,7 +43,8 @@ export function SettingsSection({
 }
 
 interface RowProps {
-  row: SettingsRowId;
+  /** Left out, the row is there whatever is searched for. */
+  row?: SettingsRowId;
   label?: ReactNode;
   htmlFor?: string;
   help?: ReactNode;
@@ -50,7 +55,8 @@ interface RowProps {
 }
 
 export function SettingRow({ row, label, htmlFor, help, mark, stacked = false, children }: RowProps) {
-  if (!useShownSettings().rows.has(row)) return null;
+  const { rows } = useShownSettings();
+  if (row && !rows.has(row)) return null;
   return (
     <div className={styles.row} data-stacked={stacked}>
       <ResetMark mark={mark} />
