@@ -1,5 +1,4 @@
 /** What a command does to this machine, what it would tell the model, and which commands are known to be harmless. */
-import { type Fit, fitOf } from "./commandFit.ts";
 import { type Command, readCommand, readCommands } from "./commandKeys.ts";
 import { commandText } from "./commandText.ts";
 import { globalOptions, words } from "./commandVocabulary.ts";
@@ -43,7 +42,7 @@ const contentReaders = new Set([
   ...words("sed awk jq sort cut diff column base64 tr uniq paste join tac fold rev"),
 ]);
 /** Readers that some option turns into writers. */
-const inPlaceOptions: Record<string, RegExp> = {
+const inPlaceOptions: Partial<Record<string, RegExp>> = {
   xxd: /^(?:-r|--revert)$/,
   sed: /^(?:-i|--in-place)/,
 };
@@ -124,10 +123,10 @@ export function dangerOf(line: string, commands: readonly Command[]): string | n
   // Each part too: without its quoted name, the redirection of `a >'b' && c` looks like one to a descriptor.
   const parts = line.includes(">") ? commands.map(({ text }) => text) : [];
   const syntax = [...new Set([line, ...parts])].map((text) => maskQuotedText(text, "shell-syntax"));
-  const found = destructivePatterns.find((pattern) =>
-    (pattern.syntax ? syntax : names).some(pattern.matches),
+  const found = destructivePatterns.find(([pattern, , on]) =>
+    (on ? syntax : names).some((text) => pattern.test(text)),
   );
-  if (found) return found.reason;
+  if (found) return found[1];
   const texts = [line, ...keys].map((text) => text.toLowerCase());
   return dangerPhrases.find(({ phrase }) => texts.some((text) => text.includes(phrase)))?.why ?? null;
 }
@@ -172,7 +171,7 @@ export function commandEffect(subcommand: string, key?: string): EffectRecord {
 }
 
 /** The effect of a sub-command of which it is known that nothing marks it as destructive. */
-export function harmlessEffect(command: Command, fit: Fit = fitOf(command)): EffectRecord {
+export function harmlessEffect(command: Command): EffectRecord {
   const { pieces, program } = command;
   // Its operation decides, though its key doesn't tell it.
   const key = command.key === "bazel" ? pieces.slice(program, program + 2).join(" ") : command.key;
@@ -184,11 +183,10 @@ export function harmlessEffect(command: Command, fit: Fit = fitOf(command)): Eff
   const discloses: Disclosure[] = networkReads.includes(base) ? ["network"] : [];
   const isReader = contentReaders.has(base);
   if (isReader) {
-    const inPlace = Object.hasOwn(inPlaceOptions, base) ? inPlaceOptions[base] : undefined;
-    if (inPlace && command.words.some(({ value }) => inPlace.test(value)))
-      return { effect: "", discloses: [] };
+    const isInPlace = command.words.some(({ value }) => inPlaceOptions[base]?.test(value));
+    if (isInPlace) return { effect: "", discloses: [] };
     if (suffix === "" || suffix === "worktree") discloses.push("contents");
-  } else if (fit === "contents") discloses.push("contents");
+  }
   return isReader || isSafeKey(key) ? { effect: "read", discloses } : { effect: "", discloses: [] };
 }
 

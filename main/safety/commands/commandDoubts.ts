@@ -5,7 +5,7 @@
 import { quoteText } from "../../../common/text/text.ts";
 import { holdsProgram } from "../../core/process/searchPath.ts";
 import type { EffectRecord } from "./commandClassification.ts";
-import { type Fit, hasOddBraces, isOrdinaryBuild } from "./commandFit.ts";
+import { hasOddBraces, isKnownForm, isOrdinaryBuild } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
 import type { PlacedCommand } from "./commandPlaces.ts";
 import { isAssignment, type ShellWord } from "./commandText.ts";
@@ -18,25 +18,22 @@ export interface Doubt {
   isRulable: boolean;
 }
 
-export interface DoubtContext {
-  effect: EffectRecord;
-  fit: Fit;
+interface DoubtContext {
   /** Left out, nothing is known of any. */
   repositories?: Repositories;
   platform?: NodeJS.Platform;
 }
 
-export function doubtOf(command: PlacedCommand, context: DoubtContext): Doubt | null {
+export function doubtOf(
+  command: PlacedCommand,
+  { effect, discloses }: EffectRecord,
+  { repositories = new Map(), platform }: DoubtContext,
+): Doubt | null {
   const { words, folders, key } = command;
-  const { effect, fit, repositories = new Map() } = context;
-  const { discloses } = effect;
-  const unread = readingDoubt(command, {
-    folders,
-    platform: context.platform,
-    isBuild: effect.effect === "build",
-  });
+  const isBuild = effect === "build";
+  const unread = readingDoubt(command, { folders, platform, isBuild });
   if (unread) return unread;
-  const concern = effect.effect === "read" ? folderConcern(command, repositories) : "";
+  const concern = effect === "read" ? folderConcern(command, repositories) : "";
   if (concern) {
     return unrulable(
       `This only looks, but the folder that it looks at may make it do more: ${concern}. No rule can settle that, since the folder decides it.`,
@@ -53,12 +50,10 @@ export function doubtOf(command: PlacedCommand, context: DoubtContext): Doubt | 
       "This prints the contents of files, and a variable or somebody's home folder hides which ones.",
     );
   }
-  const isOrdinary = effect.effect === "build" ? isOrdinaryBuild(command) : fit !== "more";
-  if (!isOrdinary) return rulable("");
-  if (key === "git checkout" && takesFilesBack(command, repositories)) {
-    return rulable("This checkout names files, whose changes would be lost.");
-  }
-  return null;
+  if (!(isBuild ? isOrdinaryBuild(command) : isKnownForm(command))) return rulable("");
+  return key === "git checkout" && takesFilesBack(command, repositories)
+    ? rulable("This checkout names files, whose changes would be lost.")
+    : null;
 }
 
 const rulable = (reason: string): Doubt => ({ reason, isRulable: true });
@@ -160,7 +155,8 @@ function windowsVariable(text: string): string | undefined {
     .find((name) => process.env[name] !== undefined);
 }
 
-const harmlessSetting = /^(?:LANG|LC_\w+|TZ|TERM|NO_COLOR|CI|NODE_ENV|FORCE_COLOR|COLUMNS)=/;
+/** With a slash, a language is a folder whose texts and tables are loaded. */
+const harmlessSetting = /^(?:TZ=|(?:LANG|LC_\w+|TERM|NO_COLOR|CI|NODE_ENV|FORCE_COLOR|COLUMNS)=[^/]*$)/;
 /** What a build finds by a mere name is the project's or the user's own. */
 const noPlace = /^\w+=[\w.,:@%+=-]*$/;
 

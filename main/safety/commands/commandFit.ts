@@ -1,26 +1,23 @@
 /** Whether a command does just what its key says, as far as its arguments tell. */
 import { readdirSync } from "node:fs";
 import type { Command } from "./commandKeys.ts";
-import { unknownPlace } from "./commandPlaces.ts";
+import { type PlacedCommand, unknownPlace } from "./commandPlaces.ts";
 import type { ShellWord } from "./commandText.ts";
 import { beyondBuild, globalRows, type Row, rows } from "./knownCommands.ts";
 
-/** "contents" also prints what stands in files; "more" does something that nothing in the key tells of. */
-export type Fit = "fits" | "contents" | "more";
-
-export function fitOf(command: Command & { folders?: readonly string[] }): Fit {
-  const { words, program, operation, read, key, folders = [] } = command;
+export function isKnownForm(command: PlacedCommand): boolean {
+  const { words, program, operation, read, key, folders } = command;
   const name = words[program]?.value ?? "";
   const before = operation < command.pieces.length ? words.slice(program + 1, operation) : [];
   const globals = globalRows.get(name);
-  if (before.length > 0 && (!globals || rowFit(globals, withoutColours(name, before)) !== "fits"))
-    return "more";
+  if (before.length > 0 && !(globals && fits(globals, withoutColours(name, before)))) return false;
   const args = expandedWords(withoutRedirections(words.slice(read)));
   const row = rows.get(key) ?? rows.get(`${name} ${words[operation]?.value}`) ?? rows.get(name);
-  if (!row?.all?.([]) && args.some((word) => mayHideOption(word, folders))) return "more";
+  if (!row?.all?.([]) && args.some((word) => mayHideOption(word, folders))) return false;
   // These forms are known word by word.
-  if (/ \((?:metadata|worktree)\)$| --(?:help|version)$/.test(key)) return "fits";
-  return row ? rowFit(row, args) : "more";
+  return (
+    / \((?:metadata|worktree)\)$| --(?:help|version)$/.test(key) || (row !== undefined && fits(row, args))
+  );
 }
 
 /** Whether a build keeps to its folder, as far as its options tell. */
@@ -41,11 +38,10 @@ function withoutColours(name: string, words: readonly ShellWord[]): readonly She
   return words.filter((_, at) => !isSetting(at) && !isSetting(at - 1));
 }
 
-function rowFit(row: Row, args: readonly ShellWord[]): Fit {
-  if (row.all) return row.all(args) ? "fits" : "more";
+function fits(row: Row, args: readonly ShellWord[]): boolean {
+  if (row.all) return row.all(args);
   const operands: ShellWord[] = [];
   const given = new Map<string, string>();
-  let prints = false;
   for (let at = 0; at < args.length; at++) {
     const word = args[at] as ShellWord;
     const { value } = word;
@@ -59,31 +55,19 @@ function rowFit(row: Row, args: readonly ShellWord[]): Fit {
       continue;
     }
     const found = readOption(row, value);
-    if (!found) return "more";
+    if (!found) return false;
     const next = found.takesNext ? (args[++at]?.value ?? "") : "";
     // What looks like an option is one for some, whatever stands before it.
-    if (/^-\D/.test(next)) return "more";
-    for (const name of found.names) {
-      given.set(name, found.value ?? next);
-      prints ||= row.printing.has(name) && !row.options.has(name);
-    }
+    if (/^-\D/.test(next)) return false;
+    for (const name of found.names) given.set(name, found.value ?? next);
   }
-  if (row.operands && !row.operands(operands, given)) return "more";
-  return prints ? "contents" : "fits";
+  return !row.operands || row.operands(operands, given);
 }
 
-interface FoundOptions {
-  names: string[];
-  /** Of the last one, when it stands in the same word. */
-  value?: string;
-  takesNext: boolean;
-}
-
-/** The options in a word; null when any isn't known. */
-function readOption({ options, printing }: Row, word: string): FoundOptions | null {
-  const kindOf = (name: string) => options.get(name) ?? printing.get(name);
+/** The options in a word, with the value of the last one when it stands there, too; null when any isn't known. */
+function readOption({ options }: Row, word: string) {
   const name = word.split("=", 1)[0] as string;
-  const whole = kindOf(name);
+  const whole = options.get(name);
   if (whole !== undefined && name === word) return { names: [name], takesNext: /[:_]/.test(whole) };
   if (whole !== undefined && name.length > 2) {
     return { names: [name], value: word.slice(name.length + 1), takesNext: false };
@@ -93,7 +77,7 @@ function readOption({ options, printing }: Row, word: string): FoundOptions | nu
   const names: string[] = [];
   for (let at = 1; at < word.length; at++) {
     const letter = `-${word[at]}`;
-    const kind = kindOf(letter);
+    const kind = options.get(letter);
     if (kind === undefined) return null;
     names.push(letter);
     const value = word.slice(at + 1);

@@ -210,6 +210,13 @@ test.each([
   "jq -n '$ENV'",
   "jq -rf program a",
   "jq -n e*",
+  "LC_ALL=/p/locale ls",
+  // They print what stands in files.
+  "git status -v",
+  "git stash list -p",
+  "date -f notes",
+  "file -f notes",
+  "wc --files0-from=notes",
   "awk 1 /inet/tcp/0/example.com/80",
   "cat $KUBECONFIG",
   "cat ~root/.ss*/x",
@@ -462,14 +469,6 @@ test.each([
 ])("on Windows, %s: %s", (line, decision) => {
   expect(gateCommand(line, { cwd: "C:\\p", platform: "win32" }).decision).toBe(decision);
 });
-
-test.each(["git status -v", "git stash list -p", "date -f notes", "file -f notes", "wc --files0-from=notes"])(
-  "%s prints what stands in files, so the user's setting decides",
-  (line) => {
-    expect(gateCommand(line, { cwd: "/p" })).toMatchObject({ decision: "ask", discloses: ["contents"] });
-    expect(gateCommand(line, { cwd: "/p", consent: { contents: true } }).decision).toBe("auto");
-  },
-);
 
 test.each([
   ["echo a > out.txt", "redirects output into a file"],

@@ -16,14 +16,12 @@ import {
   contentPrinter,
   type Disclosure,
   dangerOf,
-  type EffectRecord,
   effectAllowed,
   harmlessEffect,
   isSuspendedKey,
   type ReadConsent,
 } from "./commandClassification.ts";
-import { type Doubt, doubtOf } from "./commandDoubts.ts";
-import { fitOf } from "./commandFit.ts";
+import { doubtOf } from "./commandDoubts.ts";
 import { type PlacedCommand, placedSubcommands } from "./commandPlaces.ts";
 import { commandText, hasOddBlanks, unbalancedQuotes } from "./commandText.ts";
 import { type Repositories, repositoryFolders } from "./folderSettings.ts";
@@ -47,23 +45,6 @@ export interface GateOptions {
   platform?: NodeJS.Platform;
   /** What git said about `gatedRepositories` of the line. What it wasn't asked about is doubtful. */
   repositories?: Repositories;
-}
-
-/** A sub-command with all that the gate asks of it, looked up once. */
-interface Judged {
-  command: PlacedCommand;
-  effect: EffectRecord;
-  /** What the effect tells without the user's consent. */
-  undisclosed?: Disclosure;
-  /** Its effect is granted where the line begins, and consented to. */
-  passes: boolean;
-  /** Why only a rule for exactly this line can settle it, or none. */
-  doubt: Doubt | null;
-  /** A rule of the user's describes it. */
-  ruled: boolean;
-  settled: boolean;
-  /** A rule of the user's that names the key but doesn't describe the command. */
-  ignoredRule: boolean;
 }
 
 /** Longer lines are not looked through but asked about. Nobody writes them by hand, and Windows takes none. */
@@ -132,10 +113,13 @@ function unreadReason(line: string): string {
     : "";
 }
 
+type Judged = ReturnType<typeof judge>[number];
+
+/** Each sub-command with all that is asked of it, looked up once. */
 function judge(
   commands: readonly PlacedCommand[],
   { allowlist = [], cwd, consent, platform, repositories }: GateOptions,
-): Judged[] {
+) {
   const rules = new Set(allowlist.map((rule) => rule.trim()));
   const holds = (rule: string) => rules.has(rule) && validRuleKey(rule);
   const grants = effectGrants(allowlist);
@@ -158,13 +142,14 @@ function judge(
 
   return commands.map((command) => {
     const { key, covers, folders, isFed } = command;
-    const fit = fitOf(command);
     // The whole line was found free of destructive commands before.
-    const effect = harmlessEffect(command, fit);
+    const effect = harmlessEffect(command);
     const undisclosed = effect.discloses.find((kind) => !consented.includes(kind));
+    /** The effect is granted where the line begins, and consented to. */
     const passes = !undisclosed && effect.effect !== "" && effectAllowed(granted, effect.effect);
-    const doubt = doubtOf(command, { effect, fit, repositories, platform });
+    const doubt = doubtOf(command, effect, { repositories, platform });
     const hasRule = key !== "" && holds(key);
+    /** A rule of the user's describes it. */
     const ruled =
       doubt?.isRulable !== false &&
       ((!doubt && hasRule && covers) ||
@@ -174,18 +159,16 @@ function judge(
       (!doubt && !undisclosed && !isSuspendedKey(key) && isGranted(command, effect.effect)) ||
       (ruled && (!isFed || wasRuled));
     wasRuled = ruled;
+    // A rule may name the key and not describe the command.
     return { command, effect, undisclosed, passes, doubt, ruled, settled, ignoredRule: hasRule && !settled };
   });
 }
 
-interface Context {
-  offered: string[];
-  cwd: string;
-  granted: CommandEffect;
-}
-
 /** Why the first unsettled sub-command needs somebody's word. */
-function explain(unsettled: Judged | undefined, { offered, cwd, granted }: Context): CommandGateVerdict {
+function explain(
+  unsettled: Judged | undefined,
+  { offered, cwd, granted }: { offered: string[]; cwd: string; granted: CommandEffect },
+): CommandGateVerdict {
   const canOffer = offered.length > 0;
   const ask = (reason: string, more: Partial<CommandGateVerdict> = {}): CommandGateVerdict => ({
     decision: "ask",

@@ -82,61 +82,46 @@ function commandOf({ text, separator, words }: Subcommand): Command {
   return made(suffix ? `${key} (${suffix})` : key, covers, found);
 }
 
-interface Operations {
-  operations: string[];
-  operation: number;
-  read: number;
-  valueFits: boolean;
-  blocker?: KeyBlocker;
-}
+type Operations = ReturnType<typeof readOperations>;
 
-function readOperations(words: readonly string[], start: number, program: KeyProgram): Operations {
+function readOperations(words: readonly string[], start: number, program: KeyProgram) {
   const known = globalOptions[program];
   const operations: string[] = [];
   let operation = words.length;
   let acting: { option: string; fits: boolean } | null = null;
   let at = start;
-  const blocked = (kind: KeyBlocker["kind"], token: string): Operations => ({
-    operations,
-    operation,
-    read: at + 1,
-    valueFits: false,
-    blocker: { kind, token },
-  });
+  let blocker: KeyBlocker | undefined;
 
-  for (; at < words.length; at++) {
+  for (; at < words.length && !blocker; at++) {
     const word = words[at] as string;
     const [group] = operations;
     if (word.startsWith("-")) {
       if (group === undefined) {
         if (known.get(word) === ":") at++;
-        else if (!known.has(word.split("=", 1)[0] as string)) return blocked("option", word);
+        else if (!known.has(word.split("=", 1)[0] as string)) blocker = { kind: "option", token: word };
         continue;
       }
-      const key = `${program} ${group}`;
-      const options = Object.hasOwn(groupOptions, key) ? groupOptions[key] : undefined;
-      if (options?.skipped.has(word)) continue;
-      if (options?.acting.has(word)) acting ??= { option: word, fits: true };
-      else if (options && Object.hasOwn(options.valued, word)) {
-        const value = words[++at] ?? "";
-        acting ??= { option: word, fits: value !== "" && options.valued[word]?.test(value) === true };
-      } else return blocked("option", word);
-      continue;
-    }
-    if (!/^[A-Za-z][\w:-]*$/.test(word)) return blocked("value", word);
-    if (group !== undefined && opaqueGroups.has(`${program} ${group}`)) {
-      return blocked("opaque_group", `${program} ${group}`);
-    }
-    if (group === undefined) operation = at;
-    operations.push(word);
-    if (operations.length === 2 || !takesSubOperation(program, word)) {
-      at++;
-      break;
+      const options = groupOptions[`${program} ${group}`];
+      const value = options?.valued?.[word];
+      if (options?.acting?.has(word)) acting ??= { option: word, fits: true };
+      else if (value) acting ??= { option: word, fits: value.test(words[++at] ?? "") };
+      else if (!options?.skipped.has(word)) blocker = { kind: "option", token: word };
+    } else if (!/^[A-Za-z][\w:-]*$/.test(word)) blocker = { kind: "value", token: word };
+    else if (group !== undefined && opaqueGroups.has(`${program} ${group}`)) {
+      blocker = { kind: "opaque_group", token: `${program} ${group}` };
+    } else {
+      if (group === undefined) operation = at;
+      operations.push(word);
+      if (operations.length === 2 || !takesSubOperation(program, word)) {
+        at++;
+        break;
+      }
     }
   }
   const [group, further] = operations;
   if (acting && group !== undefined && further === undefined && takesSubOperation(program, group)) {
     operations.push(acting.option);
   }
-  return { operations, operation, read: Math.min(at, words.length), valueFits: acting?.fits !== false };
+  const read = Math.min(at, words.length);
+  return { operations, operation, read, valueFits: acting?.fits !== false, blocker };
 }

@@ -25,8 +25,8 @@ export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
   // What a loop repeats also runs where its later parts lead.
   const isLost = count > mostFolders || (count > 0 && parts.some(({ text }) => /^do\b/.test(text)));
   let folders = [isLost ? unknownPlace : cwd];
-  /** Where the line goes on if the commands that are joined by && end early. */
-  let left: string[] = [];
+  /** Where the line may go on when the commands that are joined by && end early. */
+  const seen = new Set(folders);
   let behindLinks = false;
   return parts.map((command, at) => {
     const { separator } = command;
@@ -37,14 +37,10 @@ export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
     if (change !== null && !isLost) {
       const next = folders.map((folder) => folderAt(change, folder));
       const isSure = separator === "&&" && !parts[at - 1]?.separator.startsWith("|");
-      if (isSure) left.push(...folders);
-      folders = isSure ? next : [...next, ...folders];
+      for (const folder of next) seen.add(folder);
+      folders = isSure ? next : [...seen];
     }
-    if (separator !== "&&" && separator !== "|" && left.length > 0) {
-      folders = [...folders, ...left];
-      left = [];
-    }
-    folders = [...new Set(folders)];
+    if (separator !== "&&" && separator !== "|") folders = [...seen];
     if (folders.length > mostFolders) folders = [unknownPlace];
     return placed;
   });

@@ -20,12 +20,6 @@ export interface Subcommand {
   words: readonly ShellWord[];
 }
 
-export interface ShellLine {
-  subcommands: Subcommand[];
-  /** A quote never closes. */
-  isOpen: boolean;
-}
-
 /** What isn't text is read as none. */
 export function commandText(value: unknown): string {
   return typeof value === "string" ? value : "";
@@ -37,7 +31,7 @@ export function hasOddBlanks(line: string): boolean {
 }
 
 /** `isCut` false takes the whole text for one command, with its separators as parts of words. */
-export function readLine(line: unknown, isCut = true): ShellLine {
+export function readLine(line: unknown, isCut = true) {
   const text = commandText(line);
   const subcommands: Subcommand[] = [];
   let words: ShellWord[] = [];
@@ -106,7 +100,9 @@ export function readLine(line: unknown, isCut = true): ShellLine {
     }
   }
   cut(text.length, 0);
-  return { subcommands, isOpen: quote !== "" };
+  /** A quote that never closes. */
+  const isOpen = quote !== "";
+  return { subcommands, isOpen };
 }
 
 const plainCharacter = /[A-Za-z0-9@._:=+,%/^-]/;

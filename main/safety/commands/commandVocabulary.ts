@@ -140,12 +140,12 @@ export const versionFlags: Record<string, readonly string[]> = {
   cargo: ["--version", "-V"],
 };
 
-export interface GroupOptions {
+interface GroupOptions {
   skipped: ReadonlySet<string>;
   /** Stand for the operation. */
-  acting: ReadonlySet<string>;
+  acting?: ReadonlySet<string>;
   /** Stand for the operation and take a value of a certain form. */
-  valued: Readonly<Record<string, RegExp>>;
+  valued?: Readonly<Record<string, RegExp>>;
 }
 
 /** A value in which a shell would find nothing to do. */
@@ -153,18 +153,14 @@ export const plainValue = /^[^`$;|&<>]*$/;
 const settingName = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;
 
 /** Options that may follow a group word. */
-export const groupOptions: Record<string, GroupOptions> = {
-  "git remote": { skipped: words(""), acting: words("-v --verbose"), valued: {} },
+export const groupOptions: Partial<Record<string, GroupOptions>> = {
+  "git remote": { skipped: words(""), acting: words("-v --verbose") },
   "git config": {
     skipped: words("--global --local --system --worktree"),
     acting: words("--list -l"),
-    valued: { "--get": settingName, "--get-all": settingName, "--get-regexp": plainValue },
+    valued: { "--get": settingName, "--get-all": settingName, "--get-regexp": /^[^`$;|&<>]+$/ },
   },
-  "npm run": {
-    skipped: words("--silent -s --if-present --foreground-scripts --no-color"),
-    acting: words(""),
-    valued: {},
-  },
-  "pnpm run": { skipped: words("--silent -s --if-present --no-color"), acting: words(""), valued: {} },
-  "yarn run": { skipped: words("--silent -s --no-color"), acting: words(""), valued: {} },
+  "npm run": { skipped: words("--silent -s --if-present --foreground-scripts --no-color") },
+  "pnpm run": { skipped: words("--silent -s --if-present --no-color") },
+  "yarn run": { skipped: words("--silent -s --no-color") },
 };

@@ -1,16 +1,12 @@
 /** What marks a command line as destructive. The first match counts. */
 
-export interface DestructivePattern {
-  reason: string;
-  matches(text: string): boolean;
-  /** Tested on what the shell itself would act on, without quoted text. */
-  syntax?: true;
-}
-
 /** Where a program name may stand: at the start of a line, behind a separator or behind `do`. */
 const commandPosition = String.raw`(?:^|[;&|(]|\bdo\b)[^\S\n]*`;
 
-const rows: [test: RegExp | ((text: string) => boolean), reason: string, syntax?: "syntax"][] = [
+type Pattern = Pick<RegExp, "test">;
+
+/** "syntax" is tested on what the shell itself would act on, without quoted text. */
+export const destructivePatterns: [pattern: Pattern, reason: string, on?: "syntax"][] = [
   [/\b(?:rm|rmdir|unlink|shred|srm)\b/, "deletes files"],
   [new RegExp(String.raw`${commandPosition}(?:del|erase|rd)\b`, "im"), "deletes files"],
   [/\b(?:(?:mv|dd|fdisk|diskutil|truncate)\b|mkfs|newfs)/, "overwrites or moves data"],
@@ -78,20 +74,14 @@ const rows: [test: RegExp | ((text: string) => boolean), reason: string, syntax?
   [/\bgh\s+(?:repo|secret|release)\s/, "mutates repository state"],
 ];
 
-export const destructivePatterns: readonly DestructivePattern[] = rows.map(([test, reason, syntax]) => ({
-  reason,
-  matches: typeof test === "function" ? test : (text) => test.test(text),
-  ...(syntax && { syntax: true }),
-}));
-
 /**
  * An option word that ends in f, in the same command as a program that it makes ruthless. Two looks at each command
  * and not one pattern, which would read the rest of the line again from every such program.
  */
-function forceFlagAfter(program: RegExp): (text: string) => boolean {
-  return (text) =>
-    text.split(/[;&|\n]/).some((command) => {
-      const found = program.exec(command);
-      return found !== null && /\s-[A-Za-z]*f\b/.test(command.slice(found.index + found[0].length - 1));
-    });
+function forceFlagAfter(program: RegExp): Pattern {
+  const isForced = (command: string) => {
+    const found = program.exec(command);
+    return found !== null && /\s-[A-Za-z]*f\b/.test(command.slice(found.index + found[0].length - 1));
+  };
+  return { test: (text) => text.split(/[;&|\n]/).some(isForced) };
 }

@@ -14,8 +14,6 @@ type Given = ReadonlyMap<string, string>;
 
 export interface Row {
   options: ReadonlyMap<string, string>;
-  /** Options by which the command prints what stands in files. */
-  printing: ReadonlyMap<string, string>;
   /** Whether the operands, with the options given, only choose what is shown. */
   operands?: (operands: readonly ShellWord[], options: Given) => boolean;
   /** Behind the first operand, it takes no options. */
@@ -30,11 +28,11 @@ export interface Row {
  */
 const showing = optionsOf(
   `${Object.keys(logOptions.valued).join(": ")}: ${[...logOptions.bare].filter((name) => name.startsWith("--")).join(" ")}
-   --patch --unified: --word-diff --color-words --color-moved --diff-filter: --find-renames --find-copies --no-renames
-   --ignore-all-space --ignore-space-change --ignore-blank-lines --function-context --no-ext-diff --no-textconv --binary
+   --color-moved --diff-filter: --find-renames --find-copies --no-renames
+   --ignore-all-space --ignore-space-change --ignore-blank-lines --no-ext-diff --no-textconv
    --exit-code --quiet --check --cached --staged --merge-base --ignore-submodules --follow --count --not --porcelain
    --short --long --show-stash --untracked-files --ignored --ahead-behind --no-ahead-behind --column --no-column --list
-   --contains: --no-contains: --merged: --no-merged: --points-at: --sort: --ignore-case --remotes --verbose
+   --contains: --no-contains: --merged: --no-merged: --points-at: --sort: --ignore-case --remotes
    --show-current --numbered --email --group: --objects --bytes --chars --lines --words --max-line-length --total
    --apparent-size --max-depth: --min-depth: --exclude: --human-readable --si --summarize --one-file-system --inodes
    --brief --mime --mime-type --mime-encoding --dereference --noreport --filelimit: --du --dirsfirst --prune --gitignore
@@ -49,16 +47,13 @@ const showing = optionsOf(
    --sort-by: --since-time: --tail: --timestamps --all-containers --prefix --previous --container: --request-timeout:`,
 );
 
-function row(options: string, more: Omit<Row, "options" | "printing"> = {}, printing = ""): Row {
-  return { ...more, options: optionsOf(options), printing: optionsOf(printing) };
+function row(options: string, more: Omit<Row, "options"> = {}): Row {
+  return { ...more, options: optionsOf(options) };
 }
 /** With all that only chooses what is shown. */
-function shown(...[options, more, printing]: Parameters<typeof row>): Row {
-  const own = row(options, more, printing);
-  return {
-    ...own,
-    options: new Map([...showing, ...own.options].filter(([name]) => !own.printing.has(name))),
-  };
+function shown(...[options, more]: Parameters<typeof row>): Row {
+  const own = row(options, more);
+  return { ...own, options: new Map([...showing, ...own.options]) };
 }
 
 const each = (form: RegExp) => (operands: readonly ShellWord[]) =>
@@ -106,7 +101,8 @@ const cluster = {
 };
 const packages = `g a l p s C: w: --json --long --all --parseable --global --silent --depth: --prod --production --dev
   --omit: --include: --link --no-color --prefix: --workspace: --workspaces`;
-const changes = "pusbwRWczaM?C?B?U:S:G:";
+const changes =
+  "pusbwRWczaM?C?B?U:S:G: --patch --unified: --word-diff --color-words --function-context --binary";
 const history = `${changes}n:L:gimEFP --author: --walk-reflogs`;
 
 /** No argument makes these write, run, send or open anything that they aren't meant for. */
@@ -120,18 +116,17 @@ const anything =
 export const rows = new Map<string, Row>([
   ...anything.map((name): [string, Row] => [name, row("", { all: () => true })]),
   ...Object.entries({
-    wc: shown("cmlLw", {}, "--files0-from:"),
-    du: shown("abcDhHkLlmsSxPg0d:t:B:I:", {}, "--files0-from:"),
-    file: shown("bhiIkLNnrs0F:e:", {}, "f:m: --files-from: --magic-file:"),
-    tree: shown("adflxpsuhgDFqNQACSnivrtUcJXL_P_I_", {}, "--fromfile --info --gitfile: --infofile:"),
+    wc: shown("cmlLw"),
+    du: shown("abcDhHkLlmsSxPg0d:t:B:I:"),
+    file: shown("bhiIkLNnrs0F:e:"),
+    tree: shown("adflxpsuhgDFqNQACSnivrtUcJXL_P_I_"),
     find: row(
       `HLPEXsx -name: -iname: -path: -ipath: -wholename: -regex: -iregex: -regextype: -type: -size: -empty -mtime: -mmin:
        -atime: -amin: -ctime: -cmin: -newer: -newermt: -maxdepth: -mindepth: -depth -prune -print -print0 -printf: -ls
        -not -o -or -a -and -true -false -user: -group: -nouser -nogroup -perm: -links: -inum: -samefile: -readable
        -writable -executable -xdev -mount -follow -quit -daystart -lname:`,
       // It takes options behind "--", too.
-      { operands: each(/^[^-]/) },
-      "-files0-from:",
+      { operands: each(/^(?!-.)/) },
     ),
     fd: shown("HIsigFapulL01qhVd:t:e:E:S:c:j:"),
     ps: row("", { all: showsNoEnvironment }),
@@ -142,7 +137,7 @@ export const rows = new Map<string, Row>([
     }),
     hostname: shown("aAdfiIsvyV", { operands: atMost(0) }),
     arch: row("", { operands: atMost(0) }),
-    date: shown("uRnjI?d:r:v:", { operands: each(/^(?:\+|\/t$)/i) }, "f: --file:"),
+    date: shown("uRnjI?d:r:v:", { operands: each(/^(?:\+|\/t$)/i) }),
     printf: row("", { all: isHarmlessPrintf }),
     // Windows has an "/o" that writes.
     sort: shown("bcCdfghiMmnRrsuVzk:t:S:", { operands: each(/^(?!\/o[a-z]*$)/i) }),
@@ -164,16 +159,12 @@ export const rows = new Map<string, Row>([
        --null-input --slurp --sort-keys --exit-status --join-output`,
       { operands: isHarmlessJq },
     ),
-    "git status": shown("sbzu?M?", {}, "v --verbose"),
-    "git branch": shown("ailqrv", { operands: listsRefs }),
+    "git status": shown("sbzu?M?"),
+    "git branch": shown("ailqrv --verbose", { operands: listsRefs }),
     "git tag": shown("iln?", { operands: listsRefs }),
-    "git rev-list": shown("n:", {}, "--stdin"),
+    "git rev-list": shown("n:"),
     "git shortlog": shown("snecw?"),
-    "git stash": shown(
-      "n:s",
-      {},
-      `${changes.replace("s", "")} --patch --unified: --word-diff --color-words --binary`,
-    ),
+    "git stash": shown("n:s"),
     "git remote": shown("nv", { operands: namesNoAddress }),
     "git log": shown(history),
     "git show": shown(history),
