@@ -1,6 +1,8 @@
 /** Replaces the content of a user's file without replacing the file, so that its links, owner and rights survive. */
 import fs from "node:fs/promises";
 import { errorText } from "../../../common/records.ts";
+import { realPathOf } from "./paths.ts";
+import { WorkQueues } from "./workQueues.ts";
 
 /** Of the end that a shorter text cuts off, no more than this is kept in memory for the case of a failure. */
 const mostOldBytes = 16 * 1024 * 1024;
@@ -8,25 +10,42 @@ const mostOldBytes = 16 * 1024 * 1024;
 export interface WriteInPlaceOptions {
   /** Permission bits; left out, an old file keeps its own. */
   mode?: number;
+  /** What the file must still hold; otherwise nothing is written. */
+  expected?: Uint8Array;
 }
 
+/** Two chats may change one file at the same time. */
+const queues = new WorkQueues();
+
 /** On a failure, as on a full disk, the file holds what it held before, and a new one is gone. */
-export async function writeInPlace(
+export function writeInPlace(
   path: string,
   content: string | Uint8Array,
-  { mode }: WriteInPlaceOptions = {},
+  options: WriteInPlaceOptions = {},
+): Promise<void> {
+  return queues.run(realPathOf(path) ?? path, () => write(path, content, options));
+}
+
+async function write(
+  path: string,
+  content: string | Uint8Array,
+  { mode, expected }: WriteInPlaceOptions,
 ): Promise<void> {
   const bytes = typeof content === "string" ? Buffer.from(content) : content;
   let file: fs.FileHandle;
   try {
     file = await fs.open(path, "r+");
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    if (expected || (error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
     return createWhole(path, bytes, mode);
   }
   try {
     const { size } = await file.stat();
-    const old = await readStart(file, Math.min(size, Math.max(bytes.length, mostOldBytes)));
+    const oldBytes = expected ? size : Math.min(size, Math.max(bytes.length, mostOldBytes));
+    const old = await readStart(file, oldBytes);
+    if (expected && !old.equals(expected)) {
+      throw new Error("somebody else changed the file meanwhile. Nothing was written: read it again.");
+    }
     try {
       await writeAt(file, bytes);
       await file.truncate(bytes.length);
@@ -74,7 +93,7 @@ async function putBack(file: fs.FileHandle, old: Uint8Array, size: number, cause
   }
 }
 
-async function readStart(file: fs.FileHandle, length: number): Promise<Uint8Array> {
+async function readStart(file: fs.FileHandle, length: number): Promise<Buffer> {
   const bytes = Buffer.alloc(length);
   let at = 0;
   while (at < length) {

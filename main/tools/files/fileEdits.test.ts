@@ -43,6 +43,8 @@ function context(more = {}) {
   };
 }
 
+const change = (old_string: string, new_string: string) => ({ old_string, new_string, replace_all: true });
+
 async function editing(before: string | Buffer, args: ToolArguments) {
   writeFileSync(file, before);
   const result = await (args.edits ? multi : edit).run({ path: "a.txt", ...args }, context());
@@ -165,9 +167,15 @@ it("an edit doesn't undo what somebody else saved meanwhile", async () => {
   expect(content()).toBe("one three");
 });
 
-describe("multi_edit", () => {
-  const change = (old_string: string, new_string: string) => ({ old_string, new_string, replace_all: true });
+it("of two edits at once, one is to be tried again", async () => {
+  writeFileSync(file, "one two");
+  const edits = [change("one", "1"), change("two", "2")];
+  const results = await Promise.all(edits.map((args) => edit.run({ path: "a.txt", ...args }, context())));
+  expect(results.filter(({ error }) => error)).toHaveLength(1);
+  expect(["1 two", "one 2"]).toContain(content());
+});
 
+describe("multi_edit", () => {
   it("edits what its earlier steps made", async () => {
     const { result, after } = await editing("one two", {
       edits: [change("one", "two 1"), change("1 two", "2")],

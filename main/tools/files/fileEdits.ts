@@ -15,7 +15,7 @@ export const multiEditName = "multi_edit";
 
 export interface EditFileOperations {
   readFile?: (path: string) => Promise<Buffer>;
-  writeFile?: (path: string, text: string) => Promise<void>;
+  writeFile?: typeof writeInPlace;
 }
 
 /** What is wrong with one edit as it was given; null when nothing is. */
@@ -79,12 +79,8 @@ export async function applyEdits(
   try {
     // A missing snapshot must not keep the file from being written.
     await context.beforeFileMutation?.(path).catch(() => {});
-    // That may have taken a while, in which the user or another chat saved the file.
-    if (!(await read(path)).equals(bytes)) {
-      return fail("somebody else changed the file meanwhile. Nothing was written: read it again.");
-    }
     // In place, so that links to the file and its mode survive.
-    await write(path, text);
+    await write(path, text, { expected: bytes });
   } catch (error) {
     return fail((error as Error).message);
   }

@@ -110,7 +110,7 @@ export function prepareChatTurn(
     context,
     ...(isFirst && capture && capturePart(capture)),
     imageDataUrls: request.imageDataUrls,
-    rules: { decide: (call) => decideChatCall(options, session, request.grounds, call) },
+    rules: { decide: (call) => chatDecide(options, session, request.grounds, call) },
     contextSlice: contextSlice(services, { folder: cwd, texts, prompt }),
     cwdHint: cwd,
     signal: session.controller.signal,
@@ -121,7 +121,7 @@ export function prepareChatTurn(
 }
 
 /** The decision on one call of a chat turn. */
-async function decideChatCall(
+async function chatDecide(
   { services, state, decider, feedback }: ChatPreparation,
   session: ChatSession,
   grounds: ApprovalGrounds | undefined,
