@@ -6,6 +6,7 @@ import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts"
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { NewSession, TurnServices } from "../../turn/runners/turnServices.ts";
+import { attempt } from "../../turn/state/attempt.ts";
 import type { Tell } from "../process/pageWindows.ts";
 import type { WriteLog } from "../process/programLog.ts";
 
@@ -61,8 +62,9 @@ export function createSessionEvents({
         { frontApp, windowTitle, screenshot: capture?.thumbnail ?? "", ...meta },
         { ephemeral },
       );
-      if (capture?.png) store.saveScreenshot(id, capture.png);
-      if (model) store.setModel(id, model);
+      // On a full disk, the chat goes on without.
+      attempt(log, "picture not stored", () => void (capture?.png && store.saveScreenshot(id, capture.png)));
+      attempt(log, "model not stored", () => void (model && store.setModel(id, model)));
       const started = announce ? store.startedEvent(id) : null;
       if (started) {
         tell("event", { sessionId: id, event: started, foreground: true });

@@ -1,6 +1,6 @@
 /** Writes a session's course to a report file, or to a folder with its screenshot beside it. */
 import { randomUUID } from "node:crypto";
-import { chmod, lstat, mkdir, stat, writeFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { atomicWriteFile } from "../../core/files/atomicWrite.ts";
@@ -109,6 +109,21 @@ async function writeBundle(
   bytes: Buffer | null,
 ): Promise<void> {
   await makePrivateFolder(folder);
+  try {
+    await fillBundle(folder, report, artifact, bytes);
+  } catch (error) {
+    // A part of an export would pass for all of it.
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+async function fillBundle(
+  folder: string,
+  report: object,
+  artifact: ScreenshotArtifact,
+  bytes: Buffer | null,
+): Promise<void> {
   if (bytes && artifact.included) {
     const path = join(folder, artifact.relativePath);
     await makePrivateFolder(dirname(path));
