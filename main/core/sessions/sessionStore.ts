@@ -9,7 +9,7 @@ import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { LogWriter } from "./logWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
 import { hasLog, lastChange, logName, metaName, removeWorkspace, screenshotName } from "./sessionFolder.ts";
-import { assertSessionId, isSessionId } from "./sessionId.ts";
+import { assertSessionId, isMadeId, isSessionId } from "./sessionId.ts";
 import { clipTitle, type SessionMeta } from "./sessionList.ts";
 import { SessionListing } from "./sessionListing.ts";
 import { type LogHead, readLogHead, readLogRows } from "./sessionLog.ts";
@@ -89,15 +89,15 @@ export class SessionStore {
     fs.mkdirSync(this.sessionDirectory(id), { recursive: true });
     try {
       this.append(id, { type: "session_started", ts: now, ...fields });
+      if (isRecord(fields.trigger)) {
+        const { id: triggerId, icon } = fields.trigger;
+        const text = (value: unknown) => (typeof value === "string" ? value : "");
+        this.#updateMeta(id, { trigger: { id: text(triggerId), icon: text(icon) } });
+      }
     } catch (error) {
       // On a full disk the folder alone would stay in the list.
       fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
       throw error;
-    }
-    if (isRecord(fields.trigger)) {
-      const { id: triggerId, icon } = fields.trigger;
-      const text = (value: unknown) => (typeof value === "string" ? value : "");
-      this.#updateMeta(id, { trigger: { id: text(triggerId), icon: text(icon) } });
     }
     return id;
   }
@@ -259,7 +259,7 @@ export class SessionStore {
 
   saveScreenshot(id: string, bytes: Uint8Array): string {
     const path = this.screenshotPath(id);
-    if (!this.#staysRemoved(id) && !this.isEphemeral(id)) fs.writeFileSync(path, bytes, { mode: 0o600 });
+    if (!this.#staysRemoved(id) && !this.isEphemeral(id)) atomicWriteFileSync(path, bytes);
     return path;
   }
 
@@ -400,11 +400,6 @@ export class SessionStore {
     atomicWriteFileSync(this.#metaPath(id), `${JSON.stringify(meta)}\n`);
     this.#listing.forget(id);
   }
-}
-
-/** Whether a name is one that `create` gives. */
-function isMadeId(name: string): boolean {
-  return /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z-[0-9a-z]{0,4}$/.test(name);
 }
 
 export function clipModelName(model: unknown): string {

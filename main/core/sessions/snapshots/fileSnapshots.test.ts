@@ -206,8 +206,19 @@ test("only so many turns stay, with only the contents that they need", async () 
   expect(fs.readdirSync(snapshots).sort()).toEqual(["blobs", "t2", "t3", "tracked.json"]);
   expect(fs.readdirSync(join(snapshots, "blobs"))).toHaveLength(2);
   time += 2_592_000_000;
-  await store.cleanup();
+  await store.cleanupSession("s");
   expect(fs.readdirSync(join(snapshots, "blobs"))).toEqual([]);
+});
+
+test("the sweep of all sessions leaves what other programs call the same", async () => {
+  const names = ["2026-01-02T03-04-05-678Z-ab12", "of-others"];
+  for (const name of names) {
+    fs.mkdirSync(join(folder, "sessions", name, "file-snapshots/old"), { recursive: true });
+    fs.utimesSync(join(folder, "sessions", name, "file-snapshots/old"), 0, 0);
+  }
+  await store.cleanup();
+  const left = names.map((name) => fs.readdirSync(join(folder, "sessions", name, "file-snapshots")));
+  expect(left).toEqual([[], ["old"]]);
 });
 
 test("a session deleted during its turn doesn't come back", async () => {

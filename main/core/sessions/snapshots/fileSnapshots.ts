@@ -4,8 +4,9 @@ import fs from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { SessionRow } from "../../../../common/sessions/sessionEvent.ts";
 import type { FileRewindResult } from "../../../../common/sessions/sessionRecords.ts";
+import { WorkQueues } from "../../files/workQueues.ts";
 import { writeInPlace } from "../../files/writeInPlace.ts";
-import { isSessionId } from "../sessionId.ts";
+import { isMadeId, isSessionId } from "../sessionId.ts";
 import { FileReader, type FileState, placeOf, readFileState } from "./fileState.ts";
 import { countLineChanges } from "./lineChanges.ts";
 import {
@@ -55,7 +56,7 @@ export class FileSnapshotStore {
   readonly #maxTurns: number;
   readonly #files = new FileReader();
   /** The work of one session runs one after another: a sweep must not meet a backup that no manifest names yet. */
-  readonly #queues = new Map<string, Promise<unknown>>();
+  readonly #queues = new WorkQueues();
 
   constructor(
     root: string,
@@ -85,7 +86,7 @@ export class FileSnapshotStore {
     const onlyWatched = new Set<string>();
     /** False where the disk is full: changes are told all the same. */
     let hasFolder = false;
-    const record = (work: () => Promise<void>) => this.#queue(sessionId, () => work().catch(() => {}));
+    const record = (work: () => Promise<void>) => this.#queues.run(sessionId, () => work().catch(() => {}));
 
     void this.cleanupSession(sessionId);
     const ready = record(async () => {
@@ -153,7 +154,7 @@ export class FileSnapshotStore {
       ...more,
     });
     if (!isSessionId(sessionId) || !isSessionId(turnId)) return Promise.resolve(failed("not-found"));
-    return this.#queue(sessionId, async () => {
+    return this.#queues.run(sessionId, async () => {
       const folder = this.#folder(sessionId);
       const manifest = await folder.manifest(turnId);
       if (!manifest) return failed("not-found");
@@ -198,28 +199,19 @@ export class FileSnapshotStore {
   }
 
   async cleanup(): Promise<void> {
-    for (const name of await fs.readdir(this.#root).catch(() => [])) await this.cleanupSession(name);
+    const names = await fs.readdir(this.#root).catch(() => []);
+    for (const name of names.filter(isMadeId)) await this.cleanupSession(name);
   }
 
   /** Removes what is past its time or number. */
   cleanupSession(sessionId: string): Promise<void> {
     if (!isSessionId(sessionId)) return Promise.resolve();
     const limits = { oldest: this.#now() - this.#retentionMs, maxTurns: this.#maxTurns };
-    return this.#queue(sessionId, () =>
+    return this.#queues.run(sessionId, () =>
       this.#folder(sessionId)
         .sweep(limits)
         .catch(() => {}),
     );
-  }
-
-  #queue<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
-    const result = (this.#queues.get(sessionId) ?? Promise.resolve()).then(work);
-    const settled = result.catch(() => {});
-    this.#queues.set(sessionId, settled);
-    void settled.then(() => {
-      if (this.#queues.get(sessionId) === settled) this.#queues.delete(sessionId);
-    });
-    return result;
   }
 
   #folder(sessionId: string): SnapshotFolder {
