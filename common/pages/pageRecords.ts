@@ -104,6 +104,23 @@ export interface SuggestedIntent {
   destination?: { locator: string; label?: string };
 }
 
+/** "unblock" goes on where a turn failed, "speculation" comes from what the user did before. */
+export type SuggestionSource = "unblock" | "speculation" | "starter";
+
+/** One of the suggestions on the home screen. */
+export interface SuggestionFeedItem {
+  id: string;
+  source: SuggestionSource;
+  intent: string;
+  tools: string[];
+  reason?: string;
+  /** "capture" where it needs the screen. */
+  action?: string;
+  destination?: { locator: string; label?: string; kind?: string };
+  confidence?: number;
+  occurrences?: number;
+}
+
 /** Suggestions over other programs. */
 export interface AmbientView {
   suggestions: SuggestedIntent[];

@@ -119,6 +119,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
       settings,
       telemetry,
       account,
+      notifications,
       retention: sessions.retention,
       captures,
       chat: sessions.chat,

@@ -3,7 +3,8 @@
 import type { JobRecord } from "../../jobs/jobRecord.ts";
 import type { UnknownRecord } from "../../records.ts";
 import type { CommunitySignal, ToolUsage } from "../../tools/toolRow.ts";
-import type { AmbientView, RenderErrorReport } from "../pageRecords.ts";
+import type { UsageSummary } from "../../usageSummary.ts";
+import type { AmbientView, RenderErrorReport, SuggestedIntent, SuggestionFeedItem } from "../pageRecords.ts";
 import { event, eventOnceLoaded, type PageOperation, request } from "./pageOperation.ts";
 
 export const insightRequests = {
@@ -16,11 +17,11 @@ export const insightRequests = {
 
   // Jobs, home, usage and developer data
   listJobs: request<[], JobRecord[]>("mivo:jobs-list"),
-  suggestionFeed: request<[]>(),
+  suggestionFeed: request<[], SuggestionFeedItem[]>(),
   suggestionOutcome: request<[id: string, accepted: boolean], boolean>(),
   trending: request<[], CommunitySignal[]>(),
   toolUsage: request<[], ToolUsage[]>(),
-  usageSummary: request<[range: { days: number }]>(),
+  usageSummary: request<[range: { days: number }], UsageSummary>(),
   devData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
   devGlobalData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
 
@@ -32,7 +33,7 @@ export const insightRequests = {
 };
 
 export const insightEvents = {
-  suggestions: event<{ suggestions: unknown[]; feed: unknown[] }>("chat"),
+  suggestions: event<{ suggestions: SuggestedIntent[]; feed: SuggestionFeedItem[] }>("chat"),
   ambient: event<AmbientView>("ambient"),
   showFeedback: eventOnceLoaded<UnknownRecord>("chat"),
 };

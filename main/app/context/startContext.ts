@@ -6,6 +6,7 @@ import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
 import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
+import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
@@ -16,6 +17,7 @@ import { startInstincts } from "./startInstincts.ts";
 import { startMachineScan } from "./startMachineScan.ts";
 import { startMemory } from "./startMemory.ts";
 import { type SuggestionsArea, startSuggestions } from "./startSuggestions.ts";
+import { registerUsageHandlers } from "./usageHandlers.ts";
 
 export interface ContextArea {
   /** What turns use of it. */
@@ -29,6 +31,7 @@ export interface ContextOptions {
   settings: SettingsArea;
   telemetry: TelemetryArea;
   account: AccountArea | null;
+  notifications: NotificationsArea;
   retention: RetentionPolicy;
   captures: OverlayCaptures;
   chat: ChatState;
@@ -41,13 +44,20 @@ export function startContext(program: Program, options: ContextOptions): Context
   const activity = program.attempt("activity history", () => startActivityHistory(program, settings));
   registerActivityHistoryHandlers(program.pages, () => activity ?? null);
   const machine = program.attempt("machine scan", () => startMachineScan(program, memory));
-  const instincts = startInstincts(settings, telemetry);
-  const suggestions = startSuggestions(program, { ...options, memory, instincts, machine });
+  const instincts = startInstincts(settings, telemetry, options.notifications);
+  program.pages.handle("trending", instincts.trending);
+  registerUsageHandlers(program.pages, memory);
+  const suggestions = startSuggestions(program, {
+    ...options,
+    memory,
+    instincts: instincts.forTurn,
+    machine,
+  });
   return {
     forTurns: {
       memory: {
         sessions: memory,
-        instincts,
+        instincts: instincts.forTurn,
         askFields: createAskFields(settings.store),
         activityText: activity?.text,
       },

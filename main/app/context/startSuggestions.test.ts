@@ -1,14 +1,14 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import type { SuggestionFeedItem } from "../../../common/pages/pageRecords.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
-import type { SuggestionFeedItem } from "../../context/suggestions/suggestionFeed.ts";
 
 const program = programForTests();
 
 test("a suggestion that the user takes is learned, and comes first from then on", async () => {
   const page = await program.start();
-  const starters = (await page.suggestionFeed()) as SuggestionFeedItem[];
+  const starters = await page.suggestionFeed();
   expect(starters).toHaveLength(4);
   expect(starters[0]).toMatchObject({ source: "starter" });
 
@@ -19,7 +19,7 @@ test("a suggestion that the user takes is learned, and comes first from then on"
   const last = starters.at(-1) as SuggestionFeedItem;
   expect(await page.suggestionOutcome("starter:Nothing of the kind", true)).toBe(false);
   expect(await page.suggestionOutcome(last.id, true)).toBe(true);
-  expect((await page.suggestionFeed()) as SuggestionFeedItem[]).toMatchObject([{ id: last.id }, {}, {}, {}]);
+  expect(await page.suggestionFeed()).toMatchObject([{ id: last.id }, {}, {}, {}]);
   const learned = readFileSync(join(program.folder, "data/learned-preferences.json"), "utf8");
   expect(learned).toContain(last.intent);
 });

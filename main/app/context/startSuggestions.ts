@@ -1,5 +1,6 @@
 /** What the program proposes to the user, from what they did before in the same window and what fits the machine. */
 import { join } from "node:path";
+import type { SuggestionFeedItem } from "../../../common/pages/pageRecords.ts";
 import { isRecord, textOf } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { MachineShape } from "../../../common/settings/machineShape.ts";
@@ -10,7 +11,6 @@ import { starterSuggestions } from "../../context/suggestions/starterSuggestions
 import {
   buildSuggestionFeed,
   findFeedItem,
-  type SuggestionFeedItem,
   speculationOutcome,
 } from "../../context/suggestions/suggestionFeed.ts";
 import { createPredictionStore } from "../../context/suggestions/toolPredictions.ts";

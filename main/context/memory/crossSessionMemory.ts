@@ -335,6 +335,15 @@ export class CrossSessionMemory {
     });
   }
 
+  /** The newest, oldest of them first; none where they can't be read. */
+  recentEpisodes(limit: number): MemoryEpisode[] {
+    try {
+      return this.#store.readEpisodes({ limit });
+    } catch {
+      return [];
+    }
+  }
+
   /** Keeps what a finished turn was about, and learns from it when somebody watched. */
   record(turn: FinishedTurn): MemoryEpisode {
     const {

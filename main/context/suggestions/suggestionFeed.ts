@@ -1,23 +1,10 @@
 /** Makes one ranked list of all that is suggested to the user. */
+import type { SuggestionFeedItem, SuggestionSource } from "../../../common/pages/pageRecords.ts";
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { learnedPreferenceKey } from "./learnedPreferences.ts";
 
 /** What unblocks the user comes first. */
-const sources = ["unblock", "speculation", "starter"] as const;
-export type SuggestionSource = (typeof sources)[number];
-
-export interface SuggestionFeedItem {
-  id: string;
-  source: SuggestionSource;
-  intent: string;
-  tools: string[];
-  reason?: string;
-  action?: string;
-  destination?: { locator: string; label?: string; kind?: string };
-  confidence?: number;
-  occurrences?: number;
-}
-
+const sources = ["unblock", "speculation", "starter"] as const satisfies readonly SuggestionSource[];
 /** Null for a suggestion that asks for nothing. */
 export function makeFeedItem(source: SuggestionSource, raw: unknown): SuggestionFeedItem | null {
   const fields: UnknownRecord = isRecord(raw) ? raw : {};

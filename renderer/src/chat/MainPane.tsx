@@ -5,12 +5,12 @@ import { clipText } from "../../../common/text/text.ts";
 import { PairingCode } from "../../shared/account/PairingCode.tsx";
 import { Button, IconButton } from "../../shared/controls/controls.tsx";
 import { PanelLeftOpen, TriangleAlert } from "../../shared/controls/icons.ts";
-import { MorvaneMark } from "../../shared/controls/MorvaneMark.tsx";
 import { useStore, useStorePerFrame } from "../../shared/state/store.ts";
 import { revealDecisionCard } from "./approvals/ApprovalCard.tsx";
 import { PendingDecisionBanner } from "./approvals/PendingDecisionBanner.tsx";
 import { useWaitedTime } from "./approvals/useWaitedTime.ts";
 import { Composer } from "./composer/Composer.tsx";
+import { HomeScreen } from "./home/HomeScreen.tsx";
 import styles from "./MainPane.module.css";
 import type { ChatRoot } from "./state/chatRoot.ts";
 import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
@@ -65,7 +65,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
           {recovery.detail}
         </p>
       )}
-      {view === "home" ? <Welcome /> : <Conversation root={root} />}
+      {view === "home" ? <HomeScreen root={root} /> : <Conversation root={root} />}
       <div className={styles.foot}>
         <TriggerBar root={root} />
         <Composer root={root} textbox={textbox} />
@@ -94,16 +94,6 @@ function ConnectBanner({ root }: { root: ChatRoot }) {
           <Button onClick={() => root.openSettings()}>Settings</Button>
         </>
       )}
-    </div>
-  );
-}
-
-function Welcome() {
-  return (
-    <div className={styles.welcome}>
-      <MorvaneMark className={styles.mark} />
-      <h1>What shall we do?</h1>
-      <p>Ask a question, or describe a task in a folder of yours. Nothing risky runs without your word.</p>
     </div>
   );
 }

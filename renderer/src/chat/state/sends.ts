@@ -4,6 +4,13 @@ import { type ComposerImage, continuedSession, isShownTurnRunning, submitRoute }
 import { busyText } from "./notices.ts";
 import type { RootContext } from "./rootContext.ts";
 
+interface NewChat {
+  /** Of the trigger's draft that it begins with. */
+  key?: string | undefined;
+  /** The place that it is about. */
+  destination?: string | undefined;
+}
+
 export interface Sends {
   /** Sends what waits when the turn before it has ended. */
   followTurns(): () => void;
@@ -12,7 +19,7 @@ export interface Sends {
   runInBackground(images?: ComposerImage[]): Promise<boolean>;
   pickReading(text: string): void;
   /** Begins a chat with a text that the user didn't type. */
-  startTask(text: string): Promise<boolean>;
+  startTask(text: string, destination?: string): Promise<boolean>;
   /** Puts waiting messages back into the composer. */
   dropQueue(): void;
 }
@@ -32,9 +39,9 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
   const { api, store } = context;
 
   /** Begins a chat in this window. */
-  async function startChat(text: string, images: ComposerImage[], key?: string) {
+  async function startChat(text: string, images: ComposerImage[] = [], { key, destination }: NewChat = {}) {
     context.awaitsOwnChat = true;
-    const answer = await api.startChat(text, undefined, key, images).catch((error) => {
+    const answer = await api.startChat(text, destination, key, images).catch((error) => {
       context.awaitsOwnChat = false;
       throw error;
     });
@@ -61,8 +68,8 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     return false;
   }
 
-  async function startTask(text: string, images: ComposerImage[] = [], key?: string): Promise<boolean> {
-    const answer = await startChat(text, images, key);
+  async function startTask(text: string, images: ComposerImage[], more: NewChat): Promise<boolean> {
+    const answer = await startChat(text, images, more);
     if (!answer.ok) return refuse(text, refusalText(answer.error));
     store.set({ composeNew: false });
     return true;
@@ -78,7 +85,7 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
         case "resume":
           return (await api.followUpSession(id, text, images)) === true || refuse(text, busyText);
         case "new":
-          return await startTask(text, images, draftKey());
+          return await startTask(text, images, { key: draftKey() });
       }
     } catch {
       return refuse(text, retryText);
@@ -126,9 +133,10 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
       const state = store.get();
       if (isShownTurnRunning(state)) return enqueue(text, []);
       const isHere = submitRoute(state) === "follow-up";
-      void (isHere ? api.followUp(text, state.shownSession) : startChat(text, []));
+      void (isHere ? api.followUp(text, state.shownSession) : startChat(text));
     },
-    startTask: (text) => startTask(text).catch(() => refuse(text, retryText)),
+    startTask: (text, destination) =>
+      startTask(text, [], { destination }).catch(() => refuse(text, retryText)),
     followTurns: () =>
       api.onBusy(({ state, busy, sessionId }) => {
         if (state === "stopping") dropQueue();
