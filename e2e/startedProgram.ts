@@ -39,6 +39,7 @@ export interface StartOptions extends ModelServiceOptions {
   env?: NodeJS.ProcessEnv;
   /** Fills the user-data folder before the program first sees it. */
   prepare?: (userData: string) => void;
+  browserSwitches?: readonly string[];
   /** Without one the browser draws its windows in memory. */
   display?: string;
 }
@@ -48,6 +49,7 @@ export async function startedProgram({
   env: ownEnv = {},
   prepare = () => {},
   display,
+  browserSwitches,
   ...options
 }: StartOptions = {}): Promise<StartedProgram> {
   const folder = mkdtempSync(join(tmpdir(), "mivo-program-"));
@@ -71,7 +73,7 @@ export async function startedProgram({
         HOME: home,
         SHELL: "/bin/sh",
         MORVANE_MIVO_USER_DATA: userData,
-        MORVANE_MIVO_BROWSER: browserForTests(folder),
+        MORVANE_MIVO_BROWSER: browserForTests(folder, browserSwitches),
         MORVANE_BASE_URL: service.baseUrl,
         MORVANE_API_KEY: "test-key",
         MORVANE_MODEL: "morvane-1",

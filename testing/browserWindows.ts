@@ -5,11 +5,11 @@ import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { findBrowser } from "../scripts/findBrowser.mjs";
 
 /** A program that starts the browser as the program asks, and lets this test in besides. */
-export function browserForTests(folder: string): string {
+export function browserForTests(folder: string, switches: readonly string[] = []): string {
   const browser = findBrowser(process.env);
   if (!browser) throw new Error("The tests need a browser: run `npm test`, which installs one.");
   const file = join(folder, "open-browser");
-  writeFileSync(file, `#!/bin/sh\nexec '${browser}' --remote-debugging-port=0 "$@"\n`);
+  writeFileSync(file, `#!/bin/sh\nexec '${browser}' --remote-debugging-port=0 ${switches.join(" ")} "$@"\n`);
   chmodSync(file, 0o755);
   return file;
 }

@@ -29,12 +29,6 @@ export function clampRoundBudget(value: unknown, fallback = defaultRoundBudget):
   return Number.isFinite(rounds) && rounds > 0 ? Math.min(100, rounds) : fallback;
 }
 
-export function clampSpeakRate(value: unknown): number {
-  const rate = numberFrom(value);
-  if (!Number.isFinite(rate) || rate <= 0) return 1;
-  return Math.round(Math.min(3, Math.max(0.5, rate)) * 100) / 100;
-}
-
 /** Days to keep sessions; 0 keeps nothing. */
 export function clampRetentionDays(value: unknown, fallback = defaultRetentionDays): number {
   const days = Math.trunc(numberFrom(value));

@@ -8,6 +8,7 @@ import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.t
 import { isEffortLevel } from "../../../common/settings/modelLevels.ts";
 import { boolFromText, boolSettingOr } from "../../../common/settings/settingReaders.ts";
 import type { ShownSettings, StoredSettings } from "../../../common/settings/settings.ts";
+import { clampSpeakRate } from "../../../common/settings/speakRate.ts";
 import { defaultHotkeys } from "../../../common/shortcuts/shortcutBindings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import { normalizeFeedUpdates } from "./feedPolicies.ts";
@@ -23,7 +24,6 @@ import {
   agentsMdInclusion,
   clampRetentionDays,
   clampRoundBudget,
-  clampSpeakRate,
   clipCustomInstructions,
   idleTimeoutMinutes,
   isAwsProfileName,

@@ -20,6 +20,7 @@ import { useFollowScroll } from "./transcript/followScroll.ts";
 import { turnStatusLine } from "./transcript/model/turnStatus.ts";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
 import { TriggerBar } from "./triggers/TriggerBar.tsx";
+import { VoiceArea } from "./voice/VoiceArea.tsx";
 
 export interface MainPaneProps {
   root: ChatRoot;
@@ -67,6 +68,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
       )}
       {view === "home" ? <HomeScreen root={root} /> : <Conversation root={root} />}
       <div className={styles.foot}>
+        <VoiceArea voice={root.voice} onOpenSettings={() => root.openSettings("voice")} />
         <TriggerBar root={root} />
         <Composer root={root} textbox={textbox} />
       </div>

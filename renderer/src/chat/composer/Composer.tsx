@@ -12,12 +12,13 @@ import {
 import { fencedText } from "../../../../common/text/fences.ts";
 import { toolMentions } from "../../../../common/tools/toolMention.ts";
 import { IconButton, keepFocus } from "../../../shared/controls/controls.tsx";
-import { CircleStop, X } from "../../../shared/controls/icons.ts";
+import { CircleStop, Mic, X } from "../../../shared/controls/icons.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { enterAction } from "../../../shared/text/composerKeys.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { isShownTurnRunning } from "../state/chatState.ts";
 import { starterToolCatalog } from "../tools/model/starterTools.ts";
+import { VoiceSettingsMessage } from "../voice/VoiceSettingsMessage.tsx";
 import styles from "./Composer.module.css";
 import { autoGrowComposer } from "./composerHeight.ts";
 import { FolderPickers } from "./FolderPickers.tsx";
@@ -34,6 +35,7 @@ import {
   toolMenuEntries,
 } from "./toolMenu.ts";
 import { useComposerImages } from "./useComposerImages.ts";
+import { type ComposerDictation, useDictation } from "./useDictation.ts";
 
 const starterTools = starterToolCatalog.map(({ name, description }) => ({
   name,
@@ -67,6 +69,7 @@ export function Composer({ root, textbox }: ComposerProps) {
   const chosen = Math.min(highlight, entries.length - 1);
   const isMenuShown = menu !== null && (entries.length > 0 || !toolsEnabled);
   const platform = root.api.platform;
+  const dictation = useDictation(root, () => void send(root.submitPrompt));
   useSelection(root, textbox);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
@@ -110,9 +113,11 @@ export function Composer({ root, textbox }: ComposerProps) {
   async function send(submit: ChatRoot["submitPrompt"]) {
     if (isSending || images.isAttaching()) return;
     setSending(true);
+    const isDictated = dictation.takePending();
+    const hand = isDictated && submit === root.submitPrompt ? root.submitVoicePrompt : submit;
     const sent = images.images;
     try {
-      if (await submit(sent)) images.clearSent(sent);
+      if (await hand(sent)) images.clearSent(sent);
     } catch {
       images.setError("Mivo could not send these images. They are still attached so you can retry.");
     } finally {
@@ -225,6 +230,7 @@ export function Composer({ root, textbox }: ComposerProps) {
           onKeyDown={onKeyDown}
           onPaste={(event) => attachFrom(event.clipboardData, event)}
         />
+        <MicrophoneButton root={root} dictation={dictation} />
         {isRunning && (
           <IconButton
             label="Stop the running task"
@@ -238,7 +244,39 @@ export function Composer({ root, textbox }: ComposerProps) {
         <SendButton root={root} isRunning={isRunning} canSend={!isSending} onSend={send} />
       </div>
       <TurnPickers root={root} />
+      {(dictation.error || dictation.step === "listening") && (
+        <p className={styles.hint} role="status">
+          {dictation.error ? (
+            <VoiceSettingsMessage
+              message={dictation.error}
+              onOpenVoiceSettings={() => root.openSettings("voice")}
+            />
+          ) : (
+            "Listening — each sentence runs when you finish it. Click the mic to stop."
+          )}
+        </p>
+      )}
     </section>
+  );
+}
+
+function MicrophoneButton({ root, dictation }: { root: ChatRoot; dictation: ComposerDictation }) {
+  const isLive = useStore(root.voice.store, ({ live }) => live?.state?.active === true);
+  const isListening = dictation.step === "listening";
+  const name = isListening ? "Stop dictation" : "Start dictation";
+  const label = isLive ? "Live is listening" : name;
+  return (
+    <IconButton
+      label={label}
+      title={isLive || isListening ? label : "Dictate — each sentence runs as you finish saying it"}
+      aria-pressed={isListening}
+      data-listening={isListening}
+      disabled={isLive || dictation.step === "starting"}
+      onMouseDown={keepFocus}
+      onClick={dictation.toggle}
+    >
+      <Mic size={18} />
+    </IconButton>
   );
 }
 

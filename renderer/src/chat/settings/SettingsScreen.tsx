@@ -27,6 +27,7 @@ import { SafetyPage } from "./pages/SafetyPage.tsx";
 import { ShortcutsPage } from "./pages/ShortcutsPage.tsx";
 import { ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
 import { TriggersPage } from "./pages/TriggersPage.tsx";
+import { VoicePage } from "./pages/VoicePage.tsx";
 import { SettingsPanelProvider, ShownSettingsProvider } from "./rows/panelContext.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import { SettingsNav } from "./SettingsNav.tsx";
@@ -125,6 +126,7 @@ export function SettingsScreen({
                   <ToolsSearchEntry />
                   <TriggersPage />
                   <DelegationPage />
+                  <VoicePage />
                   <ShortcutsPage onOpenTool={(tool) => panel.showPage("tools:installed", tool)} />
                   <ArchivePage archive={archive} />
                   <PrivacyPage history={history} />

@@ -119,6 +119,7 @@ describe("a message", () => {
 
 describe("events", () => {
   it("of the current chat bring it up, those of others only fill what is shown", async () => {
+    root.store.set({ runningJobs: new Set(["task"]) });
     main.event({ sessionId: "task", event: prompt("quiet") });
     main.event({ sessionId: "task", event: { type: "file_rewind" }, foreground: true });
     expect(state().shownSession).toBeNull();

@@ -6,6 +6,7 @@ import { followBusy } from "../../../shared/slices/busy.ts";
 import { followSettings } from "../../../shared/slices/settings.ts";
 import { createStore, type Store } from "../../../shared/state/store.ts";
 import { type AgentQuestions, createAgentQuestions } from "../questions/agentQuestions.ts";
+import { createVoice, type Voice } from "../voice/voice.ts";
 import { type AccountActions, createAccountActions } from "./accountActions.ts";
 import { type ChatWindowState, initialChatState, isShownTurnRunning } from "./chatState.ts";
 import { type ComposerEnvironment, createComposerEnvironment } from "./composerEnvironment.ts";
@@ -44,6 +45,7 @@ export interface ChatRoot
   api: PageApi;
   store: Store<ChatWindowState>;
   signIn: SignIn;
+  voice: Voice;
   agentQuestions: AgentQuestions;
   /** Stops the turn that is on screen. */
   stop(): void;
@@ -75,6 +77,7 @@ export function createChatRoot({
     schedule,
     foreground: { id: "", rows: [] },
     awaitsOwnChat: false,
+    isVoiceTurn: false,
     ask,
     dropTriggerDraft() {},
     focusComposer,
@@ -82,6 +85,7 @@ export function createChatRoot({
     narrow,
   };
   const signIn = createSignIn(api);
+  const voice = createVoice(context);
   const environment = createComposerEnvironment(context);
   const sends = createSends(context, environment.changeDraft);
   const drafts = createDrafts(context, environment.changeDraft);
@@ -118,6 +122,7 @@ export function createChatRoot({
     api,
     store,
     signIn,
+    voice,
     agentQuestions,
     ...environment,
     ...sends,
@@ -138,6 +143,7 @@ export function createChatRoot({
         followBusy(api, store),
         followSettings(api, store),
         signIn.follow(),
+        voice.follow(),
         agentQuestions.follow(),
         navigation.followConversation(),
         sends.followTurns(),

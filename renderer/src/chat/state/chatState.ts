@@ -33,6 +33,7 @@ export interface ComposerImage extends ImageAttachment {
 export interface QueuedMessage {
   text: string;
   images: ComposerImage[];
+  isDictated?: boolean;
 }
 
 export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsState {

@@ -47,6 +47,9 @@ export function createNavigation(
       store.set({ events: [...events, event], ...(isForeground && { foregroundSession: sessionId }) });
       return;
     }
+    // Somebody else's task for the user, spoken or from another device, isn't the window's current chat.
+    const isAsked = event.type === "user_prompt" && !event.unattended && foreground === undefined;
+    if (isAsked && !store.get().runningJobs.has(sessionId)) void navigation.bringUp(sessionId);
     if (!isForeground) return;
     store.set({ foregroundSession: sessionId });
     if (!beginsTurn(event)) return;

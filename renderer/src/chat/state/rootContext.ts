@@ -16,6 +16,8 @@ export interface RootContext {
   foreground: { id: string; rows: StoredEvent[] };
   /** The next chat that begins is one that the user has just asked for here. */
   awaitsOwnChat: boolean;
+  /** The current chat answers what was dictated. */
+  isVoiceTurn: boolean;
   /** A yes/no question. */
   ask: (question: string) => Promise<boolean>;
   /** The user goes elsewhere: what a trigger has put into the composer goes. */

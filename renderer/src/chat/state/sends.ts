@@ -1,6 +1,12 @@
 /** Hands messages to the main process. What isn't taken stays in the composer. */
 import { type DraftError, isDraftError } from "../../../shared/text/draftErrors.ts";
-import { type ComposerImage, continuedSession, isShownTurnRunning, submitRoute } from "./chatState.ts";
+import {
+  type ComposerImage,
+  continuedSession,
+  isShownTurnRunning,
+  type QueuedMessage,
+  submitRoute,
+} from "./chatState.ts";
 import { busyText } from "./notices.ts";
 import type { RootContext } from "./rootContext.ts";
 
@@ -16,6 +22,8 @@ export interface Sends {
   followTurns(): () => void;
   /** Each answers whether the text was taken. */
   submitPrompt(images?: ComposerImage[]): Promise<boolean>;
+  /** The same for what was dictated: its answer may be read aloud. */
+  submitVoicePrompt(images?: ComposerImage[]): Promise<boolean>;
   runInBackground(images?: ComposerImage[]): Promise<boolean>;
   pickReading(text: string): void;
   /** Begins a chat with a text that the user didn't type. */
@@ -92,8 +100,8 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     }
   }
 
-  function enqueue(text: string, images: ComposerImage[]): void {
-    store.set(({ queue }) => ({ queue: [...queue, { text, images }] }));
+  function enqueue(message: QueuedMessage): void {
+    store.set(({ queue }) => ({ queue: [...queue, message] }));
   }
 
   function dropQueue(): void {
@@ -103,19 +111,25 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     changeDraft(paragraphs([draftText, ...queue.map(({ text }) => text)]));
   }
 
+  async function submit(images: ComposerImage[], isDictated: boolean): Promise<boolean> {
+    const text = textToSend();
+    if (!text) return false;
+    store.set({ composerError: "" });
+    changeDraft("");
+    if (isShownTurnRunning(store.get())) {
+      enqueue({ text, images, isDictated });
+      return true;
+    }
+    store.set(({ promptsSent }) => ({ promptsSent: promptsSent + 1 }));
+    context.isVoiceTurn = isDictated;
+    const isTaken = await send(text, images);
+    if (!isTaken) context.isVoiceTurn = false;
+    return isTaken;
+  }
+
   return {
-    async submitPrompt(images = []) {
-      const text = textToSend();
-      if (!text) return false;
-      store.set({ composerError: "" });
-      changeDraft("");
-      if (isShownTurnRunning(store.get())) {
-        enqueue(text, images);
-        return true;
-      }
-      store.set(({ promptsSent }) => ({ promptsSent: promptsSent + 1 }));
-      return send(text, images);
-    },
+    submitPrompt: (images = []) => submit(images, false),
+    submitVoicePrompt: (images = []) => submit(images, true),
     async runInBackground(images = []) {
       const text = textToSend();
       if (!text) return false;
@@ -131,16 +145,19 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     },
     pickReading(text) {
       const state = store.get();
-      if (isShownTurnRunning(state)) return enqueue(text, []);
+      if (isShownTurnRunning(state)) return enqueue({ text, images: [] });
       const isHere = submitRoute(state) === "follow-up";
       void (isHere ? api.followUp(text, state.shownSession) : startChat(text));
     },
     startTask: (text, destination) =>
       startTask(text, [], { destination }).catch(() => refuse(text, retryText)),
     followTurns: () =>
-      api.onBusy(({ state, busy, sessionId }) => {
+      api.onBusy(({ state, busy, sessionId, voice }) => {
         if (state === "stopping") dropQueue();
-        if (!busy && sessionId && sessionId === store.get().foregroundSession) void sendQueued();
+        if (busy && voice) context.isVoiceTurn = true;
+        if (busy || !sessionId || sessionId !== store.get().foregroundSession) return;
+        context.isVoiceTurn = false;
+        void sendQueued();
       }),
     dropQueue,
   };
@@ -153,8 +170,10 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     } = store.get();
     if (!next) return;
     store.set({ queue });
+    context.isVoiceTurn = next.isDictated === true;
     const isTaken = await api.followUp(next.text, foregroundSession, next.images).catch(() => false);
     if (isTaken !== false) return;
+    context.isVoiceTurn = false;
     // No turn begins whose end would send the others.
     store.set(({ queue: others }) => ({ queue: [next, ...others], composerError: retryText }));
     dropQueue();

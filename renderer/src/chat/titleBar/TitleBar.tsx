@@ -1,6 +1,6 @@
 /** The head of the sidebar, by which the window is moved as well. */
 import { IconButton } from "../../../shared/controls/controls.tsx";
-import { Menu, PanelLeftClose, Search } from "../../../shared/controls/icons.ts";
+import { AudioLines, Menu, PanelLeftClose, Search } from "../../../shared/controls/icons.ts";
 import { MorvaneMark } from "../../../shared/controls/MorvaneMark.tsx";
 import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
@@ -50,6 +50,7 @@ export function TitleBar({ root }: { root: ChatRoot }) {
       >
         <Search size={16} />
       </IconButton>
+      <LiveToggle root={root} />
       <NotificationBell root={root} />
       <IconButton
         label="Collapse sidebar"
@@ -60,5 +61,22 @@ export function TitleBar({ root }: { root: ChatRoot }) {
         <PanelLeftClose size={16} />
       </IconButton>
     </header>
+  );
+}
+
+function LiveToggle({ root }: { root: ChatRoot }) {
+  const hasVoice = useStore(root.store, ({ settings }) => settings?.voiceEnabled === true);
+  const isLive = useStore(root.voice.store, ({ live }) => live?.state?.active === true);
+  if (!hasVoice) return null;
+  const label = isLive ? "End Live" : "Start Live";
+  return (
+    <IconButton
+      label={label}
+      title={isLive ? label : "Start Live — a hands-free voice conversation"}
+      aria-pressed={isLive}
+      onClick={() => void root.voice.toggleLive()}
+    >
+      <AudioLines size={16} />
+    </IconButton>
   );
 }

@@ -40,6 +40,9 @@ export interface SettingsPanelState {
   keyHint: string;
   models: readonly string[];
   resolvedModel: string;
+  voices: SettingsSnapshot["voices"];
+  /** Null until the settings have arrived. */
+  voiceKey: SettingsSnapshot["deepgramKeySource"] | null;
   /** The last change of the instructions didn't fit. */
   clipped: boolean;
   /** Fields whose save takes long. */
@@ -76,11 +79,16 @@ export interface SettingsPanel {
   /** Takes back what was typed into a box and not yet saved. */
   revert(key: FieldKey): void;
   reset(key: FieldKey): void;
+  /** No page ever learns what the key is. */
+  saveVoiceKey(key: string): Promise<void>;
   setRetention(days: string): Promise<void>;
   /** Logs out, once the user has said so. */
   disconnect(): Promise<void>;
 }
 
+const savingStatus: SaveStatus = { text: "Saving…", kind: "" };
+const savedStatus: SaveStatus = { text: "Saved", kind: "ok" };
+const notSavedStatus: SaveStatus = { text: "Couldn't save — check your connection", kind: "error" };
 const textPauseMs = 500;
 const spinnerDelayMs = 500;
 
@@ -124,6 +132,8 @@ export function createSettingsPanel({
     keyHint: "",
     models: [],
     resolvedModel: "",
+    voices: [],
+    voiceKey: null,
     clipped: false,
     saving: [],
     page: "account",
@@ -178,15 +188,15 @@ export function createSettingsPanel({
       spinnerDelayMs,
     );
     spinners.set(key, endSpinner);
-    store.set({ status: { text: "Saving…", kind: "" } });
+    store.set({ status: savingStatus });
     if (isPrivacy) privacySaves++;
     try {
       const settings = await (isPrivacy ? api.setPrivacy(patch) : api.saveSettings(patch));
       if (key === "sessionRetentionDays") storedRetention = settings.sessionRetentionDays;
       if (isActivityHistory(key)) showActivityHistory(settings);
-      store.set({ ...hintsOf(settings), status: { text: "Saved", kind: "ok" } });
+      store.set({ ...hintsOf(settings), status: savedStatus });
     } catch {
-      store.set({ status: { text: "Couldn't save — check your connection", kind: "error" } });
+      store.set({ status: notSavedStatus });
       if (isActivityHistory(key)) await api.getSettings().then(showActivityHistory, () => {});
     } finally {
       if (isPrivacy) privacySaves--;
@@ -313,6 +323,14 @@ export function createSettingsPanel({
       setField(key, store.get().baseline[key]);
       saveField(key);
     },
+    async saveVoiceKey(deepgramApiKey) {
+      store.set({ status: savingStatus });
+      try {
+        store.set({ ...hintsOf(await api.saveSettings({ deepgramApiKey })), status: savedStatus });
+      } catch {
+        store.set({ status: notSavedStatus });
+      }
+    },
     async setRetention(days) {
       if (storedRetention === null || Number(days) < storedRetention) {
         const question =
@@ -361,5 +379,7 @@ function hintsOf(settings: SettingsSnapshot): Partial<SettingsPanelState> {
       : "No API key — connect your Morvane account to get one.",
     models: settings.models.filter((model) => typeof model === "string" && model !== ""),
     resolvedModel: textOf(settings.resolvedModel),
+    voices: settings.voices,
+    voiceKey: settings.deepgramKeySource,
   };
 }

@@ -5,6 +5,7 @@ export const settingsPageLabels = {
   safety: "Safety",
   proactive: "Proactive",
   customization: "Customization",
+  voice: "Voice",
   shortcuts: "Shortcuts",
   archive: "Archive",
   privacy: "Privacy",
@@ -95,6 +96,33 @@ export const settingsSections = {
       includeProjectAgentsMd: "agents.md agents md project repository repo guidance instructions ingest",
       includeGlobalAgentsMd: "agents.md agents md global personal everywhere guidance instructions ingest",
     },
+  },
+  voice: {
+    page: "voice",
+    title: "Voice",
+    keywords: "voice dictation microphone speech talk spoken utterance",
+    rows: {
+      voiceEnabled: "use voice master switch turn voice on off microphone enable disable",
+      dictationAutoSend: "auto send dictated sentence run as you speak",
+      voiceReplies: "speak result back spoken replies read aloud tts",
+      voiceSpeakRate: "playback speed rate faster slower 2x double speed spoken replies tts",
+      voiceSpeakVoice: "voice choice which voice speaks spoken replies tts speaker",
+      liveAutoApproveReads:
+        "live headless hands-free voice mode standing consent auto approve read-only lookups calendar mail files pull requests",
+      liveIdleTimeoutMins:
+        "live headless hands-free voice mode idle timeout silence end conversation minutes",
+      liveAnnounceExternalJobs:
+        "live speak announce jobs started elsewhere other windows devices external background agents proactive spoken announcements",
+      liveAnnounceExternalAgents:
+        "live announce external background agents tasks coding agent finished failed spoken",
+      liveAnnounceExternalWatches: "live announce external watches watch met expired condition spoken",
+    },
+  },
+  voiceProvider: {
+    page: "voice",
+    title: "Third-party configuration",
+    keywords: "third party provider deepgram speech to text stt tts credentials api key",
+    rows: { deepgramKey: "deepgram api key dictation speech to text third party provider" },
   },
   tools: {
     page: "tools:installed",

@@ -51,15 +51,26 @@ interface RowProps {
   mark?: RowMark;
   /** Wide controls stand below their label. */
   stacked?: boolean;
+  /** Why it isn't in force, such as "Voice is off". */
+  inactive?: string;
   children: ReactNode;
 }
 
-export function SettingRow({ row, label, htmlFor, help, mark, stacked = false, children }: RowProps) {
+export function SettingRow({
+  row,
+  label,
+  htmlFor,
+  help,
+  mark,
+  stacked = false,
+  inactive,
+  children,
+}: RowProps) {
   const { rows } = useShownSettings();
   if (row && !rows.has(row)) return null;
   return (
-    <div className={styles.row} data-stacked={stacked}>
-      <ResetMark mark={mark} />
+    <div className={styles.row} data-stacked={stacked} data-inactive={inactive !== undefined}>
+      <ResetMark mark={mark} inactive={inactive} />
       <div className={styles.about}>
         {label && (
           <label htmlFor={htmlFor}>
@@ -76,24 +87,26 @@ export function SettingRow({ row, label, htmlFor, help, mark, stacked = false, c
 
 export function CheckboxSetting({
   field,
-  disabled,
+  disabled = false,
+  inactive,
   children,
 }: {
   field: FieldOf<boolean> & SettingsRowId;
   disabled?: boolean;
+  inactive?: string;
   children: ReactNode;
 }) {
   const panel = useSettingsPanel();
   const { value, mark } = useSetting(field);
   if (!useShownSettings().rows.has(field)) return null;
   return (
-    <div className={styles.row}>
-      <ResetMark mark={mark} />
+    <div className={styles.row} data-inactive={inactive !== undefined}>
+      <ResetMark mark={mark} inactive={inactive} />
       <label className={styles.checkbox}>
         <input
           type="checkbox"
+          disabled={disabled || inactive !== undefined}
           checked={value}
-          disabled={disabled}
           onChange={({ target }) => panel.setNow(field, target.checked)}
         />
         <span>{children}</span>
@@ -113,6 +126,7 @@ export interface SelectSettingProps {
   onChoose?: (value: string) => void;
   stacked?: boolean;
   marked?: boolean;
+  inactive?: string;
 }
 
 export function SelectSetting({
@@ -124,6 +138,7 @@ export function SelectSetting({
   onChoose,
   stacked,
   marked = true,
+  inactive,
 }: SelectSettingProps) {
   const panel = useSettingsPanel();
   const { value, mark } = useSetting(field);
@@ -137,10 +152,12 @@ export function SelectSetting({
       htmlFor={id}
       help={help}
       stacked={stacked}
+      inactive={inactive}
       {...(marked && { mark })}
     >
       <select
         id={id}
+        disabled={inactive !== undefined}
         className={styles.field}
         value={value}
         aria-describedby={`${id}-help`}
@@ -166,8 +183,12 @@ function SavingMark({ mark }: { mark: RowMark | undefined }) {
 }
 
 /** A bar at the edge of a row that isn't as it came, and the way back. */
-function ResetMark({ mark }: { mark: RowMark | undefined }) {
-  if (!mark?.modified) return null;
+function ResetMark({ mark, inactive }: { mark: RowMark | undefined; inactive?: string }) {
+  if (!mark?.modified) {
+    return inactive === undefined ? null : (
+      <i className={styles.edge} data-inactive="true" title={`Inactive — ${inactive}`} aria-hidden />
+    );
+  }
   return (
     <>
       <i className={styles.edge} aria-hidden />

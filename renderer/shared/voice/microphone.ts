@@ -1,0 +1,47 @@
+import { isPlaybackHeld } from "./playbackHold.ts";
+
+const blockSamples = 4096;
+
+export interface Microphone {
+  /** Samples in a second. */
+  sampleRate: number;
+  /** Hands on what is heard from now on, in blocks of 16-bit samples, the low byte first. */
+  listen(onBlock: (bytes: Uint8Array) => void): void;
+  close(): void;
+}
+
+/** Fails when the microphone may not be used. */
+export async function openMicrophone(): Promise<Microphone> {
+  const stream = await navigator.mediaDevices.getUserMedia({
+    audio: { echoCancellation: true, noiseSuppression: true },
+  });
+  const context = new AudioContext();
+  const source = context.createMediaStreamSource(stream);
+  const sampler = context.createScriptProcessor(blockSamples, 1, 1);
+  return {
+    sampleRate: context.sampleRate,
+    listen(onBlock) {
+      sampler.onaudioprocess = ({ inputBuffer }) => {
+        if (!isPlaybackHeld()) onBlock(samplesToBytes(inputBuffer.getChannelData(0)));
+      };
+      source.connect(sampler);
+      sampler.connect(context.destination);
+    },
+    close() {
+      sampler.onaudioprocess = null;
+      sampler.disconnect();
+      source.disconnect();
+      for (const track of stream.getTracks()) track.stop();
+      void context.close();
+    },
+  };
+}
+
+export function samplesToBytes(samples: Float32Array): Uint8Array {
+  const bytes = new DataView(new ArrayBuffer(samples.length * 2));
+  samples.forEach((sample, index) => {
+    const level = Math.max(-1, Math.min(1, sample));
+    bytes.setInt16(index * 2, level * (level < 0 ? 0x8000 : 0x7fff), true);
+  });
+  return new Uint8Array(bytes.buffer);
+}

@@ -1,0 +1,191 @@
+/** Dictation, spoken replies, Live, and the key of the service behind them. */
+import {
+  clampSpeakRate,
+  formatSpeakRate,
+  speakRateOptions,
+} from "../../../../../common/settings/speakRate.ts";
+import { useStore } from "../../../../shared/state/store.ts";
+import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import styles from "../rows/SettingRows.module.css";
+import { CheckboxSetting, SelectSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+
+const consoleAddress = "console.deepgram.com";
+
+export function VoicePage() {
+  const isOn = useSetting("voiceEnabled").value;
+  const announcesOthers = useSetting("liveAnnounceExternalJobs").value;
+  const inactive = isOn ? undefined : "Voice is off";
+  return (
+    <>
+      <SettingsSection
+        id="voice"
+        subtitle="Talk to Mivo: dictation runs each task as you finish saying it, and spoken replies read the result back."
+      >
+        <CheckboxSetting field="voiceEnabled">
+          Use voice with Mivo. Off by default: voice opens the microphone and sends what it hears to a speech
+          provider, so it stays an explicit choice.
+        </CheckboxSetting>
+        <CheckboxSetting field="dictationAutoSend" inactive={inactive}>
+          Run each dictated sentence as its own task the moment you finish saying it (off: dictation only
+          fills the box; you press ⏎)
+        </CheckboxSetting>
+        <CheckboxSetting field="voiceReplies" inactive={inactive}>
+          Speak the result back when a task was started by voice
+        </CheckboxSetting>
+        <SpeakRateRow inactive={inactive} />
+        <SpeakVoiceRow inactive={inactive} />
+        <LiveHeading />
+        <CheckboxSetting field="liveAutoApproveReads" inactive={inactive}>
+          While in Live, run read-only lookups — calendar, mail, files, pull requests — without asking each
+          time. Turning this off means most Live questions will ask for approval first.
+        </CheckboxSetting>
+        <IdleTimeoutRow inactive={inactive} />
+        <CheckboxSetting field="liveAnnounceExternalJobs" inactive={inactive}>
+          During Live, also speak up when work you started somewhere else — another window, another device, or
+          an earlier Live conversation — finishes, fails, or asks a question. Mivo only speaks about work in
+          projects it knows well; everything else still shows in the notification bell.
+        </CheckboxSetting>
+        {announcesOthers && (
+          <>
+            <CheckboxSetting field="liveAnnounceExternalAgents" inactive={inactive}>
+              Background agents and tasks started elsewhere
+            </CheckboxSetting>
+            <CheckboxSetting field="liveAnnounceExternalWatches" inactive={inactive}>
+              Watches set elsewhere (“tell me when CI goes green”)
+            </CheckboxSetting>
+          </>
+        )}
+      </SettingsSection>
+      <SettingsSection
+        id="voiceProvider"
+        subtitle="Voice uses Deepgram for speech-to-text and spoken replies. That is a different company from the one behind Mivo's own model, with its own account and its own key."
+      >
+        <VoiceKeyRow />
+      </SettingsSection>
+    </>
+  );
+}
+
+interface VoiceRowProps {
+  inactive: string | undefined;
+}
+
+function SpeakRateRow({ inactive }: VoiceRowProps) {
+  const panel = useSettingsPanel();
+  const { value } = useSetting("voiceSpeakRate");
+  return (
+    <SelectSetting
+      field="voiceSpeakRate"
+      label="Playback speed"
+      help="How fast spoken replies are read. You can change this while a reply is playing; the new speed becomes your default."
+      choices={speakRateOptions(value).map((rate) => [String(rate), formatSpeakRate(rate)])}
+      onChoose={(rate) => panel.setNow("voiceSpeakRate", String(clampSpeakRate(rate)))}
+      inactive={inactive}
+    />
+  );
+}
+
+function SpeakVoiceRow({ inactive }: VoiceRowProps) {
+  const panel = useSettingsPanel();
+  const voices = useStore(panel.store, (state) => state.voices);
+  const { value, mark } = useSetting("voiceSpeakVoice");
+  const canChoose = voices.length > 1;
+  return (
+    <SettingRow
+      row="voiceSpeakVoice"
+      label="Voice"
+      htmlFor={canChoose ? "setting-voiceSpeakVoice" : undefined}
+      help={
+        canChoose
+          ? "Which voice reads replies aloud. Changing it while a reply is playing takes effect at the next sentence."
+          : "Your speech provider publishes one voice to Mivo, so there is nothing to choose yet. A picker appears here, and on the player, as soon as it publishes more."
+      }
+      mark={mark}
+      inactive={inactive}
+    >
+      {canChoose ? (
+        <select
+          id="setting-voiceSpeakVoice"
+          className={styles.field}
+          value={value || voices[0]?.id}
+          disabled={inactive !== undefined}
+          aria-describedby="setting-voiceSpeakVoice-help"
+          onChange={({ target }) => panel.setNow("voiceSpeakVoice", target.value)}
+        >
+          {voices.map(({ id, label }) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
+        </select>
+      ) : (
+        (voices[0]?.label ?? "Provider default")
+      )}
+    </SettingRow>
+  );
+}
+
+function LiveHeading() {
+  const { rows } = useShownSettings();
+  const hasRows = rows.has("liveAutoApproveReads") || rows.has("liveIdleTimeoutMins");
+  if (!hasRows && !rows.has("liveAnnounceExternalJobs")) return null;
+  return <p className={`${styles.category} ${styles.row}`}>Live</p>;
+}
+
+function IdleTimeoutRow({ inactive }: VoiceRowProps) {
+  const panel = useSettingsPanel();
+  const { value, mark } = useSetting("liveIdleTimeoutMins");
+  return (
+    <SettingRow
+      row="liveIdleTimeoutMins"
+      label="End Live after silence"
+      htmlFor="setting-liveIdleTimeoutMins"
+      help="End a Live conversation after this many minutes of silence."
+      mark={mark}
+      inactive={inactive}
+    >
+      <input
+        id="setting-liveIdleTimeoutMins"
+        className={styles.field}
+        type="number"
+        min={1}
+        value={value}
+        disabled={inactive !== undefined}
+        aria-describedby="setting-liveIdleTimeoutMins-help"
+        onChange={({ target }) => panel.setText("liveIdleTimeoutMins", target.value)}
+      />
+    </SettingRow>
+  );
+}
+
+function VoiceKeyRow() {
+  const panel = useSettingsPanel();
+  const source = useStore(panel.store, (state) => state.voiceKey);
+  const isSet = source === "settings" || source === "environment";
+  const origin = source === "environment" ? "from DEEPGRAM_API_KEY environment" : "saved here";
+  const missing = `No Deepgram key — dictation and spoken replies are off until you add one (${consoleAddress}).`;
+  return (
+    <SettingRow
+      row="deepgramKey"
+      label="Deepgram API key"
+      htmlFor="setting-deepgramKey"
+      help={isSet ? `A key is set (${origin}). Type a new one to replace it.` : source && missing}
+    >
+      <input
+        id="setting-deepgramKey"
+        className={styles.field}
+        type="password"
+        autoComplete="off"
+        spellCheck={false}
+        placeholder={isSet ? "•••••••• — leave blank to keep the current key" : "Paste your Deepgram API key"}
+        aria-describedby="setting-deepgramKey-help"
+        onBlur={async ({ target }) => {
+          const key = target.value.trim();
+          if (!key) return;
+          await panel.saveVoiceKey(key);
+          target.value = "";
+        }}
+      />
+    </SettingRow>
+  );
+}

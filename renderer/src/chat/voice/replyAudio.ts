@@ -1,0 +1,119 @@
+import { holdPlayback } from "../../../shared/voice/playbackHold.ts";
+import { currentTrack, type SpokenReplyAction, type SpokenReplyState } from "./spokenReplies.ts";
+
+const mostKept = 8;
+
+export interface ReplyAudioOptions {
+  /** The address of a text's sound; empty when there is none. */
+  fetchSound(text: string, voice: string): Promise<string>;
+  dispatch(action: SpokenReplyAction): void;
+  setBuffering(isBuffering: boolean): void;
+  makeElement?: (url: string) => HTMLAudioElement;
+  forget?: (url: string) => void;
+}
+
+interface Playing {
+  element: HTMLAudioElement;
+  chunk: string;
+  voice: string;
+  release: (() => void) | null;
+}
+
+/** Keeps what is heard in step with what is to be read aloud. The next piece is fetched while one plays. */
+export function createReplyAudio({
+  fetchSound,
+  dispatch,
+  setBuffering,
+  makeElement = (url) => new Audio(url),
+  forget = URL.revokeObjectURL,
+}: ReplyAudioOptions) {
+  /** Sounds by piece and voice, the one used last at the end. */
+  const kept = new Map<string, Promise<string>>();
+  let playing: Playing | null = null;
+  let awaited = "";
+  let lastSeek = 0;
+
+  function soundOf(chunk: string, voice: string, text: string): Promise<string> {
+    const key = JSON.stringify([chunk, voice]);
+    const known = kept.get(key);
+    const sound = known ?? fetchSound(text, voice).catch(() => "");
+    kept.delete(key);
+    kept.set(key, sound);
+    for (const [oldest, url] of kept) {
+      if (kept.size <= mostKept) break;
+      kept.delete(oldest);
+      void url.then((given) => given && forget(given));
+    }
+    return sound;
+  }
+
+  function end(): void {
+    playing?.element.pause();
+    playing?.release?.();
+    playing = null;
+  }
+
+  function play(given: Playing): void {
+    given.release ??= holdPlayback();
+    given.element.play().catch(() => playing === given && dispatch({ type: "stop" }));
+  }
+
+  async function begin(chunk: string, text: string, state: SpokenReplyState): Promise<void> {
+    const { voice } = state;
+    const key = JSON.stringify([chunk, voice]);
+    if (awaited === key) return;
+    awaited = key;
+    setBuffering(true);
+    const url = await soundOf(chunk, voice, text);
+    if (awaited !== key) return;
+    awaited = "";
+    setBuffering(false);
+    if (!url) return dispatch({ type: "advance" });
+    const element = makeElement(url);
+    const own: Playing = { element, chunk, voice, release: null };
+    element.playbackRate = rate;
+    // One that was dropped may still tell of its end.
+    const advance = () => playing === own && dispatch({ type: "advance" });
+    element.onended = advance;
+    element.onerror = advance;
+    playing = own;
+    play(own);
+  }
+  let rate = 1;
+
+  return {
+    sync(state: SpokenReplyState): void {
+      const track = currentTrack(state);
+      const text = track?.chunks[state.chunk] ?? "";
+      const chunk = text && track ? `${track.id}:${state.chunk}` : "";
+      const isStale =
+        playing && (playing.chunk !== chunk || (playing.voice !== state.voice && !state.playing));
+      if (isStale) end();
+      rate = state.rate;
+      if (playing) {
+        playing.element.playbackRate = rate;
+        if (state.seek !== lastSeek) playing.element.currentTime = 0;
+        if (state.playing && !playing.release) play(playing);
+        else if (!state.playing && playing.release) {
+          playing.element.pause();
+          playing.release();
+          playing.release = null;
+        }
+      }
+      lastSeek = state.seek;
+      if (!playing && chunk && state.playing) void begin(chunk, text, state);
+      else if (awaited) {
+        awaited = "";
+        setBuffering(false);
+      }
+      const next = state.playing && track?.chunks[state.chunk + 1];
+      if (next) void soundOf(`${track.id}:${state.chunk + 1}`, state.voice, next);
+    },
+    dispose(): void {
+      awaited = "";
+      end();
+      for (const url of kept.values()) void url.then((given) => given && forget(given));
+      kept.clear();
+    },
+  };
+}

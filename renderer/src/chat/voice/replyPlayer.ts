@@ -1,0 +1,92 @@
+import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
+import { clampSpeakRate } from "../../../../common/settings/speakRate.ts";
+import { createStore } from "../../../shared/state/store.ts";
+import { createReplyAudio, type ReplyAudioOptions } from "./replyAudio.ts";
+import { soundUrl } from "./sound.ts";
+import {
+  initialReplies,
+  type SpokenReplyAction,
+  type SpokenReplyState,
+  spokenReplyReducer,
+} from "./spokenReplies.ts";
+
+const noteMs = 4000;
+
+export interface ReplyPlayerState {
+  replies: SpokenReplyState;
+  /** The sound of what is to be played is being fetched. */
+  isBuffering: boolean;
+  voices: readonly { id: string; label: string }[];
+}
+
+/** What the user chose in the settings. */
+export interface SpeechDefaults {
+  rate: number;
+  voice: string;
+}
+
+export type ReplyPlayer = ReturnType<typeof createReplyPlayer>;
+
+/** Reads answers aloud, those of one chat at a time. */
+export function createReplyPlayer(api: PageApi, audioOptions: Partial<ReplyAudioOptions> = {}) {
+  const store = createStore<ReplyPlayerState>({
+    replies: initialReplies(null, { rate: 1, voice: "" }),
+    isBuffering: false,
+    voices: [],
+  });
+  const audio = createReplyAudio({
+    dispatch,
+    setBuffering: (isBuffering) => store.set({ isBuffering }),
+    async fetchSound(text, voice) {
+      const reply = await api.speakChunk({ text, ...(voice && { voice }) });
+      return reply.ok && reply.audio?.length ? soundUrl(reply) : "";
+    },
+    ...audioOptions,
+  });
+  let noteTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function dispatch(action: SpokenReplyAction): void {
+    const before = store.get().replies;
+    const replies = spokenReplyReducer(before, action);
+    if (replies === before) return;
+    store.set({ replies });
+    if (replies.note && replies.note !== before.note) {
+      clearTimeout(noteTimer);
+      noteTimer = setTimeout(() => dispatch({ type: "clear-note" }), noteMs);
+    }
+    audio.sync(replies);
+  }
+
+  return {
+    store,
+    dispatch,
+    /** Only what the shown chat answers is read. */
+    async speak(text: string, sessionId: string): Promise<void> {
+      if (sessionId !== store.get().replies.sessionId) return;
+      const plan = await api.speakPlan(text).catch(() => null);
+      if (!plan?.ok || plan.chunks.length === 0) return;
+      store.set({ voices: plan.voices });
+      const id = crypto.randomUUID();
+      dispatch({ type: "reply", track: { sessionId, id, chunks: plan.chunks } });
+    },
+    followDefaults({ rate, voice }: SpeechDefaults): void {
+      dispatch({ type: "rate", rate });
+      dispatch({ type: "voice", voice });
+    },
+    /** Both also hold for later answers. */
+    setRate(value: unknown): void {
+      const rate = clampSpeakRate(value);
+      dispatch({ type: "rate", rate, saved: true });
+      void api.saveSettings({ voiceSpeakRate: rate }).catch(() => {});
+    },
+    setVoice(voice: string): void {
+      const label = store.get().voices.find(({ id }) => id === voice)?.label ?? "That voice";
+      dispatch({ type: "voice", voice, label, saved: true });
+      void api.saveSettings({ voiceSpeakVoice: voice }).catch(() => {});
+    },
+    dispose(): void {
+      clearTimeout(noteTimer);
+      audio.dispose();
+    },
+  };
+}
