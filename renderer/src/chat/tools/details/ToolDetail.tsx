@@ -11,6 +11,7 @@ import { EnableSwitch, RunToolButton, ToolBadges } from "../cards/ToolCards.tsx"
 import { type InstalledToolRow, relatedToolGroups, toolOrigin } from "../model/installedTools.ts";
 import { countText, percentText } from "../model/toolWords.ts";
 import styles from "./Details.module.css";
+import { ToolShortcutField } from "./ToolShortcutField.tsx";
 
 export interface ToolDetailProps {
   tool: InstalledToolRow;
@@ -51,6 +52,10 @@ export function ToolDetail(props: ToolDetailProps) {
           {description && <p className={styles.own}>{description}</p>}
         </section>
       )}
+      <section>
+        <SectionHeading title="Shortcut" />
+        <ToolShortcutField key={name} tool={name} />
+      </section>
       <section>
         <SectionHeading title="Origin" />
         <ToolOriginBlock tool={tool} connectors={connectors} />
