@@ -5,6 +5,7 @@ import { createCaptures, type ScreenCapture } from "../../context/desktop/captur
 import { createFrontWindow } from "../../context/desktop/frontWindow.ts";
 import { ensureAccessibility, ensureScreenPermission } from "../../context/desktop/privacyChecks.ts";
 import type { WindowMiss } from "../../context/desktop/windowMiss.ts";
+import { testWindowContext } from "../doubles/testMode.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 
@@ -48,12 +49,17 @@ export interface DesktopSight {
 }
 
 export function createDesktopSight(
-  { shell, home, log }: Program,
+  { shell, env, home, log }: Program,
   { record }: Pick<TelemetryArea, "record">,
 ): DesktopSight {
   const { platform, arch } = shell.app;
   const { images, privacy, desktop } = shell;
-  const front = createFrontWindow({ platform, arch, home });
+  const front = createFrontWindow({
+    platform,
+    arch,
+    home,
+    testWindowContext: () => testWindowContext(env),
+  });
   const captures = createCaptures({
     sources: shell.capture.sources,
     images,

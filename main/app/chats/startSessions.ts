@@ -4,6 +4,7 @@ import { SessionStore } from "../../core/sessions/sessionStore.ts";
 import { FileSnapshotStore } from "../../core/sessions/snapshots/fileSnapshots.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import { type ChatState, createChatState } from "../../turn/runners/chatSession.ts";
+import { testClock } from "../doubles/testMode.ts";
 import type { Program } from "../process/programFrame.ts";
 
 export interface SessionsArea {
@@ -22,6 +23,7 @@ export function startSessions({ env, userDataDir, log }: Program, settings: Sett
   const traceModel = () => settings.load().sessionModelTrace === true;
   const folder = env.MORVANE_MIVO_STATE_DIR || join(userDataDir, "sessions");
   const store = new SessionStore(folder, {
+    ...testClock(env),
     modelTraceEnabled: traceModel,
     retentionPolicy: retention,
     // Also when the machine's policy or a project says so, and not the user.

@@ -8,7 +8,6 @@ import {
   type SystemScan,
 } from "../../context/machine/systemScan.ts";
 import type { CrossSessionMemory } from "../../context/memory/crossSessionMemory.ts";
-import { cachedHarnessDetection } from "../../harness-detect/harnessDetection.ts";
 import { machineShapeSummary } from "../../turn/prompt/machineShape.ts";
 import type { Program } from "../process/programFrame.ts";
 
@@ -36,8 +35,6 @@ export function startMachineScan(
     clearImmediate(start);
     quit.abort();
   });
-  const detect = cachedHarnessDetection();
   pages.handle("systemScan", () => ({ ...machine(), summary: machineShapeSummary(machine()) }));
-  pages.handle("detectHarnesses", (_, refresh) => detect({ refresh: refresh === true }));
   return machine;
 }

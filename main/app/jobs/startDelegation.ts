@@ -1,8 +1,11 @@
+import { cachedHarnessDetection } from "../../harness-detect/harnessDetection.ts";
 import { agentModel, createAgentJobs } from "../../jobs/agents/agentJobs.ts";
 import { type AgentQuery, createAgentSdkRuntime } from "../../jobs/agents/agentRuntime.ts";
 import { runFrontierCli } from "../../jobs/agents/frontierLaunch.ts";
 import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
 import { availableTargets, chooseDelegationTarget } from "../../safety/agents/delegationTargets.ts";
+import { createTestFrontierRunner } from "../doubles/testFrontier.ts";
+import { testHarnessList } from "../doubles/testMode.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
@@ -30,7 +33,9 @@ export function startDelegation(
     runtime: hasRuntime ? createAgentSdkRuntime({ query: agentQuery }) : null,
   });
   jobs.stoppedBy(agents.stop);
+  const double = createTestFrontierRunner(env);
   tools.feed(() => {
+    if (double) return { frontier: double };
     const target = chooseDelegationTarget(load().frontier, availableTargets(installedFrontierAgents()));
     if (!target) return {};
     return {
@@ -39,6 +44,13 @@ export function startDelegation(
     };
   });
   tools.rebuild();
+  const detect = cachedHarnessDetection();
+  pages.handle("detectHarnesses", async (_, refresh) => {
+    const found = testHarnessList(env) ?? (await detect({ refresh: refresh === true }));
+    // An agent that the user has just installed is there for the next turn.
+    if (refresh) tools.rebuild();
+    return found;
+  });
   pages.handle("answerAgentQuestion", (_, answer) => agents.answer(answer));
   atQuit("coding agents", agents.stopAll);
 }
