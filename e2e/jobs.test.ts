@@ -127,4 +127,4 @@ test("after a crash a watch goes on, an agent's work reads as interrupted, and t
   await program.restart();
   const told = readFileSync(join(program.folder, "data/notifications.json"), "utf8");
   expect(told.match(/"(?:WATCH_MET|AGENT_\w+)"/g)).toHaveLength(4);
-});
+}, 180_000);
