@@ -49,7 +49,7 @@ export function unnamedFiles(command: Command, cwd: string): string[] | PathSens
 }
 
 /** Words by which a command goes through all below a folder, hidden files too. */
-const searchesAll = /^-\w*[rRuN.]|^--(?:dereference-r|rec|hid|unr|new|uni|no-i|unt)|^[~/$]/;
+const searchesAll = /^-\w*[drRuN.]|^--(?:d[ei]|rec|hid|unr|new|uni|no-i|unt)|^[~/$]/;
 
 /** The user's own, in the folders that the words name, or else in the one where the command runs. */
 function credentialsBelow(words: readonly string[], cwd: string): string[] {

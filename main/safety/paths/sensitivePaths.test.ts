@@ -118,7 +118,13 @@ test.skipIf(process.platform === "win32")(
     ]) {
       expect([command, tier(command)]).toEqual([command, "prompt"]);
     }
-    for (const command of ["cat $HOME/.ss?/x", "grep -r x ~", "grep -rA 3 x ..", "diff -rN ~ /dev/null"]) {
+    for (const command of [
+      "cat $HOME/.ss?/x",
+      "grep -r x ~",
+      "grep -rA 3 x ..",
+      "grep --directories=recurse x ~",
+      "diff -rN ~ /dev/null",
+    ]) {
       expect([command, tier(command)]).toEqual([command, "danger"]);
     }
     expect(tier("grep -r x", at("home"))).toBe("danger");
