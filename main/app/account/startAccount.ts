@@ -13,7 +13,7 @@ export interface AccountArea {
   managementToken(): string;
   /** A new token in place of one that the console no longer takes. */
   renewToken(): Promise<string>;
-  /** Runs after each sign-in, once the account was read. */
+  /** Runs once the account was read, at the start and after each sign-in. */
   onSynced(run: () => void): void;
 }
 
@@ -30,13 +30,14 @@ export function startAccount(
   const source = createRefreshTokenSource(store, env);
   const refresher = createManagementRefresher({ settings: changes, source, consoleUrl: area.consoleUrl });
   const followers: (() => void)[] = [];
+  const tellSynced = () => followers.forEach((run) => void run());
   const account = createCloudAccount({
     ...area,
     settings,
     telemetry,
     refresher,
     source,
-    onSynced: () => followers.forEach((run) => void run()),
+    onSynced: tellSynced,
   });
   const endLogin = registerLoginIpc({
     ...area,
@@ -56,7 +57,10 @@ export function startAccount(
 
   const { apiKey, managementToken } = resolveConnection({ saved: store.load(), env, home });
   if (apiKey && managementToken) {
-    account.syncAccountProfile(managementToken).catch(() => log("morvane-mivo: the account wasn't stored"));
+    account
+      .syncAccountProfile(managementToken)
+      .catch(() => log("morvane-mivo: the account wasn't stored"))
+      .then(tellSynced);
   }
   return { ...area, renewToken: refresher.refresh, onSynced: (run) => void followers.push(run) };
 }

@@ -161,6 +161,7 @@ function Transcript({ root }: { root: ChatRoot }) {
             status={turnStatusLine(liveTurn, shown.length, waitedMs, escalation)}
             onPick={onPick}
             onResolve={root.resolveApproval}
+            onOpenAllowlist={() => root.openSettings("safety")}
             firstCard={firstCard}
           />
         </div>

@@ -12,7 +12,7 @@ import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts"
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import { joinLabel, neutraliseLabel } from "../../../../common/text/labels.ts";
 import { reportAspects } from "../../../../common/tools/reportAspects.ts";
-import { Button } from "../../../shared/controls/controls.tsx";
+import { Button, LinkButton } from "../../../shared/controls/controls.tsx";
 import { ShieldCheck, TriangleAlert } from "../../../shared/controls/icons.ts";
 import { keepInPlace } from "../../../shared/controls/keepInPlace.ts";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
@@ -26,6 +26,8 @@ export interface ApprovalCardProps {
   /** Only the first card takes the keyboard, and only from nobody. */
   takesFocus: boolean;
   onResolve: (id: string, send: (api: PageApi) => Promise<unknown>) => void;
+  /** Shows the commands that run unasked. */
+  onOpenAllowlist?: (() => void) | undefined;
   cardRef?: Ref<HTMLElement>;
 }
 
@@ -36,7 +38,13 @@ export function approvalNote({ hookId, hookName }: Pick<ApprovalRequest, "hookId
   return `${note} This is an unattended run from the hook ${name}.`;
 }
 
-export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: ApprovalCardProps) {
+export function ApprovalCard({
+  request,
+  takesFocus,
+  onResolve,
+  onOpenAllowlist,
+  cardRef,
+}: ApprovalCardProps) {
   const { id, danger, reason, cost, curatable, curateScope, hookId } = request;
   const [isReporting, setReporting] = useState(false);
   const card = useRef<HTMLElement>(null);
@@ -91,7 +99,17 @@ export function ApprovalCard({ request, takesFocus, onResolve, cardRef }: Approv
           <pre tabIndex={0}>{text}</pre>
         </figure>
       ))}
-      {reason && <p className={styles.reason}>{reason}</p>}
+      {reason && (
+        <p className={styles.reason}>
+          {reason}
+          {request.allowlistAction && onOpenAllowlist && (
+            <>
+              {" "}
+              <LinkButton onClick={onOpenAllowlist}>allowlist</LinkButton>
+            </>
+          )}
+        </p>
+      )}
       {cost === "heavy" && (
         <p className={styles.reason}>
           This one can take a while — it runs a build, a dev server, or a coding agent.

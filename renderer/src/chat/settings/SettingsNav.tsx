@@ -89,9 +89,10 @@ export function SettingsNav({ page, search, collapsed, onSearch, onSelect }: Set
       ) : (
         <SearchBox search={search} onSearch={onSearch} />
       )}
-      {Object.entries(groups).map(([group, holds]) => (
+      {Object.entries(groups).map(([group, holds], index) => (
         <Fragment key={group}>
           {!collapsed && <p className={styles.group}>{group}</p>}
+          {collapsed && index > 0 && <hr />}
           {Object.entries(settingsPageLabels)
             .filter(([id]) => holds(id))
             .map(([id, label]) => (

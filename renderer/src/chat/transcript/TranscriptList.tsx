@@ -19,11 +19,13 @@ export interface TranscriptListProps {
   status: TurnStatus | null;
   onPick: (text: string) => void;
   onResolve: ApprovalCardProps["onResolve"];
+  onOpenAllowlist: () => void;
   firstCard: RefObject<HTMLElement | null>;
 }
 
 export function TranscriptList(props: TranscriptListProps) {
-  const { events, sessionId, liveTurn, approvals, status, onPick, onResolve, firstCard } = props;
+  const { events, sessionId, liveTurn, approvals, status, onPick, onResolve, onOpenAllowlist, firstCard } =
+    props;
   return (
     <div className={styles.list}>
       <TranscriptRows {...{ events, sessionId, liveTurn, onPick }} />
@@ -33,6 +35,7 @@ export function TranscriptList(props: TranscriptListProps) {
           request={request}
           takesFocus={index === 0}
           onResolve={onResolve}
+          onOpenAllowlist={onOpenAllowlist}
           cardRef={index === 0 ? firstCard : undefined}
         />
       ))}

@@ -265,7 +265,10 @@ export function createSettingsPanel({
         if (!outcome.ok) return;
         // What was typed meanwhile isn't lost to the new settings.
         saveWaiting();
-        void api.getSettings().then((settings) => isOpen && hydrate(settings));
+        void api.getSettings().then(
+          (settings) => isOpen && hydrate(settings),
+          () => {},
+        );
       });
       const end = api.onSettingsChanged((settings) => {
         const { form, loaded } = store.get();
