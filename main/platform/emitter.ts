@@ -13,7 +13,11 @@ export class Emitter<Events extends { [E in keyof Events]: unknown[] }> {
     return () => void heard.delete(own);
   }
 
+  /** A listener that fails is told of on the console, and keeps the event neither from the others nor from its cause. */
   emit<E extends keyof Events>(event: E, ...values: Events[E]): void {
-    for (const listener of [...(this.#listeners[event] ?? [])]) listener(...values);
+    for (const listener of [...(this.#listeners[event] ?? [])]) {
+      // Also when it fails later on.
+      new Promise((resolve) => resolve(listener(...values))).catch(console.error);
+    }
   }
 }

@@ -111,7 +111,7 @@ export class SessionStore {
     const { ts = this.#time(), ...fields } = row;
     const stamped: SessionEvent = { ts, ...fields };
     assertSessionId(id);
-    if (this.#staysRemoved(id) || this.isEphemeral(id)) return stamped;
+    if (this.#removeAgain(id) || this.isEphemeral(id)) return stamped;
     if (stamped.type !== "trace_model_request" && stamped.type !== "trace_model_response")
       this.#logs.append(this.#logPath(id), stamped);
     else if (this.#tracesModel()) this.#writeModelTrace(id, stamped);
@@ -225,7 +225,7 @@ export class SessionStore {
 
   setModel(id: string, model: unknown): string {
     assertSessionId(id);
-    if (this.#staysRemoved(id) || !fs.existsSync(this.sessionDirectory(id))) return "";
+    if (this.#removeAgain(id) || !fs.existsSync(this.sessionDirectory(id))) return "";
     const name = clipModelName(model);
     this.#updateMeta(id, { model: name });
     return name;
@@ -259,7 +259,7 @@ export class SessionStore {
 
   saveScreenshot(id: string, bytes: Uint8Array): string {
     const path = this.screenshotPath(id);
-    if (!this.#staysRemoved(id) && !this.isEphemeral(id)) atomicWriteFileSync(path, bytes);
+    if (!this.#removeAgain(id) && !this.isEphemeral(id)) atomicWriteFileSync(path, bytes);
     return path;
   }
 
@@ -326,8 +326,8 @@ export class SessionStore {
     return removed;
   }
 
-  /** Whether the session was deleted; what a turn that ran on has written since goes, too. */
-  #staysRemoved(id: string): boolean {
+  /** Deletes what a turn that ran on has written into a deleted session; false when the session wasn't deleted. */
+  #removeAgain(id: string): boolean {
     if (!this.#removed.has(id)) return false;
     try {
       fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
@@ -395,7 +395,7 @@ export class SessionStore {
     assertSessionId(id);
     if (this.isEphemeral(id)) return;
     // Without its folder, the write fails.
-    this.#staysRemoved(id);
+    this.#removeAgain(id);
     const meta = { ...this.metadata(id), ...patch };
     atomicWriteFileSync(this.#metaPath(id), `${JSON.stringify(meta)}\n`);
     this.#listing.forget(id);
