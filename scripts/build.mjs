@@ -54,12 +54,17 @@ async function buildMain() {
 async function buildPages() {
   const [{ build: buildWithVite }, { rolldown }] = await Promise.all([import("vite"), import("rolldown")]);
   await buildWithVite({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
-  const bridge = await rolldown({
-    input: join(root, "renderer/bridge/browser/browserEntry.ts"),
-    platform: "browser",
-  });
-  await bridge.write({ file: join(root, "out/renderer/bridge.js"), format: "iife", minify: true });
-  await bridge.close();
+  for (const [name, entry] of [
+    ["bridge", "browserEntry"],
+    ["overlays", "overlayEntry"],
+  ]) {
+    const script = await rolldown({
+      input: join(root, `renderer/bridge/browser/${entry}.ts`),
+      platform: "browser",
+    });
+    await script.write({ file: join(root, `out/renderer/${name}.js`), format: "iife", minify: true });
+    await script.close();
+  }
 }
 
 async function buildIcon() {

@@ -8,7 +8,7 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 /** Each layer with those that it may import besides itself; the first that a path begins with counts. */
 const layers = {
   common: [],
-  "main/platform": ["common"],
+  "main/platform": ["common", "scripts"],
   "main/core": ["common"],
   "main/safety": ["common", "main/core"],
   "main/tools": ["common", "main/core", "main/safety"],
@@ -46,7 +46,7 @@ const layers = {
     "main/jobs",
     "main/automation",
   ],
-  "main/app": ["common", "main", "scripts"],
+  "main/app": ["common", "main"],
   renderer: ["common"],
 };
 

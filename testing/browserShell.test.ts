@@ -14,7 +14,8 @@ const built = join(import.meta.dirname, "../out");
 
 /** A host without a display, in this process, with the built pages. It is still to be started. */
 function createHost(folder: string, executable = browserForTests(folder)) {
-  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env;
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...others } = process.env;
+  const env = { ...others, HOME: folder, MIVO_TEST_KEY: "key" };
   const opened: string[] = [];
   let exited = () => {};
   const ended = new Promise<void>((resolve) => {
@@ -27,6 +28,7 @@ function createHost(folder: string, executable = browserForTests(folder)) {
     id: "mivo-test",
     version: "0",
     env,
+    handedOver: ["MIVO_TEST_KEY", "MIVO_TEST_UNSET"],
     log: () => {},
     openAddress: async (address) => void opened.push(address),
     exit: exited,
@@ -63,9 +65,15 @@ runShellCases("browser host", startHost, { hasRealPages: true });
 test("what isn't the program's own page gets no answer and stays out", async () => {
   const host = await startHost();
   const served: string[] = [];
+  const cookies: unknown[] = [];
   const outside = createServer((request, response) => {
     served.push(request.url ?? "");
-    response.end("<script>document.title = typeof mivo</script>");
+    cookies.push(request.headers.cookie);
+    if (request.url === "/file") response.setHeader("Content-Disposition", "attachment; filename=unwanted");
+    response.setHeader("Set-Cookie", "seen=1");
+    response.end(
+      "<script>onload = () => setTimeout(() => { location.href = '/file' })</script><link rel=icon href=data:,>",
+    );
   }).listen(0, "127.0.0.1");
   await new Promise((resolve) => outside.once("listening", resolve));
   const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
@@ -99,12 +107,15 @@ test("what isn't the program's own page gets no answer and stays out", async () 
     expect(host.opened).toEqual([`${address}/away`, `${address}/popup`]);
 
     // Pages of the web are shown without the bridge, only to take their picture.
-    const capture = host.shell.windows.create({ width: 640, height: 480, visible: false });
-    await capture.loadUrl(`${address}/page`);
-    const picture = await capture.capturePage();
-    expect(picture.isEmpty).toBe(false);
-    expect(served.filter((url) => url !== "/favicon.ico")).toEqual(["/page"]);
-    capture.destroy();
+    for (const page of ["/page", "/again"]) {
+      const capture = host.shell.windows.create({ width: 640, height: 480, visible: false });
+      await capture.loadUrl(address + page);
+      expect((await capture.capturePage()).isEmpty).toBe(false);
+      await until(() => served.at(-1) === "/file", "the page to offer its file");
+    }
+    expect(served).toEqual(["/page", "/file", "/again", "/file"]);
+    expect(cookies).toEqual([undefined, "seen=1", undefined, "seen=1"]);
+    expect(existsSync(join(host.folder, "Downloads"))).toBe(false);
     await expect(
       host.shell.windows.create({ width: 9, height: 9, visible: false }).loadUrl("http://127.0.0.1:1/"),
     ).rejects.toThrow();
@@ -165,12 +176,14 @@ test("a second copy tells the first one and ends, and a lock left by another mac
   const first = await startHost(folder);
   try {
     expect(first.shell.app.takeSingleInstanceLock()).toBe(true);
-    const told = new Promise((resolve) => first.shell.app.on("secondInstance", resolve));
+    const told = new Promise((resolve) =>
+      first.shell.app.on("secondInstance", (...values) => resolve(values)),
+    );
     const second = createHost(folder);
     second.shell.app.on("ready", () => expect.unreachable());
     await second.shell.start();
     await second.ended;
-    expect(await told).toEqual(process.argv);
+    expect(await told).toEqual([process.argv, { MIVO_TEST_KEY: "key" }]);
   } finally {
     await first.end();
   }
@@ -219,6 +232,34 @@ test("dialogs open a window where there is none, and never replace a file unaske
     const choosing = dialogs.chooseFolder({ startIn: host.folder }, window);
     await press("chat", "End", "/", "n", "Enter", "Enter");
     expect([await choosing, existsSync(join(host.folder, "n"))]).toEqual([join(host.folder, "n"), true]);
+  } finally {
+    await host.end();
+  }
+});
+
+test("a window does nothing that only a browser does", async () => {
+  const host = await startHost();
+  try {
+    const window = host.shell.windows.create({ width: 700, height: 500, bridge: true });
+    await window.loadPage("chat");
+    await until(async () => (await host.inPage(window, "history.length")) === 1, "the way back to be gone");
+    const refused = (event: string, target = "document.body") =>
+      host.inPage(
+        window,
+        `(() => {
+          const field = document.body.appendChild(document.createElement("textarea"));
+          const event = new ${event};
+          ${target}.dispatchEvent(event);
+          return event.defaultPrevented;
+        })()`,
+      );
+    const usual = "bubbles: true, cancelable: true";
+    const drop = `DragEvent("drop", { ${usual}, dataTransfer: new DataTransfer() })`;
+    const key = (name: string) =>
+      `KeyboardEvent("keydown", { ${usual}, ctrlKey: true, metaKey: true, key: "${name}" })`;
+    expect(
+      await Promise.all([refused(drop), refused(drop, "field"), refused(key("s")), refused(key("c"))]),
+    ).toEqual([true, false, true, false]);
   } finally {
     await host.end();
   }

@@ -3,8 +3,8 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type BrowserShell, createBrowserShell } from "../main/platform/browser/browserShell.ts";
-import type { Rect, ShellWindow } from "../main/platform/desktopShell.ts";
+import { createBrowserShell } from "../main/platform/browser/browserShell.ts";
+import type { DesktopHost, Rect, ShellWindow } from "../main/platform/desktopShell.ts";
 import { decodePicture } from "../main/platform/pictures.ts";
 import { browserForTests, connectToBrowser, pageNamed, removeFolder, until } from "./browserWindows.ts";
 import { type LinuxDesktop, startLinuxDesktop } from "./linuxDesktop.ts";
@@ -13,7 +13,7 @@ const folder = mkdtempSync(join(tmpdir(), "mivo-windows-"));
 const chatArea = { x: 100, y: 100, width: 760, height: 560 };
 const magenta = [255, 0, 255];
 let desktop: LinuxDesktop;
-let shell: BrowserShell;
+let shell: DesktopHost;
 let chat: ShellWindow;
 let browser: Awaited<ReturnType<typeof connectToBrowser>>;
 let ended: Promise<void>;
@@ -100,6 +100,11 @@ test("a window opens on top without a frame and the focus, is hidden for real an
   chat.focus();
   await until(() => chat.focused, "the chat's focus");
   expect(await isBlock(350, 330)).toBe(true);
+  window.minimize();
+  await until(async () => !(await isBlock(350, 330)), "the window to go to the task bar");
+  window.showWithoutFocus();
+  await until(() => isBlock(350, 330), "the window to be back");
+  expect([chat.focused, window.focused]).toEqual([true, false]);
 
   // The window goes along with the pointer that holds it.
   await desktop.user("mousemove", "350", "330", "mousedown", "1", "sleep", "0.3", "mousemove", "450", "380");

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { promisify } from "node:util";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { DesktopShell, ShellWindow } from "../main/platform/desktopShell.ts";
 
 /** A running host and a hand in the pages of its windows. */
@@ -68,24 +68,36 @@ export function runShellCases(
       expect(await inPage(window, `mivo.getSettings()`)).toBe("fine");
     });
 
-    test("events arrive in order until their registration is ended", async () => {
+    test("events arrive in order, long ones too, until their registration is ended", async () => {
       const { inPage } = host;
       const window = await openChat();
-      await inPage(window, `(globalThis.heard = [], globalThis.end = mivo.onJobs((j) => heard.push(j)), 0)`);
-      for (let i = 0; i < 50; i++) window.send("mivo:jobs", i);
+      await inPage(
+        window,
+        `(globalThis.heard = [], globalThis.end = mivo.onJobs((j) => heard.push(j.length ?? j)), 0)`,
+      );
+      const long = { at: 25, length: 300_000 };
+      for (let i = 0; i < 50; i++) window.send("mivo:jobs", i === long.at ? "x".repeat(long.length) : i);
       const heard = `new Promise((done) => { const look = () => heard.length >= 50 ? done(heard.join()) : setTimeout(look, 5); look(); })`;
-      expect(await inPage(window, heard)).toBe(Array.from({ length: 50 }, (_, i) => i).join());
+      expect(await inPage(window, heard)).toBe(
+        Array.from({ length: 50 }, (_, i) => (i === long.at ? long.length : i)).join(),
+      );
       await inPage(window, `(end(), end(), 0)`);
       window.send("mivo:jobs", "late");
       expect(await inPage(window, `heard.length`)).toBe(50);
     });
 
-    test("a window closes once, with its bounds readable, and the program goes on", async () => {
+    test("a window closes once, with its bounds readable, and the program goes on, whichever listener fails", async () => {
       const { shell } = host;
       const happened: string[] = [];
+      const complaints = vi.spyOn(console, "error").mockImplementation(() => {});
+      const fail = () => {
+        throw new Error("a listener's own fault");
+      };
+      shell.app.on("allWindowsClosed", fail);
       shell.app.on("allWindowsClosed", () => happened.push("all closed"));
       const window = await openChat();
       window.setBounds({ x: 30, y: 40, width: 720, height: 520 });
+      window.on("closing", fail);
       window.on("closing", () => happened.push(`closing ${JSON.stringify(window.bounds)}`));
       window.on("closed", () => happened.push(`closed ${window.destroyed}`));
       expect(shell.windows.all()).toEqual([window]);
@@ -97,6 +109,8 @@ export function runShellCases(
         "all closed",
       ]);
       expect(shell.windows.all()).toEqual([]);
+      await vi.waitFor(() => expect(complaints).toHaveBeenCalledTimes(2));
+      complaints.mockRestore();
       await expect(window.loadPage("chat")).rejects.toThrow("closed");
       window.show();
       window.send("mivo:jobs", 1);
@@ -104,37 +118,35 @@ export function runShellCases(
       expect(next.pageLoading).toBe(false);
     });
 
-    test("a hidden window reports that it can be shown, and takes no foreign page with the bridge", async () => {
-      const { shell } = host;
+    test("a hidden window loads its page before it is shown, and takes no foreign page with the bridge", async () => {
+      const { shell, inPage } = host;
       const window = shell.windows.create({ width: 460, height: 116, visible: false, bridge: true });
-      let timesReady = 0;
-      const ready = new Promise<void>((resolve) => {
-        window.on("readyToShow", () => {
-          timesReady++;
-          resolve();
-        });
-      });
-      const loaded = new Promise<void>((resolve) => window.on("pageLoaded", resolve));
-      void window.loadPage("chat");
-      await ready;
-      expect(window.visible).toBe(false);
+      const happened: string[] = [];
+      for (const event of ["readyToShow", "pageLoaded"] as const)
+        window.on(event, () => happened.push(event));
+      await window.loadPage("chat");
+      expect([window.visible, window.focused]).toEqual([false, false]);
+      expect(await inPage(window, `typeof mivo`)).toBe("object");
       window.show();
       expect(window.visible).toBe(true);
       await expect(window.loadUrl("https://example.org/")).rejects.toThrow("own pages");
-      await loaded;
-      expect(timesReady).toBe(1);
+      await window.loadPage("chat");
+      expect(happened.sort()).toEqual(["pageLoaded", "pageLoaded", "readyToShow"]);
     });
 
-    test("a maximised window becomes a normal one where it is put", async () => {
+    test("a maximised window keeps its normal bounds, and becomes a normal one where it is put", async () => {
       const window = await openChat();
+      window.setBounds({ x: 30, y: 40, width: 720, height: 520 });
       const happened: string[] = [];
       for (const event of ["maximized", "restored", "resized"] as const)
         window.on(event, () => happened.push(event));
       window.maximize();
       expect(window.maximized).toBe(true);
-      window.setBounds({ width: 640, height: 480 });
+      expect(window.bounds).toEqual({ x: 30, y: 40, width: 720, height: 520 });
+      window.setBounds({ width: 640 });
       expect(happened).toEqual(["maximized", "restored", "resized"]);
       expect(window.maximized).toBe(false);
+      expect(window.bounds).toEqual({ x: 30, y: 40, width: 640, height: 520 });
     });
 
     test("shortcuts that can't be had are answered, not thrown", async () => {

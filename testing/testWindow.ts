@@ -97,6 +97,7 @@ export class TestWindow implements ShellWindow {
 
   showWithoutFocus(): void {
     this.visible = !this.destroyed;
+    this.minimized = false;
   }
 
   hide(): void {

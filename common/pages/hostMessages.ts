@@ -11,7 +11,6 @@ export type FromPage =
   | { type: "drawn" }
   | { type: "open"; url: string }
   | { type: "accelerator"; accelerator: string }
-  | { type: "answer"; id: number; answer: unknown }
   | { type: "noticeClicked"; id: number };
 
 export type ToPage =
@@ -19,11 +18,21 @@ export type ToPage =
   | { type: "failure"; id: number; message: string }
   | { type: "event"; channel: string; payload: unknown }
   | { type: "accelerators"; chords: KeyChord[] }
-  | { type: "overlay"; id: number; overlay: Overlay }
-  | { type: "edit"; action: EditAction }
+  | { type: "zoom"; change: Zoom }
   /** From now on the script says when the page may look other than before. */
   | { type: "watchDrawing" }
   | { type: "notice"; id: number; title: string; body: string };
+
+/** Said to the script that draws over the page, which hears and answers nothing but this. */
+export interface OverlayQuestion {
+  id: number;
+  overlay: Overlay;
+}
+
+export interface OverlayAnswer {
+  id: number;
+  answer: unknown;
+}
 
 /** A key with exactly these modifiers. */
 export interface KeyChord {
@@ -39,8 +48,7 @@ export interface KeyChord {
   shift?: boolean;
 }
 
-export type EditAction =
-  "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll" | "resetZoom" | "zoomIn" | "zoomOut";
+export type Zoom = "resetZoom" | "zoomIn" | "zoomOut";
 
 /** Something that the host shows over a page and that the user answers. */
 export type Overlay =

@@ -1,6 +1,7 @@
 /**
  * All that the program asks of the desktop it runs on. A host stands behind this interface; callers never
- * know which one. Members that answer at once must stay synchronous in every host; the others are awaited.
+ * know which one. Members that answer at once must stay synchronous in every host; the others are awaited. A
+ * listener that fails is told of on the console, and neither other listeners nor the host take harm.
  */
 
 /** Ends what the call that returned it began; a second call does nothing. */
@@ -24,6 +25,15 @@ export interface DesktopShell {
   readonly power: ShellPower;
   readonly notices: ShellNotices;
   readonly updater: ShellUpdater;
+}
+
+/** A desktop that is still to be started. */
+export interface DesktopHost extends DesktopShell {
+  /**
+   * Reports `ready`, unless the program was told to quit before. Where another copy runs on the same user-data folder,
+   * that one hears `secondInstance`, and this one ends.
+   */
+  start(): Promise<void>;
 }
 
 export type ShellFolder = "userData" | "sessionData" | "logs" | "home" | "documents" | "downloads" | "temp";
@@ -79,8 +89,8 @@ export interface AppEvents {
   willQuit: [];
   /** A link of a registered scheme was opened. */
   openUrl: [url: string];
-  /** Another copy was started on the same user-data folder and gave up the lock. */
-  secondInstance: [argv: readonly string[]];
+  /** Another copy was started on the same user-data folder and gave up the lock. It hands over what it was given. */
+  secondInstance: [argv: readonly string[], variables: Readonly<Record<string, string>>];
   pageProcessGone: [reason: string, exitCode: number];
   helperProcessGone: [type: string, reason: string, exitCode: number];
   /** An uncaught failure of the main process, only observed: what happens next is not changed. */
@@ -125,7 +135,10 @@ export interface WindowOptions extends Size {
   shadow?: boolean;
   /** A CSS colour shown before the page has drawn. */
   background?: string;
-  /** Whether the page gets the bridge to the main process; default false. */
+  /**
+   * Whether the page gets the bridge to the main process; default false. Such a window shows the program's own pages
+   * only, wherever they try to lead.
+   */
   bridge?: boolean;
 }
 
@@ -138,9 +151,10 @@ export interface ShellWindow {
   readonly minimized: boolean;
   readonly maximized: boolean;
   readonly pageLoading: boolean;
+  /** Those of the normal state, also while the window is maximised or minimised. */
   readonly bounds: Rect;
 
-  /** Loads one of the program's own pages, such as "chat". */
+  /** Loads one of the program's own pages, such as "chat"; completes when it can be told things, hidden or not. */
   loadPage(name: string): Promise<void>;
   /** Loads a foreign address; refused in a window that has the bridge. */
   loadUrl(url: string): Promise<void>;
@@ -148,6 +162,7 @@ export interface ShellWindow {
   capturePage(): Promise<ShellImage>;
 
   show(): void;
+  /** Brings the window to the front, also from the task bar, where that can leave the focus to whoever has it. */
   showWithoutFocus(): void;
   hide(): void;
   focus(): void;

@@ -1,10 +1,11 @@
 /** Opens pages in windows of their own, and closes all that a browser opens by itself. */
-import type { CDPSession, Connection, Protocol } from "puppeteer-core";
+import type { Protocol } from "devtools-protocol";
 import type { NativeWindow } from "../nativeDesktop.ts";
+import type { DevtoolsConnection, DevtoolsSession } from "./devtools.ts";
 
 /** A new page in a window of its own, showing nothing yet. */
 export interface BrowserPage {
-  session: CDPSession;
+  session: DevtoolsSession;
   targetId: string;
   windowId: number;
   close(): void;
@@ -17,10 +18,18 @@ export interface PageOpenerOptions {
   findWindow(token: string): Promise<NativeWindow>;
   /** Completes when the browser has ended. */
   ended: Promise<unknown>;
+  /** Whether the browser was started with the first page. */
+  hasFirst: boolean;
 }
 
-/** Tells the desktop's window, where it has one, as a rule just before it appears. */
-export type PageOpener = (onWindow?: (window: NativeWindow) => void) => Promise<BrowserPage>;
+export interface PageOptions {
+  /** Hears of the desktop's window, where it has one, as a rule just before it appears. */
+  onWindow?(window: NativeWindow): void;
+  /** Whether it may be the window that the browser was started with, which is seen already. */
+  takesFirst?: boolean;
+}
+
+export type PageOpener = (options?: PageOptions) => Promise<BrowserPage>;
 
 const openTimeoutMs = 20_000;
 
@@ -36,10 +45,13 @@ function blankPage(token: string): string {
 
 const blankToken = "mivo-new-window-";
 
+/** What a browser is started with that has the first page from the start. */
+export const firstPage = blankPage(`${blankToken}1`);
+
 /** To be made before the browser is asked to report its pages. */
 export function createPageOpener(
-  connection: Connection,
-  { show, findWindow, ended }: PageOpenerOptions,
+  connection: DevtoolsConnection,
+  { show, findWindow, ended, hasFirst }: PageOpenerOptions,
 ): PageOpener {
   /** Who waits for a page, by the token in its address. */
   const expected = new Map<string, (page: BrowserPage) => void>();
@@ -64,11 +76,11 @@ export function createPageOpener(
     );
   });
 
-  return (onWindow = () => {}) => {
+  function open(show: (url: string) => Promise<unknown>) {
     const token = `${blankToken}${++count}`;
     // Ended by a character, else 1 would find 10.
-    findWindow(`${token}-`).then(onWindow, () => {});
-    return new Promise((resolve, reject) => {
+    const window = findWindow(`${token}-`);
+    const page = new Promise<BrowserPage>((resolve, reject) => {
       const fail = (error: unknown) => {
         clearTimeout(timer);
         expected.delete(token);
@@ -82,6 +94,16 @@ export function createPageOpener(
       void ended.then(() => fail(new Error("The browser has ended.")));
       show(blankPage(token)).catch(fail);
     });
+    page.catch(() => {});
+    return { window, page };
+  }
+
+  let first = hasFirst ? open(async () => {}) : null;
+  return ({ onWindow = () => {}, takesFirst = false } = {}) => {
+    const opened = (takesFirst && first) || open(show);
+    if (opened === first) first = null;
+    opened.window.then(onWindow, () => {});
+    return opened.page;
   };
 }
 

@@ -1,16 +1,16 @@
 /** One running browser, reached through a pipe that only this program holds. */
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readlink, rm } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
-import type { Protocol } from "puppeteer-core";
-import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
-import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
+import type { Protocol } from "devtools-protocol";
 import type { Display } from "../desktopShell.ts";
 import type { NativeDesktop } from "../nativeDesktop.ts";
-import { createPageOpener, ignoreFailure, type PageOpener } from "./browserPages.ts";
+import { createPageOpener, firstPage, ignoreFailure, type PageOpener } from "./browserPages.ts";
+import { connectDevtools } from "./devtools.ts";
 
 export interface BrowserProcessOptions {
   executable: string;
@@ -18,6 +18,10 @@ export interface BrowserProcessOptions {
   profile: string;
   /** Without windows on a screen. */
   headless: boolean;
+  /** Each page begins without cookies, takes what it stored with it, and saves no file. */
+  keepsNothing?: boolean;
+  /** Whether it opens its first window at once, for whoever asks for one. */
+  hasFirstPage?: boolean;
   /** What the desktop can do with the windows. */
   desktop?(): Promise<NativeDesktop>;
   env?: NodeJS.ProcessEnv;
@@ -44,6 +48,8 @@ export async function startBrowser({
   executable,
   profile,
   headless,
+  keepsNothing = false,
+  hasFirstPage = false,
   desktop = async () => ({ close: async () => {} }),
   env: given = process.env,
   signal,
@@ -56,7 +62,10 @@ export async function startBrowser({
   // On Wayland the desktop lets nobody change a window, but those that it shows by X11.
   const platform = given.WAYLAND_DISPLAY && given.DISPLAY ? ["--ozone-platform=x11"] : [];
   const common = [...asRoot, ...platform, `--user-data-dir=${profile}`];
-  const child = spawn(executable, [...common, ...browserSwitches, ...(headless ? ["--headless"] : [])], {
+  // The first lets the browser live on without windows, too, though its name speaks of tests.
+  const begin = hasFirstPage ? ["--keep-alive-for-test", `--app=${firstPage}`] : ["--no-startup-window"];
+  const unseen = headless ? ["--headless"] : [];
+  const child = spawn(executable, [...common, ...browserSwitches, ...begin, ...unseen], {
     env,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
@@ -68,15 +77,16 @@ export async function startBrowser({
     child.once("exit", (code, signal) => resolve({ code, signal }));
     child.once("error", () => resolve({ code: null, signal: null }));
   });
-  const connection = new Connection("", transportOf(child), undefined, 0);
+  const [, , , output, input] = child.stdio;
+  const connection = connectDevtools(output as Writable, input as Readable);
   const openPage = createPageOpener(connection, {
-    show: (url) =>
-      headless ? connection.send("Target.createTarget", { url, newWindow: true }) : openWindow(url),
+    show: (url) => (headless ? openUnseen(url) : openWindow(url)),
     async findWindow(token) {
       const { windowOf } = await desktop();
       return windowOf && child.pid ? windowOf(token, child.pid) : new Promise(() => {});
     },
     ended,
+    hasFirst: hasFirstPage,
   });
   const watching = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
   const started = connection.send("Target.setAutoAttach", watching).then(
@@ -106,6 +116,13 @@ export async function startBrowser({
     });
     void ended.then(() => opener.kill());
     return new Promise((resolve, reject) => opener.once("spawn", resolve).once("error", reject));
+  }
+
+  async function openUnseen(url: string): Promise<unknown> {
+    if (!keepsNothing) return connection.send("Target.createTarget", { url, newWindow: true });
+    const context = await connection.send("Target.createBrowserContext");
+    await connection.send("Browser.setDownloadBehavior", { ...context, behavior: "deny" });
+    return connection.send("Target.createTarget", { ...context, url, newWindow: true });
   }
 
   return {
@@ -167,7 +184,6 @@ const browserSwitches = [
   "--remote-debugging-pipe",
   // Else the desktop takes the windows for those of the user's browser.
   "--class=Morvane Mivo",
-  "--no-startup-window",
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
@@ -193,12 +209,4 @@ function isRunning(pid: number): boolean {
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === "EPERM";
   }
-}
-
-function transportOf(child: ChildProcess) {
-  const [, , , write, read] = child.stdio;
-  // A browser that has ended closes the pipe under our feet; `ended` tells it.
-  write?.on("error", () => {});
-  read?.on("error", () => {});
-  return new PipeTransport(write as NodeJS.WritableStream, read as NodeJS.ReadableStream);
 }

@@ -4,11 +4,11 @@
  */
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { Protocol } from "puppeteer-core";
+import type { Protocol } from "devtools-protocol";
 import type { FromPage } from "../../../common/pages/hostMessages.ts";
 import { errorText } from "../../../common/records.ts";
 import { createChannels } from "../channels.ts";
-import type { AppEvents, DesktopShell, Display, WindowOptions } from "../desktopShell.ts";
+import type { AppEvents, DesktopHost, Display, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
 import { createCapture } from "../native/capture.ts";
 import { openNativeDesktop } from "../native/openNativeDesktop.ts";
@@ -35,26 +35,20 @@ import { openPrivacyPane, openWithSystem, revealWithSystem } from "./systemProgr
 export interface BrowserShellOptions {
   /** The browser's program file. */
   executable: string;
-  /** Folder of the built program: `renderer/dist`, `renderer/bridge.js` and `build/icon.png` lie in it. */
+  /** Folder of the built program: `renderer/dist`, the scripts of `renderer` and `build/icon.png` lie in it. */
   built: string;
   name: string;
   /** The name of the program's folders and of its keychain entry. */
   id: string;
   version: string;
   env?: NodeJS.ProcessEnv;
+  /** The variables of a second start that the running copy gets. */
+  handedOver?: readonly string[];
   log?: (line: string) => void;
   /** Opens an address with the program that the user has for it. */
   openAddress?: (address: string) => Promise<void>;
   /** Ends the process; last of all. */
   exit?: (code: number) => void;
-}
-
-export interface BrowserShell extends DesktopShell {
-  /**
-   * Starts the browser and reports `ready`, unless the program was told to quit before. Where another copy runs on
-   * the same user-data folder, that one hears `secondInstance`, and this one ends.
-   */
-  start(): Promise<void>;
 }
 
 export function createBrowserShell({
@@ -64,10 +58,11 @@ export function createBrowserShell({
   id,
   version,
   env = process.env,
+  handedOver = [],
   log = console.log,
   openAddress = (address) => openWithSystem(process.platform, address),
   exit = process.exit,
-}: BrowserShellOptions): BrowserShell {
+}: BrowserShellOptions): DesktopHost {
   const { platform, arch, argv, execPath } = process;
   const appEvents = new Emitter<AppEvents>();
   const windows: BrowserWindow[] = [];
@@ -104,6 +99,8 @@ export function createBrowserShell({
           executable,
           profile: join(folder("userData"), "browser"),
           headless,
+          // The program is about to open a window. A browser that is started anew may be for a hidden one.
+          hasFirstPage: phase === "loaded" && !headless,
           desktop,
           env,
           signal,
@@ -117,6 +114,7 @@ export function createBrowserShell({
           executable,
           profile: join(folder("userData"), "capture"),
           headless: true,
+          keepsNothing: true,
           env,
           signal,
         }),
@@ -132,9 +130,10 @@ export function createBrowserShell({
     },
     pages: join(built, "renderer/dist"),
     icon: join(built, "build/icon.png"),
-    bridgeScript: once(() => readFileSync(join(built, "renderer/bridge.js"), "utf8")),
+    scripts: once(() => ({ bridge: script("bridge"), overlays: script("overlays") })),
     openInBrowser: (url) => void openInBrowser(url).catch(() => {}),
     onMessage: hear,
+    onAnswer: overlays.answer,
     onPageCrashed: () => appEvents.emit("pageProcessGone", "crashed", 1),
     decodeImage: images.fromPng,
     onConnected(window) {
@@ -150,6 +149,10 @@ export function createBrowserShell({
     },
   };
 
+  function script(name: string): string {
+    return readFileSync(join(built, `renderer/${name}.js`), "utf8");
+  }
+
   function hear(window: BrowserWindow, message: FromPage): void {
     switch (message.type) {
       case "request":
@@ -163,9 +166,6 @@ export function createBrowserShell({
         return;
       case "accelerator":
         menus.runAccelerator(window, message.accelerator);
-        return;
-      case "answer":
-        overlays.answer(message.id, message.answer);
         return;
       case "noticeClicked":
         notices.clicked(message.id);
@@ -211,8 +211,11 @@ export function createBrowserShell({
     if (phase === "quitting") return;
     releaseLock = await takeInstanceLock({
       userData: folder("userData"),
-      argv,
-      onSecondInstance: (values) => appEvents.emit("secondInstance", values),
+      start: {
+        argv,
+        variables: Object.fromEntries(handedOver.flatMap((name) => (env[name] ? [[name, env[name]]] : []))),
+      },
+      onSecondInstance: (second) => appEvents.emit("secondInstance", second.argv, second.variables),
     });
     // The browser can't run twice on one profile, and the first copy shows itself.
     if (!releaseLock) quit();
@@ -225,7 +228,7 @@ export function createBrowserShell({
     try {
       await refreshDisplays();
     } catch (error) {
-      if (!isQuitting()) throw error;
+      if (!isQuitting()) throw new Error(`The browser could not be started: ${errorText(error)}`);
     }
     // A quit during the wait suppresses `ready`.
     if (isQuitting()) return;

@@ -1,14 +1,13 @@
 /** A window of the program in an installed browser: what it loads, shows and tells. */
 import { setTimeout as wait } from "node:timers/promises";
-import type { CDPSession } from "puppeteer-core";
-import { CDPSessionEvent } from "puppeteer-core/internal/api/CDPSession.js";
-import type { FromPage, ToPage } from "../../../common/pages/hostMessages.ts";
+import type { FromPage, OverlayAnswer, OverlayQuestion, ToPage } from "../../../common/pages/hostMessages.ts";
 import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
 import { type BrowserPage, ignoreFailure, showsBlankPage } from "./browserPages.ts";
 import type { BrowserProcess } from "./browserProcess.ts";
 import { DesktopWindow, type DesktopWindowHost } from "./desktopWindow.ts";
-import { connectPage, type PageConnection } from "./pageConnection.ts";
+import type { DevtoolsSession } from "./devtools.ts";
+import { connectPage, type PageConnection, type PageScripts } from "./pageConnection.ts";
 import { pageAddress } from "./pageServer.ts";
 import { WindowPlace } from "./windowPlace.ts";
 
@@ -20,10 +19,10 @@ export interface WindowHost extends DesktopWindowHost {
   browser(kind: WindowKind): Promise<BrowserProcess>;
   pages: string;
   icon: string;
-  /** The text of the script that connects a page. */
-  bridgeScript(): string;
+  scripts(): PageScripts;
   openInBrowser(url: string): void;
   onMessage(window: BrowserWindow, message: FromPage): void;
+  onAnswer(answer: OverlayAnswer): void;
   onPageCrashed(): void;
   decodeImage(png: Uint8Array): ShellImage;
   /** The window shows a page and can be told things. */
@@ -53,8 +52,8 @@ export class BrowserWindow implements ShellWindow {
   /** Completes the loads that callers wait for. */
   #waiting: { resolve(): void; reject(error: Error): void }[] = [];
   #borrowsFocus = false;
-  /** Whether the window may take the focus when it opens. */
-  #opensFocused = true;
+  /** Whether the window takes the focus when it opens. */
+  #opensFocused: boolean;
   destroyed = false;
   focused = false;
   pageLoading = false;
@@ -65,6 +64,7 @@ export class BrowserWindow implements ShellWindow {
     this.#hasBridge = options.bridge === true;
     this.#isTransparent = options.transparent === true;
     this.#isFocusable = options.focusable !== false;
+    this.#opensFocused = options.visible !== false;
     this.kind = options.bridge || options.visible !== false ? "shown" : "captured";
     this.#desktop = new DesktopWindow(options, host);
     this.#place = new WindowPlace(options, this.#events, () => this.focused, this.#desktop);
@@ -130,7 +130,6 @@ export class BrowserWindow implements ShellWindow {
 
   showWithoutFocus(): void {
     if (this.destroyed) return;
-    if (!this.#page && !this.#opening) this.#opensFocused = false;
     if (this.#page) this.#place.showWithoutFocus();
     else this.#place.show();
     void this.#open();
@@ -145,8 +144,10 @@ export class BrowserWindow implements ShellWindow {
 
   focus(): void {
     if (this.minimized) this.restore();
+    if (!this.visible) return;
+    this.#opensFocused = true;
     const page = this.#page;
-    if (!page || !this.visible) return;
+    if (!page) return;
     this.#place.afterwards(async () => this.#desktop.show(true) || page.session.send("Page.bringToFront"));
   }
 
@@ -199,6 +200,18 @@ export class BrowserWindow implements ShellWindow {
     this.#connection?.post(message);
   }
 
+  /** Shows something over the page. */
+  ask(question: OverlayQuestion): void {
+    this.#connection?.ask(question);
+  }
+
+  /** Has the browser do what its keys for editing do, by the name that it has for that. */
+  edit(command: string): void {
+    const session = this.#page?.session;
+    if (session)
+      ignoreFailure(session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }));
+  }
+
   reload(): void {
     if (this.#page) ignoreFailure(this.#page.session.send("Page.reload"));
   }
@@ -236,9 +249,7 @@ export class BrowserWindow implements ShellWindow {
     // Most callers hear `pageLoaded` instead.
     loaded.catch(() => {});
     if (this.#page) void this.#navigate(this.#page.session);
-    else if (this.visible || this.kind === "captured") void this.#open();
-    // A hidden window would flash, so it opens when it is shown, which may be as soon as anybody likes.
-    else setImmediate(() => this.#readyToShow());
+    else void this.#open();
     return loaded;
   }
 
@@ -247,13 +258,20 @@ export class BrowserWindow implements ShellWindow {
     this.#opening = true;
     try {
       const browser = await this.#host.browser(this.kind);
-      const page = await browser.openPage((window) => {
-        if (!this.destroyed)
+      let isWithoutFocus = false;
+      const page = await browser.openPage({
+        takesFirst: this.visible && !this.#isTransparent,
+        onWindow: (window) => {
+          if (this.destroyed) return;
+          isWithoutFocus = !this.#opensFocused;
           this.#desktop.take(window, { visible: this.visible, focused: this.#opensFocused });
+        },
       });
       if (this.destroyed) return page.close();
       this.#page = page;
       if (this.kind === "shown") this.#place.attach(page);
+      // It was asked for meanwhile.
+      if (isWithoutFocus && this.#opensFocused) this.focus();
       // The next document knows only what its predecessor has confirmed.
       await Promise.all([
         this.#watch(page.session),
@@ -268,8 +286,8 @@ export class BrowserWindow implements ShellWindow {
     }
   }
 
-  async #watch(session: CDPSession): Promise<void> {
-    session.on(CDPSessionEvent.Disconnected, () => this.#closedByUser());
+  async #watch(session: DevtoolsSession): Promise<void> {
+    void session.ended.then(() => this.#closedByUser());
     session.on("Inspector.targetCrashed", () => this.#host.onPageCrashed());
     let isBlank = true;
     session.on("Page.frameNavigated", ({ frame }) => {
@@ -292,9 +310,10 @@ export class BrowserWindow implements ShellWindow {
     this.#connection = await connectPage(page, {
       pages,
       icon,
-      bridgeScript: this.#host.bridgeScript(),
+      scripts: this.#host.scripts(),
       onLeave: openInBrowser,
       onMessage: (message) => this.#hear(message),
+      onAnswer: this.#host.onAnswer,
       onReady: () => {
         this.#host.onConnected(this);
         this.#checkLoaded();
@@ -334,7 +353,7 @@ export class BrowserWindow implements ShellWindow {
     if (hadFocus && !focused) this.#events.emit("blurred");
   }
 
-  async #navigate(session: CDPSession): Promise<void> {
+  async #navigate(session: DevtoolsSession): Promise<void> {
     const answer = await session
       .send("Page.navigate", { url: this.#address })
       .catch((error: Error) => ({ errorText: error.message }));
@@ -353,11 +372,11 @@ export class BrowserWindow implements ShellWindow {
   #checkLoaded(): void {
     if (!this.pageLoading || !this.#documentLoaded || (this.#hasBridge && !this.connected)) return;
     if (this.#page) {
-      void this.#desktop.attach(this.#page.session);
-      // It may have been hidden before it appeared.
-      if (!this.visible) this.#desktop.hide();
+      void this.#desktop.attach(this.#page.session, { visible: this.visible });
       if (this.#isTransparent) this.post({ type: "watchDrawing" });
     }
+    // Back and Forward would lead to what the window showed before: the blank page, first of all.
+    if (this.#page) ignoreFailure(this.#page.session.send("Page.resetNavigationHistory"));
     this.#endLoading();
     this.#events.emit("pageLoaded");
     this.#readyToShow();

@@ -2,12 +2,12 @@
  * What a browser can't do with its window, but the desktop can. All is remembered until the desktop has found the
  * window, and again when it is another one; where there is no such desktop, nothing happens.
  */
-import type { CDPSession } from "puppeteer-core";
 import type { Point, WindowOptions } from "../desktopShell.ts";
 import { drawnParts } from "../native/drawnParts.ts";
 import type { NativeDesktop, NativeWindow } from "../nativeDesktop.ts";
 import { decodePicture } from "../pictures.ts";
 import { ignoreFailure } from "./browserPages.ts";
+import type { DevtoolsSession } from "./devtools.ts";
 
 export interface DesktopWindowHost {
   desktop(): Promise<NativeDesktop>;
@@ -22,7 +22,7 @@ export class DesktopWindow {
   readonly #host: DesktopWindowHost;
   readonly #options: WindowOptions;
   #window: NativeWindow | null = null;
-  #session: CDPSession | null = null;
+  #session: DevtoolsSession | null = null;
   #onAllWorkspaces = false;
   #passing: { forwardMoves: boolean } | null = null;
   #forwarding: NodeJS.Timeout | undefined;
@@ -52,17 +52,21 @@ export class DesktopWindow {
     if (minWidth || minHeight) {
       window.minSize({ width: Math.round(minWidth * scale), height: Math.round(minHeight * scale) });
     }
-    if (transparent) window.shape([]);
+    // One that isn't to be seen yet takes part in all but the picture: hidden for real, its page would not load.
+    if (transparent || !visible) window.shape([]);
     if (this.#onAllWorkspaces) window.onAllWorkspaces(true);
     if (this.#passing) this.passPointer(true, this.#passing);
-    if (!visible) window.hide();
   }
 
-  /** Its page can be told things, and the window has appeared. */
-  async attach(session: CDPSession): Promise<void> {
+  /** Its page can be told things, and the window has appeared, if only without a shape. */
+  async attach(session: DevtoolsSession, { visible }: { visible: boolean }): Promise<void> {
     this.#session = session;
+    if (!visible) this.hide();
     if (this.#options.focusable !== false) this.#window?.focusable(true);
-    if (!this.#options.transparent) return;
+    if (!this.#options.transparent) {
+      this.#window?.shape(null);
+      return;
+    }
     const color = { r: 0, g: 0, b: 0, a: 0 };
     ignoreFailure(session.send("Emulation.setDefaultBackgroundColorOverride", { color }));
     await this.cut();

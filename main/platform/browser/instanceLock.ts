@@ -1,22 +1,28 @@
-/** One running copy for each user-data folder: the first one hears the command lines of those started after it. */
+/** One running copy for each user-data folder: the first one hears how those after it were started. */
 import { createHash } from "node:crypto";
 import { mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { parseJson } from "../../../common/records.ts";
+import { isRecord, parseJson } from "../../../common/records.ts";
 
 export interface InstanceLockOptions {
   userData: string;
+  start: InstanceStart;
+  onSecondInstance(start: InstanceStart): void;
+}
+
+export interface InstanceStart {
   argv: readonly string[];
-  onSecondInstance(argv: readonly string[]): void;
+  /** Of its environment, what the running copy has a use for. */
+  variables: Readonly<Record<string, string>>;
 }
 
 /** The way to give the lock up, or null when another copy holds it and has been told of this one. */
 export async function takeInstanceLock({
   userData,
-  argv,
+  start,
   onSecondInstance,
 }: InstanceLockOptions): Promise<(() => void) | null> {
   const address = addressOf(userData);
@@ -24,10 +30,10 @@ export async function takeInstanceLock({
     const release = await listen(address, onSecondInstance);
     if (release) return release;
     const found = identityOf(address);
-    if (await tellOwner(address, argv)) return null;
+    if (await tellOwner(address, start)) return null;
     // An owner that begins just now has made its socket but doesn't listen on it yet.
     await wait(100);
-    if (await tellOwner(address, argv)) return null;
+    if (await tellOwner(address, start)) return null;
     if (found) removeStale(address, found);
   }
 }
@@ -38,7 +44,7 @@ const answerTimeoutMs = 1500;
 /** Null when the address is taken. Where the system has no such sockets, two copies are better than none. */
 function listen(
   address: string,
-  onSecondInstance: (argv: readonly string[]) => void,
+  onSecondInstance: (start: InstanceStart) => void,
 ): Promise<(() => void) | null> {
   const server = createServer((socket) => {
     let text = "";
@@ -48,8 +54,14 @@ function listen(
       if (text.length > maxMessageLength) socket.destroy();
       if (socket.destroyed || !text.endsWith("\n")) return;
       socket.end();
-      const values = parseJson(text);
-      if (Array.isArray(values)) onSecondInstance(values.map(String));
+      const start = parseJson(text);
+      if (!isRecord(start)) return;
+      const argv = Array.isArray(start.argv) ? start.argv.map(String) : [];
+      const variables = Object.entries(isRecord(start.variables) ? start.variables : {});
+      onSecondInstance({
+        argv,
+        variables: Object.fromEntries(variables.map(([name, v]) => [name, String(v)])),
+      });
     });
   });
   return new Promise((resolve) => {
@@ -62,12 +74,12 @@ function listen(
 }
 
 /** False when nobody listens. An owner too busy to answer still has the lock, and reads the message later. */
-function tellOwner(address: string, argv: readonly string[]): Promise<boolean> {
+function tellOwner(address: string, start: InstanceStart): Promise<boolean> {
   return new Promise((resolve) => {
     let isHeard = false;
     const socket = connect(address, () => {
       isHeard = true;
-      socket.write(`${JSON.stringify(argv)}\n`);
+      socket.write(`${JSON.stringify(start)}\n`);
     });
     socket.setTimeout(answerTimeoutMs, () => socket.destroy());
     socket.on("error", () => {});

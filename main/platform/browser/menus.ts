@@ -1,5 +1,5 @@
 /** The application menu and pop-up menus, drawn over the page of a window. */
-import type { EditAction, MenuEntry } from "../../../common/pages/hostMessages.ts";
+import type { MenuEntry, Zoom } from "../../../common/pages/hostMessages.ts";
 import type { MenuItem, MenuRole, Point, ShellMenus, ShellWindow } from "../desktopShell.ts";
 import { acceleratorLabel, chordOf } from "./accelerators.ts";
 import type { BrowserWindow } from "./browserWindow.ts";
@@ -44,17 +44,8 @@ const roles: Partial<Record<MenuRole, { label: string; accelerator?: string; isN
   help: { label: "Help" },
 };
 
-const editActions = new Set<string>([
-  "undo",
-  "redo",
-  "cut",
-  "copy",
-  "paste",
-  "selectAll",
-  "resetZoom",
-  "zoomIn",
-  "zoomOut",
-] satisfies EditAction[]);
+const isZoom = (role: MenuRole): role is Zoom =>
+  role === "resetZoom" || role === "zoomIn" || role === "zoomOut";
 
 export function createMenus({
   platform,
@@ -99,7 +90,8 @@ export function createMenus({
     else if (role === "zoom") window.maximized ? window.restore() : window.maximize();
     else if (role === "toggleFullScreen") window.toggleFullScreen();
     else if (role === "reload") window.reload();
-    else if (role && editActions.has(role)) window.post({ type: "edit", action: role as EditAction });
+    else if (role && isZoom(role)) window.post({ type: "zoom", change: role });
+    else if (role && roles[role]?.isNative) window.edit(role);
   }
 
   return {

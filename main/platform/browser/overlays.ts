@@ -1,20 +1,20 @@
 /** Questions that the host puts over a page, and the answers that come back. */
-import type { Overlay } from "../../../common/pages/hostMessages.ts";
+import type { Overlay, OverlayAnswer } from "../../../common/pages/hostMessages.ts";
 import type { ShellWindow } from "../desktopShell.ts";
 import type { BrowserWindow } from "./browserWindow.ts";
 
 export interface Overlays {
   /** The user's answer; null when the window closes or loads another page first. */
   show(window: ShellWindow, overlay: Overlay): Promise<unknown>;
-  answer(id: number, answer: unknown): void;
+  answer(answer: OverlayAnswer): void;
 }
 
 export function createOverlays(): Overlays {
   const waiting = new Map<number, (answer: unknown) => void>();
   let count = 0;
 
-  function answer(id: number, value: unknown): void {
-    waiting.get(id)?.(value);
+  function answer({ id, answer }: OverlayAnswer): void {
+    waiting.get(id)?.(answer);
     waiting.delete(id);
   }
 
@@ -23,14 +23,14 @@ export function createOverlays(): Overlays {
     show(window, overlay) {
       if (window.destroyed) return Promise.resolve(null);
       const id = ++count;
-      const gone = () => answer(id, null);
+      const gone = () => answer({ id, answer: null });
       const ends = [window.on("closed", gone), window.on("pageLoading", gone)];
       return new Promise((resolve) => {
         waiting.set(id, (value) => {
           for (const end of ends) end();
           resolve(value);
         });
-        (window as BrowserWindow).post({ type: "overlay", id, overlay });
+        (window as BrowserWindow).ask({ id, overlay });
       });
     },
   };

@@ -1,17 +1,42 @@
 /** Serves the program's own pages to its windows by answering their requests before they leave the browser. */
+import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize } from "node:path";
-import type { CDPSession, Protocol } from "puppeteer-core";
+import type { Protocol } from "devtools-protocol";
 import { ignoreFailure } from "./browserPages.ts";
+import type { DevtoolsSession } from "./devtools.ts";
 
 /** Resolves only to this machine, so that a request that slipped through would go nowhere else. */
 export const pageOrigin = "https://morvane-mivo.localhost";
+
+/** Texts that wait for a page to fetch them, each once and at an address that nobody else knows. */
+export interface Parcels {
+  store(text: string): string;
+  take(address: string): string | undefined;
+}
+
+export function createParcels(): Parcels {
+  const texts = new Map<string, string>();
+  return {
+    store(text) {
+      const address = `/${randomUUID()}`;
+      texts.set(address, text);
+      return address;
+    },
+    take(address) {
+      const text = texts.get(address);
+      texts.delete(address);
+      return text;
+    },
+  };
+}
 
 export interface PageServerOptions {
   /** Folder of the built pages. */
   pages: string;
   /** The program's icon. */
   icon: string;
+  parcels: Parcels;
   /** Hears addresses that a page tried to go to. */
   onLeave(url: string): void;
 }
@@ -33,13 +58,13 @@ export function pageAddress(name: string): string {
 }
 
 /** From now on the page gets the program's files and nothing else from anywhere. */
-export async function servePages(session: CDPSession, options: PageServerOptions): Promise<void> {
+export async function servePages(session: DevtoolsSession, options: PageServerOptions): Promise<void> {
   session.on("Fetch.requestPaused", (event) => void answer(session, event, options));
   await session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
 }
 
 async function answer(
-  session: CDPSession,
+  session: DevtoolsSession,
   { requestId, request, resourceType }: Protocol.Fetch.RequestPausedEvent,
   options: PageServerOptions,
 ): Promise<void> {
@@ -49,8 +74,10 @@ async function answer(
     ignoreFailure(session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }));
     return;
   }
-  const file = fileOf(url.pathname, options);
-  const body = file && request.method === "GET" ? await readFile(file).catch(() => null) : null;
+  const parcel = options.parcels.take(url.pathname);
+  const file = parcel === undefined ? fileOf(url.pathname, options) : null;
+  const body =
+    file && request.method === "GET" ? await readFile(file).catch(() => null) : parcel && Buffer.from(parcel);
   // A link into nowhere must not put an error in the place of the page.
   if (!body && resourceType === "Document") {
     ignoreFailure(session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }));

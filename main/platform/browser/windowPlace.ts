@@ -1,5 +1,5 @@
 /** Where a browser's window stands and in which state, remembered so that it can be read at once. */
-import type { Protocol } from "puppeteer-core";
+import type { Protocol } from "devtools-protocol";
 import type { Rect, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import type { Emitter } from "../emitter.ts";
 import type { BrowserPage } from "./browserPages.ts";
@@ -62,10 +62,12 @@ export class WindowPlace {
 
   /** Where only the browser could show it, and would give it the focus, a hidden window becomes a minimised one. */
   showWithoutFocus(): void {
-    if (this.visible) return;
+    const wasSeen = this.visible && !this.minimized;
+    // What comes back from the task bar gets the focus, what was hidden doesn't.
+    if (this.minimized) this.afterwards(async () => this.#desktop.hide());
+    this.minimized = !this.#showByDesktop() && !wasSeen;
     this.visible = true;
-    if (this.#showByDesktop()) this.#arrange();
-    else this.minimized = true;
+    if (!wasSeen && !this.minimized) this.#arrange();
   }
 
   /** A browser can't hide a window by itself: there it goes to the task bar. */

@@ -1,14 +1,14 @@
 /** Runs in every window page of the browser host before the page itself and connects it to the main process. */
-import type { EditAction, FromPage, KeyChord, ToPage } from "../../../common/pages/hostMessages.ts";
+import type { FromPage, KeyChord, ToPage, Zoom } from "../../../common/pages/hostMessages.ts";
 import { fromWire, toWire } from "../../../common/pages/wire.ts";
 import { installBridge } from "../bridge.ts";
 import type { BridgePort } from "../bridgePort.ts";
-import { showOverlay } from "./hostOverlay.ts";
+import { endBrowserHabits } from "./browserHabits.ts";
+import { hearHost, platform } from "./hostPort.ts";
 import { movesWindow, watchDrawing } from "./windowShape.ts";
 
-/** Set by the host before this script: the way out, the name for the way in, and the operating system. */
-declare const mivoHost: { receiver: string; platform: string };
 declare global {
+  /** The way out. */
   var mivoHostSend: ((message: string) => void) | undefined;
 }
 
@@ -24,7 +24,7 @@ function connect(send: (message: FromPage) => void): void {
   let requests = 0;
 
   const port: BridgePort = {
-    platform: mivoHost.platform,
+    platform,
     request: (channel, args) =>
       new Promise((resolve, reject) => {
         const id = ++requests;
@@ -64,11 +64,8 @@ function connect(send: (message: FromPage) => void): void {
       case "accelerators":
         chords = message.chords;
         return;
-      case "overlay":
-        void showOverlay(message.overlay).then((answer) => send({ type: "answer", id: message.id, answer }));
-        return;
-      case "edit":
-        edit(message.action);
+      case "zoom":
+        zoom(message.change);
         return;
       case "watchDrawing":
         watchDrawing(() => send({ type: "drawn" }));
@@ -80,10 +77,7 @@ function connect(send: (message: FromPage) => void): void {
     }
   }
 
-  Object.defineProperty(globalThis, mivoHost.receiver, {
-    value: (messages: string) => (fromWire(messages) as ToPage[]).forEach(receive),
-    configurable: true,
-  });
+  hearHost((messages) => (fromWire(messages) as ToPage[]).forEach(receive));
   installBridge(port);
 
   // The browser or the window manager draws a title bar with buttons; the page needs none of its own.
@@ -102,13 +96,7 @@ function connect(send: (message: FromPage) => void): void {
   addEventListener("mousedown", (event) => {
     if (event.button === 0 && event.isTrusted && movesWindow(event.target)) send({ type: "drag" });
   });
-  // Left to itself, the browser would show a window of its own before the host can close it.
-  window.open = (url) => {
-    if (url) send({ type: "open", url: new URL(url, location.href).href });
-    return null;
-  };
-  addEventListener("click", (event) => openOutside(event, send));
-  addEventListener("auxclick", (event) => openOutside(event, send));
+  endBrowserHabits({ open: (url) => send({ type: "open", url }) });
 }
 
 /** A browser tells a page nothing of a moved window. */
@@ -121,19 +109,6 @@ function watchPosition(moved: () => void): void {
   }, 500);
 }
 
-/**
- * Links to the web open in the user's browser, before this one would open a window for them. Others lead nowhere,
- * but to a place in the page itself.
- */
-function openOutside(event: MouseEvent, send: (message: FromPage) => void): void {
-  const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
-  if (!link || event.defaultPrevented || link.download) return;
-  const isInPage = link.hash && !link.target && link.href.startsWith(`${location.href.split("#")[0]}#`);
-  if (isInPage) return;
-  event.preventDefault();
-  if (link.origin !== location.origin) send({ type: "open", url: link.href });
-}
-
 function matches({ key, code, ctrl, meta, alt, shift }: KeyChord, event: KeyboardEvent): boolean {
   return (
     (event.key.toLowerCase() === key || event.code === code) &&
@@ -144,13 +119,9 @@ function matches({ key, code, ctrl, meta, alt, shift }: KeyChord, event: Keyboar
   );
 }
 
-function edit(action: EditAction): void {
+function zoom(change: Zoom): void {
   const { style } = document.documentElement;
-  const zoom = Number(style.zoom || 1);
-  if (action === "resetZoom") style.zoom = "1";
-  else if (action === "zoomIn") style.zoom = String(Math.min(3, zoom * 1.1));
-  else if (action === "zoomOut") style.zoom = String(Math.max(0.5, zoom / 1.1));
-  else if (action === "paste") {
-    void navigator.clipboard.readText().then((text) => document.execCommand("insertText", false, text));
-  } else document.execCommand(action);
+  const now = Number(style.zoom || 1);
+  if (change === "resetZoom") style.zoom = "1";
+  else style.zoom = String(change === "zoomIn" ? Math.min(3, now * 1.1) : Math.max(0.5, now / 1.1));
 }

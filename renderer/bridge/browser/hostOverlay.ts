@@ -58,19 +58,23 @@ function drawMenu(
   menu.append(...entries.flatMap((entry) => menuRows(entry, finish)));
   const first = menu.querySelector<HTMLButtonElement>("button:not(:disabled)");
   if (first) first.autofocus = true;
-  menu.addEventListener("keydown", (event) => {
-    const buttons = [...menu.querySelectorAll<HTMLButtonElement>("button:not(:disabled)")];
+  stepByArrows(menu);
+  requestAnimationFrame(() => {
+    menu.style.left = `${Math.max(4, Math.min(x, innerWidth - menu.offsetWidth - 4))}px`;
+    menu.style.top = `${Math.max(4, Math.min(y, innerHeight - menu.offsetHeight - 4))}px`;
+  });
+  return menu;
+}
+
+function stepByArrows(list: HTMLElement): void {
+  list.addEventListener("keydown", (event) => {
+    const buttons = [...list.querySelectorAll<HTMLButtonElement>("button:not(:disabled)")];
     const at = buttons.indexOf(event.composedPath()[0] as HTMLButtonElement);
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
     buttons[(at + step + buttons.length) % buttons.length]?.focus();
   });
-  requestAnimationFrame(() => {
-    menu.style.left = `${Math.max(4, Math.min(x, innerWidth - menu.offsetWidth - 4))}px`;
-    menu.style.top = `${Math.max(4, Math.min(y, innerHeight - menu.offsetHeight - 4))}px`;
-  });
-  return menu;
 }
 
 /** Submenus stand open below their name: one level is all there is. */
@@ -90,21 +94,22 @@ function menuRows(entry: MenuEntry, finish: Finish): HTMLElement[] {
 }
 
 function drawMessage(
-  { title, message, detail, buttons, defaultButton }: Extract<Overlay, { type: "message" }>,
+  { title, message, detail, buttons, defaultButton, cancelButton }: Extract<Overlay, { type: "message" }>,
   finish: Finish,
 ): HTMLElement {
   const box = element("div", { className: "box", role: "alertdialog", ariaLabel: title || message });
   const row = element("div", { className: "buttons" });
-  row.append(
-    ...buttons.map((label, index) =>
-      element("button", {
-        textContent: label,
-        autofocus: index === defaultButton,
-        className: index === defaultButton ? "primary" : "",
-        onclick: () => finish(index),
-      }),
-    ),
+  const shown = buttons.map((label, index) =>
+    element("button", {
+      textContent: label,
+      autofocus: index === defaultButton,
+      className: index === defaultButton ? "primary" : "",
+      onclick: () => finish(index),
+    }),
   );
+  // As in all dialogs: first the way out, last what most will choose.
+  const place = (index: number) => (index === cancelButton ? 0 : index === defaultButton ? 2 : 1);
+  row.append(...shown.toSorted((a, b) => place(shown.indexOf(a)) - place(shown.indexOf(b))));
   if (title) box.append(element("h1", { textContent: title }));
   box.append(element("p", { textContent: message }));
   if (detail) box.append(element("p", { className: "detail", textContent: detail }));
@@ -124,9 +129,27 @@ function drawPath(path: Extract<Overlay, { type: "path" }>, finish: Finish): HTM
     finish({ folder: chosen, isLook, ...(file && { fileName: file.value }) });
   const button = (textContent: string, onclick: () => void) =>
     element("button", { type: "button", textContent, onclick });
-  const list = element("div", { className: "folders" });
-  if (path.parent) list.append(button("‥", () => answer(path.parent, true)));
-  list.append(...path.folders.map((name) => button(name, () => answer(joined(path.folder, name), true))));
+  const up = button("↑", () => answer(path.parent, true));
+  Object.assign(up, { className: "up", ariaLabel: "The folder above", disabled: !path.parent });
+  const where = element("div", { className: "where" });
+  where.append(up, folder);
+  const list = element("div", { className: "folders", role: "listbox", ariaLabel: "Folders" });
+  // What is clicked or reached by the arrows is chosen; what is clicked twice or entered is looked into.
+  const rows = path.folders.map((name) => {
+    const place = joined(path.folder, name);
+    const row = element("button", { type: "button", role: "option", textContent: name });
+    row.onfocus = () => {
+      for (const other of rows) other.ariaSelected = String(other === row);
+      folder.value = place;
+    };
+    row.ondblclick = () => answer(place, true);
+    row.onkeydown = ({ key }) => {
+      if (key === "Enter") answer(place, true);
+    };
+    return row;
+  });
+  list.append(...rows);
+  stepByArrows(list);
   const newFolder = button("New folder", () => {
     const start = joined(path.folder, "");
     folder.value = `${start}New folder`;
@@ -144,7 +167,7 @@ function drawPath(path: Extract<Overlay, { type: "path" }>, finish: Finish): HTM
     event.preventDefault();
     answer(folder.value, false);
   };
-  box.append(element("h1", { textContent: path.title }), folder, list, ...(file ? [file] : []), buttons);
+  box.append(element("h1", { textContent: path.title }), where, list, ...(file ? [file] : []), buttons);
   return box;
 }
 
@@ -188,4 +211,7 @@ p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; }
 input { font: inherit; color: inherit; padding: 6px 9px; border-radius: 7px; border: 1px solid light-dark(#c8ccd3, #4a4f57); background: light-dark(#fff, #1c1e22); }
 .folders { height: min(260px, 40vh); overflow: auto; border-radius: 7px; border: 1px solid light-dark(#e3e5e9, #3b3f46); padding: 4px; }
 .folders button { display: block; width: 100%; padding: 4px 8px; border-radius: 5px; }
+.folders [aria-selected=true] { color: #fff; background: #3157d5 !important; outline: 0; }
+.where { display: grid; grid-template-columns: auto 1fr; gap: 6px; }
+.up { padding: 0 10px; border-radius: 7px; background: light-dark(#edf0f5, #383c43); }
 `;

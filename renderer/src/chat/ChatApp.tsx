@@ -56,12 +56,6 @@ export function ChatApp() {
       document.removeEventListener("keydown", onKey);
     };
   }, [root]);
-  useEffect(() => {
-    for (const type of dropEvents) document.addEventListener(type, refuseFile);
-    return () => {
-      for (const type of dropEvents) document.removeEventListener(type, refuseFile);
-    };
-  }, []);
   const { isCollapsed, settingsOpening, editedTrigger, tools } = useStore(root.store, (state) => ({
     isCollapsed: state.sidebarCollapsed,
     settingsOpening: state.settingsOpening,
@@ -89,13 +83,4 @@ export function ChatApp() {
       {editedTrigger && <TriggerEditor trigger={editedTrigger} onClose={root.closeTriggerEditor} />}
     </PageApiProvider>
   );
-}
-
-const dropEvents = ["dragover", "drop"] as const;
-
-/** A browser opens a file that is dropped where nobody takes it, in place of this page. */
-function refuseFile(event: DragEvent) {
-  if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
-  event.preventDefault();
-  event.dataTransfer.dropEffect = "none";
 }

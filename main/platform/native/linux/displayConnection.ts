@@ -100,6 +100,10 @@ export async function connectToDisplay({ name, log, onGone }: DisplayOptions) {
       const [name, kind] = await Promise.all([atom(property), atom(type)]);
       await call("ChangeProperty", 0, window, name, kind, 32, data);
     },
+    async writeText(window: number, property: string, text: string): Promise<void> {
+      const [name, kind] = await Promise.all([atom(property), atom("UTF8_STRING")]);
+      await call("ChangeProperty", 0, window, name, kind, 8, Buffer.from(text));
+    },
     /** Asks the window manager something about a window. */
     async askManager(window: number, message: string, values: readonly number[]): Promise<void> {
       tell("SendClientMessage", root, window, await atom(message), 32, values);

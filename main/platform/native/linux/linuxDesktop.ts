@@ -25,7 +25,7 @@ export async function openLinuxDesktop({
   onGone,
 }: LinuxDesktopOptions): Promise<NativeDesktop> {
   // Without a name the package would try display 0.
-  const x11 = env.DISPLAY ? await openX11(env.DISPLAY, log, onGone) : null;
+  const x11 = env.DISPLAY ? await openX11(env.DISPLAY, { name, log, onGone }) : null;
   /** Opened by the first who needs it, since it would slow the first window. */
   const bus = openOnce(() => connectToBus(env, forgetBus));
   const notifications = openOnce(async () => openNotifications(await bus.get(), name));
@@ -71,10 +71,13 @@ function throughPortals(portals: () => ReturnType<typeof openPortals>): Partial<
   };
 }
 
-async function openX11(displayName: string, log: (line: string) => void, onGone: () => void) {
+async function openX11(
+  displayName: string,
+  { name, log, onGone }: Pick<LinuxDesktopOptions, "name" | "log" | "onGone">,
+) {
   const display = await connectToDisplay({ name: displayName, log, onGone });
   const [windows, pictures, saver] = await Promise.all([
-    openX11Windows(display),
+    openX11Windows(display, name),
     createPictures(display),
     display.extension("screen-saver"),
   ]);

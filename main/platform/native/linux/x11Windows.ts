@@ -21,7 +21,8 @@ const byProgram = 2;
 const bounding = 0;
 const input = 2;
 
-export async function openX11Windows(display: DisplayConnection) {
+/** Windows have the program's name until their page has a title. */
+export async function openX11Windows(display: DisplayConnection, programName: string) {
   const { root, tell } = display;
   const shapes = await display.extension("shape");
   const kept = new Map<number, Kept>();
@@ -65,8 +66,21 @@ export async function openX11Windows(display: DisplayConnection) {
     const [token, { found }] = match;
     expected.delete(token);
     kept.set(wid, { properties: new Map(), wishes: new Map(), parts: null });
+    void nameByProgram(wid, token).catch(() => {});
     shapes?.SelectInput?.(wid, 1);
     found(commandsOf(wid));
+  }
+
+  /** Until then the browser shows the address of the blank page. */
+  async function nameByProgram(wid: number, token: string): Promise<void> {
+    const property = "_NET_WM_NAME";
+    const put = async () => {
+      if ((await display.read(wid, property)).includes(token)) {
+        await display.writeText(wid, property, programName);
+      }
+    };
+    kept.get(wid)?.properties.set(await display.atom(property), put);
+    await put();
   }
 
   async function keep(
@@ -118,7 +132,7 @@ export async function openX11Windows(display: DisplayConnection) {
   async function show(wid: number, withFocus: boolean): Promise<void> {
     await display.write(wid, "_NET_WM_USER_TIME", "CARDINAL", [withFocus ? 1 : 0]);
     tell("MapWindow", wid);
-    if (!withFocus) return;
+    if (!withFocus) return tell("RaiseWindow", wid);
     const hasManager = (await display.read(root, "_NET_SUPPORTING_WM_CHECK")).length > 0;
     if (hasManager) return display.askManager(wid, "_NET_ACTIVE_WINDOW", [byProgram, 0, 0]);
     tell("RaiseWindow", wid);
