@@ -65,10 +65,10 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
       }
       return view();
     }
-    const title = "Choose the folder to work in";
+    const question = { title: "Choose the folder to work in", startIn: view().path || undefined };
     const chosen =
       textOf(path).trim() ||
-      ((await shell.dialogs.chooseFolder({ title }, windows.get("chat") ?? undefined)) ?? "");
+      ((await shell.dialogs.chooseFolder(question, windows.get("chat") ?? undefined)) ?? "");
     if (!chosen || !isFolder(chosen)) return view();
     chooseFolder(id, chosen);
     services.record("working_directory_picked", {});

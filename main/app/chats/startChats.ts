@@ -111,7 +111,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       else tell("approvalResolved", message.approvalResolved);
     },
     ensureWindow: () => {
-      if (!windows.get("chat") && !windows.get("mini")) chatWindow.show();
+      if (!windows.get("chat") && !windows.get("mini")) chatWindow.show({ quiet: true });
     },
     isForeground: (id) => chat.current?.id === id && chat.current.busy,
   });
@@ -126,7 +126,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     deniedApprovals: (id) => store.deniedApprovals(id),
     rememberDeniedApproval: (id, key) => void store.rememberDeniedApproval(id, key),
     // The small window says that the other one is needed.
-    showApprovalSurface: () => chatWindow.show({ show: !windows.get("mini") }),
+    showApprovalSurface: () => chatWindow.show({ show: !windows.get("mini"), quiet: true }),
     requestApproval: (fields, signal) => approvals.request(fields, signal),
   });
   const tasks = createSeparateTasks({ services, decider, jobs: jobs.tasks, notifications });

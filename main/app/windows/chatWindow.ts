@@ -1,6 +1,6 @@
 /** The program's main window: made when it is needed, forgotten when it is closed. */
 import type { WindowBounds } from "../../../common/settings/settings.ts";
-import type { Rect } from "../../platform/desktopShell.ts";
+import type { Rect, ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 import { persistWindowBounds, restoredBounds } from "./windowBounds.ts";
 
@@ -14,8 +14,11 @@ export interface ChatWindowOptions {
 }
 
 export interface ChatWindow {
-  /** Makes it when there is none; with `show` false it stays where it is. */
-  show(options?: { show?: boolean }): void;
+  /**
+   * Makes it when there is none; with `show` false it stays where it is. What the program has to say by itself is shown
+   * with `quiet`: whoever types into another program goes on typing there.
+   */
+  show(options?: { show?: boolean; quiet?: boolean }): void;
   /** Brings it up with the settings open. */
   showSettings(): void;
 }
@@ -29,7 +32,7 @@ export function createChatWindow(
     isQuitting = true;
   });
 
-  function create(visible: boolean): void {
+  function create(visible: boolean): ShellWindow {
     const bounds = restoredBounds(savedBounds(), defaultSize, shell.displays.all());
     const isMac = shell.app.platform === "darwin";
     const window = shell.windows.create({
@@ -48,18 +51,19 @@ export function createChatWindow(
     window.on("maximized", () => tell("windowMaximized", true));
     window.on("restored", () => tell("windowMaximized", false));
     void window.loadPage("chat");
+    return window;
   }
 
   const chatWindow: ChatWindow = {
-    show({ show = true } = {}) {
+    show({ show = true, quiet = false } = {}) {
       if (isQuitting) return;
-      const window = windows.get("chat");
-      if (!window) create(show);
-      else if (show) {
-        if (window.minimized) window.restore();
-        window.show();
-        window.focus();
-      }
+      const takesFocus = !quiet || shell.windows.focusedWindow() !== null;
+      const window = windows.get("chat") ?? create(show && takesFocus);
+      if (!show) return;
+      if (!takesFocus) return window.showWithoutFocus();
+      if (window.minimized) window.restore();
+      window.show();
+      window.focus();
     },
     showSettings() {
       chatWindow.show();
