@@ -10,10 +10,14 @@ import { build } from "./build.mjs";
 const root = fileURLToPath(new URL("..", import.meta.url));
 await build();
 
-const args = process.argv.slice(2).filter((arg) => arg !== "--demo");
+const args = process.argv.slice(2);
 const env = { ...process.env };
 let cleanUp = () => {};
-if (process.argv.includes("--demo")) {
+if (!args.includes("--demo")) {
+  console.log(
+    "Mivo runs on when its window is closed: start it again to see the window, or press Ctrl+C to end it.",
+  );
+} else {
   const { startDemoService } = await import(new URL("../out/main/demoService.js", import.meta.url));
   const service = await startDemoService();
   const userData = mkdtempSync(join(tmpdir(), "morvane-mivo-demo-"));

@@ -3,9 +3,9 @@ import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { errorText } from "../../common/records.ts";
-import { findBrowser } from "../../scripts/findBrowser.mjs";
 import { builtinConnectorCatalog } from "../connectors/catalog/builtinCatalog.ts";
-import { createBrowserShell } from "../platform/browser/browserShell.ts";
+import { connectionVariables } from "../core/settings/serviceConnection.ts";
+import { chooseHost } from "../platform/chooseHost.ts";
 import { consoleUrl } from "./account/consoleRequests.ts";
 import { runProgram } from "./program.ts";
 
@@ -15,24 +15,28 @@ const { version } = JSON.parse(readFileSync(join(appDir, "../../package.json"), 
   version: string;
 };
 
-const executable = findBrowser(process.env);
-if (!executable) {
-  console.error("Mivo shows its windows with Chromium, Chrome or Edge. Please install one of them.");
+try {
+  const host = chooseHost({
+    built: join(appDir, ".."),
+    name: "Morvane Mivo",
+    id: "morvane-mivo",
+    version,
+    handedOver: connectionVariables,
+  });
+  runProgram(host, process.env, {
+    projectPath: join(appDir, "../.."),
+    iconPath: join(appDir, "../build/icon.png"),
+    connectorCatalog: builtinConnectorCatalog(consoleUrl(process.env)),
+  });
+  // Nothing of the demo is kept, so that there is nothing to come back to after its window.
+  if (process.argv.includes("--demo")) {
+    host.app.on("ready", () => {
+      const window = host.windows.all().find(({ visible }) => visible);
+      window?.on("closed", host.app.quit);
+    });
+  }
+  await host.start();
+} catch (error) {
+  console.error(errorText(error));
   process.exit(1);
 }
-const shell = createBrowserShell({
-  executable,
-  built: join(appDir, ".."),
-  name: "Morvane Mivo",
-  id: "morvane-mivo",
-  version,
-});
-runProgram(shell, process.env, {
-  projectPath: join(appDir, "../.."),
-  iconPath: join(appDir, "../build/icon.png"),
-  connectorCatalog: builtinConnectorCatalog(consoleUrl(process.env)),
-});
-shell.start().catch((error) => {
-  console.error(`The browser could not be started: ${errorText(error)}`);
-  process.exit(1);
-});

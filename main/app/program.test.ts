@@ -142,8 +142,13 @@ test("the model hears that the user took its changes back", async () => {
 test("a second copy brings the window back, and a program that ends opens none", async () => {
   await started();
   shell.windowOf("chat")?.close();
-  shell.fire("secondInstance", []);
+  shell.fire("secondInstance", [], { MORVANE_API_KEY: "newer-key" });
   expect(shell.windows.all()).toHaveLength(1);
+  const page = shell.page(shell.windows.all()[0]!);
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await page.startChat("Hello");
+  await done;
+  expect(service.requests.at(-1)?.headers.authorization).toBe("Bearer newer-key");
   shell.app.quit();
   shell.fire("activate");
   expect(shell.windows.all()).toHaveLength(0);
@@ -157,8 +162,12 @@ test("a chat waits for the user's word on a command, and nobody's word at the en
     callsTools(["run_command", { command: "touch second", cwd: project }]),
   );
   const asked = next(page.onApproval);
+  // The user turns to another program, and goes on typing there.
+  const window = shell.windowOf("chat");
+  window?.minimize();
   expect(await page.startChat("Make two files")).toEqual({ ok: true });
   const { id, sessionId } = await asked;
+  expect([window?.minimized, window?.focused]).toEqual([false, false]);
   expect(await page.followUp("And a third", sessionId)).toBe(false);
   expect((await page.pendingApprovals()).approvals.map((approval) => approval.id)).toEqual([id]);
 

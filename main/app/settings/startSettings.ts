@@ -84,6 +84,13 @@ export function startSettings(
     allowlist: (value) => checkedAllowlist(value, store.ownAllowlist()),
   };
   const saveSettingsPatch = registerSettingsHandlers({ pages, tell, changes, view, checks });
+  // A key given to a second start is meant for this copy, which goes on.
+  shell.app.on("secondInstance", (_, given) => {
+    if (Object.entries(given).every(([name, value]) => env[name] === value)) return;
+    Object.assign(env, given);
+    model.rebuild();
+    tell("settingsChanged", view(), "all");
+  });
   pages.handle("warm", () => {
     model.warm();
     return true as const;

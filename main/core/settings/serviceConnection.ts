@@ -43,6 +43,17 @@ const credentialsPlaces = [
   ".morvane.env",
 ];
 
+/** All that the environment can say of the connection. */
+export const connectionVariables = [
+  "MORVANE_API_KEY",
+  "MORVANE_MANAGEMENT_TOKEN",
+  "MORVANE_BASE_URL",
+  "MORVANE_MODEL",
+  "MORVANE_CREDENTIALS_FILE",
+  "MORVANE_REMOTE_RELAY_URL",
+  "MORVANE_MIVO_RELAY_URL",
+] as const;
+
 export function resolveConnection(options: ConnectionOptions = {}): ConnectionInfo {
   const { saved = {}, env = process.env } = options;
   const file = findCredentialsFile(options);
