@@ -328,4 +328,10 @@ test("a new chat is told where earlier ones found what it asks for, and runs as 
   const prompts = service.chats().length;
   for (const prompt of ["hello", "Почини тесты"]) expect(await chat(prompt)).toContain(prompt);
   expect(service.chats().length).toBe(prompts + 2);
+
+  const look = () => service.answer(callsTools(["locate", { reference: "the release", scope: shop }]));
+  look();
+  await chat(`Find the release notes in ${shop}`);
+  look();
+  expect(await chat(`Find them in ${shop} again`)).toContain("it is the remembered target");
 });

@@ -123,6 +123,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
       retention: sessions.retention,
       captures,
       chat: sessions.chat,
+      tools,
     });
     const { suggestions } = context;
     onChatPage.push(() => suggestions.send());

@@ -10,6 +10,7 @@ import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 import { registerActivityHistoryHandlers } from "./activityHistoryHandlers.ts";
 import { createAskFields } from "./askFields.ts";
 import { startActivityHistory } from "./startActivityHistory.ts";
@@ -35,12 +36,13 @@ export interface ContextOptions {
   retention: RetentionPolicy;
   captures: OverlayCaptures;
   chat: ChatState;
+  tools: ToolRegistryService;
 }
 
 /** Whatever of it can't start is missing, and turns go on without. */
 export function startContext(program: Program, options: ContextOptions): ContextArea {
-  const { settings, telemetry, retention } = options;
-  const memory = program.attempt("memory", () => startMemory(program, retention));
+  const { settings, telemetry } = options;
+  const memory = program.attempt("memory", () => startMemory(program, options));
   const activity = program.attempt("activity history", () => startActivityHistory(program, settings));
   registerActivityHistoryHandlers(program.pages, () => activity ?? null);
   const machine = program.attempt("machine scan", () => startMachineScan(program, memory));

@@ -74,7 +74,6 @@ function beforeTurn(from = memory): void {
   from.isVague(signature);
   const place = from.destinationForIntent(signature);
   from.retrieval(signature, { preselect: place });
-  from.recall(signature);
   from.resolveCwd(signature);
 }
 function afterTurn(): void {

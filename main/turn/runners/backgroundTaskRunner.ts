@@ -192,7 +192,7 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const { home } = services;
   const chosen = placePath(request.cwdOverride, home);
   const place = chosen ? null : usualPlace(services, signature, prompt, append, { canChoose: false });
-  const { recalled, precedents } = recallWork(services, signature, place);
+  const recalled = recallWork(services, signature, place);
   const { earlierFolder: earlier } = request;
   const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
   const cwd = folder.usable && folder.path ? folder.path : "";
@@ -227,7 +227,7 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
     cwdHint: cwd,
     signal: controller.signal,
     hasDestinations: recalled.served.destinations > 0,
-    instincts: sessionMeta.trigger ? null : usualTools(services, signature, precedents),
+    instincts: sessionMeta.trigger ? null : usualTools(services, signature, recalled.precedents),
     modelOverride: request.modelOverride,
   };
 }

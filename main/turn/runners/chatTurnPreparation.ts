@@ -88,7 +88,7 @@ export function prepareChatTurn(
     : null;
   const chosen = placePath(request.cwdOverride || choice.folder || picked?.locator, home);
   const place = isFirst && !isProposed && !chosen ? usualPlace(services, signature, prompt, append) : null;
-  const { recalled, precedents } = recallWork(services, signature, place);
+  const recalled = recallWork(services, signature, place);
 
   const earlier = sessionFolder(services, session.id);
   const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
@@ -115,7 +115,7 @@ export function prepareChatTurn(
     cwdHint: cwd,
     signal: session.controller.signal,
     hasDestinations: recalled.served.destinations > 0,
-    instincts: request.sessionMeta?.trigger ? null : usualTools(services, signature, precedents),
+    instincts: request.sessionMeta?.trigger ? null : usualTools(services, signature, recalled.precedents),
     modelOverride: choice.model,
   };
 }

@@ -40,6 +40,8 @@ export interface RetrievalSlice {
   text: string;
   /** Numbers of lines served. */
   served: { destinations: number; [kind: string]: number };
+  /** Similar work, which the text tells of. */
+  precedents: unknown[];
 }
 
 export interface TurnEpisode {

@@ -71,16 +71,13 @@ export function askFields(
   return attempt(services.log, "ask not described", describe, undefined);
 }
 
-/** What memory tells the model of similar work, and the work itself. */
+/** What memory tells the model of similar work, with the work itself. */
 export function recallWork(
   services: TurnServices,
   signature: MemorySignature | null,
   place: DestinationChoice | null,
-): { recalled: RetrievalSlice; precedents: unknown[] } {
-  const nothing: RetrievalSlice = { text: "", served: { destinations: 0 } };
-  if (!signature) return { recalled: nothing, precedents: [] };
-  return {
-    recalled: remembered(services, (memory) => memory.retrieval(signature, { preselect: place }), nothing),
-    precedents: remembered(services, (memory) => memory.recall(signature).precedents, []),
-  };
+): RetrievalSlice {
+  const nothing: RetrievalSlice = { text: "", served: { destinations: 0 }, precedents: [] };
+  if (!signature) return nothing;
+  return remembered(services, (memory) => memory.retrieval(signature, { preselect: place }), nothing);
 }

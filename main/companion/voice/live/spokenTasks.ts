@@ -79,7 +79,7 @@ export function createSpokenTasks({ services, conversationId, ask, onChange }: S
     const context = services.baseContext();
     const signature = askSignature(services, context, prompt);
     const folder = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
-    const { recalled } = recallWork(services, signature, null);
+    const recalled = recallWork(services, signature, null);
     const slice = contextSlice(services, { folder: folder ?? "", texts: [recalled.text], prompt });
     try {
       const { text } = await runAppTurn(services, {

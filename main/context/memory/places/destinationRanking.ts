@@ -4,11 +4,12 @@ import { dayMs, recency } from "../asks/scores.ts";
 import { type DestinationKind, type DestinationRecord, lastUseOf } from "./destinations.ts";
 import { isPathLocator, locatorBaseName } from "./locators.ts";
 
+/** In the form that `singularWord` gives them. */
 const kindWords = new Map<string, DestinationKind>([
   ...["worktree", "repo", "repository", "branch", "pr", "commit"].map((word) => [word, "repo"] as const),
   ...["folder", "directory", "download"].map((word) => [word, "dir"] as const),
   ...["file", "doc", "deck"].map((word) => [word, "file"] as const),
-  ...["page", "channel", "canvas", "sheet", "space"].map((word) => [word, "target"] as const),
+  ...["page", "channel", "canva", "sheet", "space"].map((word) => [word, "target"] as const),
 ]);
 
 export interface RankingOptions {
@@ -25,10 +26,11 @@ export function rankDestinations(
   { now, k = 5, halfLifeMs = 14 * dayMs }: RankingOptions = {},
 ): DestinationRecord[] {
   const words = keywords.map(singularWord).filter(Boolean);
-  const roots = words.some((word) => kindWords.get(word) === "repo") ? repoRootFolders(records) : new Set();
+  const asked = words.map((word): AskedWord => ({ word, kind: kindWords.get(word) }));
+  const roots = asked.some(({ kind }) => kind === "repo") ? repoRootFolders(records) : null;
   const best: Ranked[] = [];
   for (const record of records) {
-    const fit = destinationFit(record, words, roots.has(record.locator));
+    const fit = destinationFit(record, asked, roots);
     if (fit === 0) continue;
     const uses = Math.min(1, record.evidence.uses / 5);
     const confidence = Math.min(1, Math.max(0, record.confidence) / 3);
@@ -57,17 +59,27 @@ function byRank(one: Ranked, other: Ranked): number {
   );
 }
 
+interface AskedWord {
+  word: string;
+  /** Of the places that the word stands for. */
+  kind?: DestinationKind;
+}
+
 /** A word that is a label counts as that, also when it names a kind. */
-function destinationFit(record: DestinationRecord, words: readonly string[], isRepoRoot: boolean): number {
+function destinationFit(
+  record: DestinationRecord,
+  asked: readonly AskedWord[],
+  repoRoots: ReadonlySet<string> | null,
+): number {
   const labels = labelWords(record);
-  let label = 0;
-  let kind = 0;
-  for (const word of words) {
-    if (labels.has(word)) label = 1;
-    else if (kindWords.get(word) === record.kind) kind = 0.5;
-    else if (isRepoRoot && kindWords.get(word) === "repo") kind ||= 0.4;
+  let byLabel = 0;
+  let byKind = 0;
+  for (const { word, kind } of asked) {
+    if (labels.has(word)) byLabel = 1;
+    else if (kind === record.kind) byKind = 0.5;
+    else if (kind === "repo" && repoRoots?.has(record.locator)) byKind ||= 0.4;
   }
-  return label + kind;
+  return byLabel + byKind;
 }
 
 /** Each record's words are needed again with every ask. */

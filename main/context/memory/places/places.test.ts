@@ -78,7 +78,7 @@ describe("ranking", () => {
     [["shops"], ["~/code/shop"]],
     [["repos"], ["~/code/blog", "~/code/blog/trees/fix", "~/code/shop", "~/code"]],
     [["folder"], ["~/code", "~/notes"]],
-    [["channel"], ["slack:acme/#deploys"]],
+    [["canvas"], ["slack:acme/#deploys"]],
     [["weather"], []],
   ])("%j finds %j", (keywords, expected) => {
     expect(rankDestinations(records, keywords).map(({ locator }) => locator)).toEqual(expected);
