@@ -1,6 +1,7 @@
 /** The life of the program: what it prepares, what it builds when the desktop is ready, and how it ends. */
 import { resolve } from "node:path";
 import type { ConnectorCatalogEntry } from "../../common/connectors/connectorEntry.ts";
+import type { RemoteService } from "../companion/remote/remoteService.ts";
 import { ensureLoginShellEnv } from "../core/process/loginShellEnv.ts";
 import type { AgentQuery } from "../jobs/agents/agentRuntime.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
@@ -10,6 +11,7 @@ import { createDesktopSight } from "./captures/desktopSight.ts";
 import { createOverlayCaptures } from "./captures/overlayCaptures.ts";
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
+import { startRemote } from "./companion/startRemote.ts";
 import { startVoice } from "./companion/startVoice.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
@@ -102,7 +104,9 @@ function startProgram(program: Program, contents: ProgramContents): void {
       sessions.store.cleanup();
     });
     settings.changes.on("tools", tools.rebuild);
-    program.attempt("delegation", () => startDelegation(program, { settings, jobs, tools, agentQuery }));
+    const agents = program.attempt("delegation", () =>
+      startDelegation(program, { settings, jobs, tools, agentQuery }),
+    );
     const toolTrials = program.attempt("tools of the user", () =>
       startUserTools(program, { settings, telemetry, tools }),
     );
@@ -143,8 +147,26 @@ function startProgram(program: Program, contents: ProgramContents): void {
     const { services } = chats;
     program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
     const { isFamiliar } = context;
-    program.attempt("voice", () =>
-      startVoice(program, { settings: settings.store, services, jobs, isFamiliar }),
+    let remote: RemoteService | null = null;
+    const live = program.attempt("voice", () =>
+      startVoice(program, {
+        settings: settings.store,
+        services,
+        jobs,
+        isFamiliar,
+        isBusyElsewhere: () => remote?.isHoldingConversation() ?? false,
+      }),
+    );
+    remote = program.attempt("remote devices", () =>
+      startRemote(program, {
+        settings,
+        services,
+        jobs,
+        agents,
+        account,
+        isFamiliar,
+        isBusy: () => live?.running() != null,
+      }),
     );
     program.attempt("desktop", () =>
       startDesktop(program, {

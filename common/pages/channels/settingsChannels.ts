@@ -2,6 +2,7 @@
 
 import type { NotificationFeed } from "../../notifications.ts";
 import type { UnknownRecord } from "../../records.ts";
+import type { RemotePatch, RemoteStatus } from "../../remote/remoteStatus.ts";
 import type { ActivityHistoryCleared, ActivityHistoryStatus } from "../../settings/activityHistory.ts";
 import type { CreditBalance, SignInOutcome } from "../../settings/consoleAccount.ts";
 import type { MachineShape } from "../../settings/machineShape.ts";
@@ -15,9 +16,12 @@ export const settingsRequests = {
   setPrivacy: request<[choice: unknown], SettingsSnapshot>(),
   completeOnboarding: request<[answers?: UnknownRecord], true>(),
   getCredit: request<[], CreditBalance | null>(),
-  remoteStatus: request<[]>(),
-  setRemote: request<[patch: UnknownRecord]>(),
-  stopIncoming: request<[id?: unknown]>("mivo:remote-stop-incoming"),
+  remoteStatus: request<[], RemoteStatus>(),
+  setRemote: request<
+    [patch: RemotePatch],
+    { status: RemoteStatus; settings: SettingsSnapshot; error: string | null }
+  >(),
+  stopIncoming: request<[id: string], true>("mivo:remote-stop-incoming"),
   activityHistoryStatus: request<[], ActivityHistoryStatus>(),
   activityHistoryPause: request<[choice?: unknown], ActivityHistoryStatus>(),
   activityHistoryResume: request<[], ActivityHistoryStatus>(),
@@ -51,5 +55,5 @@ export const settingsEvents = {
     handoffDelayMs: number;
   }>(),
   loginDone: event<SignInOutcome>(),
-  remotePresence: event<UnknownRecord>(),
+  remotePresence: event<RemoteStatus>(),
 };

@@ -1,5 +1,5 @@
 import { cachedHarnessDetection } from "../../harness-detect/harnessDetection.ts";
-import { agentModel, createAgentJobs } from "../../jobs/agents/agentJobs.ts";
+import { type AgentJobs, agentModel, createAgentJobs } from "../../jobs/agents/agentJobs.ts";
 import { type AgentQuery, createAgentSdkRuntime } from "../../jobs/agents/agentRuntime.ts";
 import { runFrontierCli } from "../../jobs/agents/frontierLaunch.ts";
 import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
@@ -23,7 +23,7 @@ export interface DelegationOptions {
 export function startDelegation(
   { env, pages, atQuit }: Program,
   { settings, jobs, tools, agentQuery }: DelegationOptions,
-): void {
+): Pick<AgentJobs, "answer"> {
   const load = () => settings.store.load();
   const hasRuntime = env.MORVANE_MIVO_FRONTIER_RUNTIME === "claude-sdk";
   const agents = createAgentJobs({
@@ -53,4 +53,5 @@ export function startDelegation(
   });
   pages.handle("answerAgentQuestion", (_, answer) => agents.answer(answer));
   atQuit("coding agents", agents.stopAll);
+  return agents;
 }

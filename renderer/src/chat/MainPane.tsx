@@ -12,6 +12,7 @@ import { useWaitedTime } from "./approvals/useWaitedTime.ts";
 import { Composer } from "./composer/Composer.tsx";
 import { HomeScreen } from "./home/HomeScreen.tsx";
 import styles from "./MainPane.module.css";
+import { IncomingTasks } from "./remote/IncomingTasks.tsx";
 import type { ChatRoot } from "./state/chatRoot.ts";
 import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
 import { CaptionButtons, hasOwnTitleBar } from "./titleBar/CaptionButtons.tsx";
@@ -55,6 +56,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
           <PanelLeftOpen size={16} />
         </IconButton>
       )}
+      <IncomingTasks />
       {!configured && <ConnectBanner root={root} />}
       {recovery && (
         <p className={styles.banner} role="alert">

@@ -20,7 +20,10 @@ export function OnboardingScreen() {
   const onboarding = useMemo(() => createOnboarding(pageApi()), []);
   useEffect(() => onboarding.start(), [onboarding]);
   const { store, signIn } = onboarding;
-  const { role, shareUsage, scanSummary, configured, finishing, error } = useStore(store, (state) => state);
+  const { role, shareUsage, usePhone, scanSummary, configured, finishing, error } = useStore(
+    store,
+    (state) => state,
+  );
   const connected = useStore(signIn.store, ({ step }) => step === "connected") || configured;
   return (
     <main className={styles.screen}>
@@ -57,6 +60,27 @@ export function OnboardingScreen() {
           </fieldset>
           {scanSummary && <p className={styles.scan}>{scanSummary}</p>}
           <AccountBox signIn={signIn} connected={connected} />
+          <label className={styles.usage}>
+            <input
+              type="checkbox"
+              checked={usePhone}
+              onChange={({ target }) => store.set({ usePhone: target.checked })}
+            />
+            <span>
+              <b>Use Mivo from my phone</b>
+              Lets the Mivo app on your phone run a task on this computer — its shell, its files, its sign-ins
+              — and stream the result back. Anything beyond a safe, read-only step asks first{" "}
+              <strong>on the phone you're driving from</strong>, not here, and an "always allow" answered
+              there is added to this computer's allowlist. Off unless you tick it, and changeable any time in
+              Settings.
+              {usePhone && !connected && (
+                <small>
+                  You'll need to connect your Morvane account above — until then this is stored but nothing is
+                  listening, because the relay needs the account to know which devices are yours.
+                </small>
+              )}
+            </span>
+          </label>
           <label className={styles.usage}>
             <input
               type="checkbox"

@@ -15,6 +15,8 @@ export interface OnboardingState {
   /** Empty until one is chosen. */
   role: string;
   shareUsage: boolean;
+  /** The user's phone may run tasks here. */
+  usePhone: boolean;
   /** What is on this machine, in one line. */
   scanSummary: string;
   /** There was a key before the user came here. */
@@ -37,6 +39,7 @@ export function createOnboarding(api: PageApi): Onboarding {
   const store = createStore<OnboardingState>({
     role: "",
     shareUsage: true,
+    usePhone: false,
     scanSummary: "",
     configured: false,
     finishing: false,
@@ -55,11 +58,11 @@ export function createOnboarding(api: PageApi): Onboarding {
       return end;
     },
     async finish() {
-      const { role, shareUsage, finishing } = store.get();
+      const { role, shareUsage, usePhone, finishing } = store.get();
       if (finishing) return;
       store.set({ finishing: true, error: "" });
       try {
-        await api.completeOnboarding({ role, telemetryEnabled: shareUsage, remoteEnabled: false });
+        await api.completeOnboarding({ role, telemetryEnabled: shareUsage, remoteEnabled: usePhone });
       } catch (error) {
         store.set({ finishing: false, error: errorText(error) });
       }

@@ -4,6 +4,8 @@ import { announcementKey } from "./jobAnnouncement.ts";
 
 export interface ConversationJobsOptions {
   conversationId: string;
+  /** Where its own jobs say that they were begun. */
+  surface?: "live" | "remote";
   settings(): Pick<
     StoredSettings,
     "liveAnnounceExternalJobs" | "liveAnnounceExternalAgents" | "liveAnnounceExternalWatches"
@@ -17,6 +19,7 @@ export interface ConversationJobsOptions {
 /** Tells the news of jobs in a conversation: always of its own, and of others as the user wants it. */
 export function createConversationJobs({
   conversationId,
+  surface = "live",
   settings,
   isFamiliar,
   announce,
@@ -25,7 +28,7 @@ export function createConversationJobs({
   let isFirst = true;
 
   const isOwn = ({ origin }: JobRecord) =>
-    origin.surface === "live" && origin.conversationId === conversationId;
+    origin.surface === surface && origin.conversationId === conversationId;
 
   function isWanted(job: JobRecord): boolean {
     const chosen = settings();

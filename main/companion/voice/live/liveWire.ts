@@ -44,7 +44,7 @@ export function createLiveWire({
   const live = createLive({
     ...options,
     digest,
-    startTask: tasks.start,
+    startTask: tasks.startTask,
     speak: replies.speak,
     requestStop() {
       tasks.stopNewest();

@@ -1,4 +1,4 @@
-import { errorText } from "../../../../common/records.ts";
+import { errorText, type UnknownRecord } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { CapabilityRequirement } from "../../../../common/tools/capability.ts";
 import { traceCapabilityRouteRow, traceClaimRow } from "../../../core/sessions/trace/traceRows.ts";
@@ -29,18 +29,24 @@ const liveRequirement: CapabilityRequirement = {
 export interface SpokenTasksOptions {
   services: TurnServices;
   conversationId: string;
+  /** The device that the conversation is held from, when it isn't this one. */
+  remote?: UnknownRecord;
   /** Asks the user aloud. */
   ask(summary: string): Promise<SpokenVerdict>;
   onChange(): void;
 }
 
 /** Runs what was said as agent turns, each in a session of its own. */
-export function createSpokenTasks({ services, conversationId, ask, onChange }: SpokenTasksOptions) {
-  const running: AbortController[] = [];
+export function createSpokenTasks({ services, conversationId, remote, ask, onChange }: SpokenTasksOptions) {
+  /** By their sessions, the newest last. */
+  const running = new Map<string, AbortController>();
 
   function start(text: string, { context: digest }: { context: string }): LiveTaskHandle {
     const context = services.baseContext();
-    const id = services.createSession({ context, meta: { live: true, conversationId } });
+    const id = services.createSession({
+      context,
+      meta: { live: true, conversationId, ...(remote && { remote }) },
+    });
     const provision = liveProvision();
     const decision = matchProvision(liveRequirement, provision);
     services.appendEvent(id, { type: "user_prompt", text });
@@ -61,10 +67,10 @@ export function createSpokenTasks({ services, conversationId, ask, onChange }: S
       throw new Error(`Live backend cannot provide this capability contract: ${decision.unmet.join(", ")}`);
     }
     const controller = new AbortController();
-    running.push(controller);
+    running.set(id, controller);
     onChange();
     const done = run(id, text, digest, controller.signal).finally(() => {
-      running.splice(running.indexOf(controller), 1);
+      running.delete(id);
       onChange();
     });
     return {
@@ -91,7 +97,7 @@ export function createSpokenTasks({ services, conversationId, ask, onChange }: S
         contextSlice: liveSystemPrompt(slice, digest),
         cwdHint: folder ?? undefined,
         hasDestinations: recalled.served.destinations > 0,
-        workOrigin: { surface: "live", conversationId, sessionId },
+        workOrigin: { surface: remote ? "remote" : "live", conversationId, sessionId },
         rules: { decide: decider() },
         signal,
         onEvent(event) {
@@ -129,10 +135,13 @@ export function createSpokenTasks({ services, conversationId, ask, onChange }: S
   }
 
   return {
-    start,
-    stopNewest: () => running.at(-1)?.abort(),
+    startTask: start,
+    /** The sessions of those that run. */
+    running: () => [...running.keys()],
+    stop: (id: string) => running.get(id)?.abort(),
+    stopNewest: () => [...running.values()].at(-1)?.abort(),
     stopAll(): void {
-      for (const controller of running) controller.abort();
+      for (const controller of running.values()) controller.abort();
     },
   };
 }

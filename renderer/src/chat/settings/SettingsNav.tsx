@@ -10,6 +10,7 @@ import {
   Lightbulb,
   LockKeyhole,
   Mic,
+  MonitorSmartphone,
   Pencil,
   Plug,
   Search,
@@ -24,6 +25,7 @@ import styles from "./SettingsScreen.module.css";
 
 const icons: Record<SettingsPageId, typeof Search> = {
   account: CircleUserRound,
+  remote: MonitorSmartphone,
   safety: ShieldCheck,
   proactive: Lightbulb,
   customization: Pencil,

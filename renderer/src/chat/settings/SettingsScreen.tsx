@@ -23,6 +23,7 @@ import { CustomizationPage } from "./pages/CustomizationPage.tsx";
 import { DelegationPage } from "./pages/DelegationPage.tsx";
 import { PrivacyPage } from "./pages/PrivacyPage.tsx";
 import { ProactivePage } from "./pages/ProactivePage.tsx";
+import { RemotePage } from "./pages/RemotePage.tsx";
 import { SafetyPage } from "./pages/SafetyPage.tsx";
 import { ShortcutsPage } from "./pages/ShortcutsPage.tsx";
 import { ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
@@ -120,6 +121,7 @@ export function SettingsScreen({
               <SettingsPanelProvider value={panel}>
                 <ShownSettingsProvider value={shown}>
                   <AccountPage signIn={signIn} />
+                  <RemotePage />
                   <SafetyPage />
                   <ProactivePage />
                   <CustomizationPage />

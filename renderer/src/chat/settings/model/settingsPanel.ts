@@ -1,6 +1,7 @@
 /** The settings screen's state and all that can be done on it. Every change is saved by itself, a typed one once a pause comes. */
 import type { PageApi } from "../../../../../common/pages/channels/pageChannels.ts";
 import { textOf, type UnknownRecord } from "../../../../../common/records.ts";
+import type { RemotePatch } from "../../../../../common/remote/remoteStatus.ts";
 import type { SettingsRecovery } from "../../../../../common/settings/settings.ts";
 import type { SettingsSnapshot } from "../../../../../common/settings/settingsSnapshot.ts";
 import { logOutQuestion } from "../../../../shared/account/signIn.ts";
@@ -40,6 +41,8 @@ export interface SettingsPanelState {
   keyHint: string;
   models: readonly string[];
   resolvedModel: string;
+  /** What the page about other devices begins with. */
+  remote: { deviceName: string; relayUrl: string; usualRelay: string };
   voices: SettingsSnapshot["voices"];
   /** Null until the settings have arrived. */
   voiceKey: SettingsSnapshot["deepgramKeySource"] | null;
@@ -79,6 +82,8 @@ export interface SettingsPanel {
   /** Takes back what was typed into a box and not yet saved. */
   revert(key: FieldKey): void;
   reset(key: FieldKey): void;
+  /** Saves what concerns the user's other devices. */
+  saveRemote(patch: RemotePatch): Promise<void>;
   /** No page ever learns what the key is. */
   saveVoiceKey(key: string): Promise<void>;
   setRetention(days: string): Promise<void>;
@@ -132,6 +137,7 @@ export function createSettingsPanel({
     keyHint: "",
     models: [],
     resolvedModel: "",
+    remote: { deviceName: "", relayUrl: "", usualRelay: "" },
     voices: [],
     voiceKey: null,
     clipped: false,
@@ -166,6 +172,11 @@ export function createSettingsPanel({
       settings,
       form,
       baseline: baselineForm(settings),
+      remote: {
+        deviceName: settings.deviceName,
+        relayUrl: settings.remoteRelayUrl,
+        usualRelay: settings.defaultRelayUrl,
+      },
       connected: settings.configured || (settings.apiKeySource || "none") !== "none",
       status: settings.configured
         ? { text: "Configured ✓", kind: "ok" }
@@ -325,6 +336,15 @@ export function createSettingsPanel({
     reset(key) {
       setField(key, store.get().baseline[key]);
       saveField(key);
+    },
+    async saveRemote(patch) {
+      store.set({ status: savingStatus });
+      try {
+        const { error } = await api.setRemote(patch);
+        store.set({ status: error ? { text: error, kind: "error" } : savedStatus });
+      } catch {
+        store.set({ status: notSavedStatus });
+      }
     },
     async saveVoiceKey(deepgramApiKey) {
       store.set({ status: savingStatus });

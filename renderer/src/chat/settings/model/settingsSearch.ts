@@ -2,6 +2,7 @@
 
 export const settingsPageLabels = {
   account: "Account",
+  remote: "Remote",
   safety: "Safety",
   proactive: "Proactive",
   customization: "Customization",
@@ -58,6 +59,18 @@ export const settingsSections = {
       model: "default model which model automatic",
       morvaneReasoning: "reasoning thinking think before answering chain of thought morvane model slow fast",
       toolsEnabled: "tools disable turn off no tools plain chat answer only model alone eval",
+    },
+  },
+  remote: {
+    page: "remote",
+    title: "Remote sessions",
+    keywords:
+      "remote control device phone laptop desktop run tasks relay pair drive execute another device mobile",
+    rows: {
+      remoteEnabled: "allow other devices run tasks on this computer executor",
+      deviceName: "device name rename this computer picker",
+      relayUrl: "relay url rendezvous server",
+      remoteRoster: "connected devices online roster",
     },
   },
   safety: {

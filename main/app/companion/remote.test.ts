@@ -1,0 +1,114 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
+import { callsTools, says } from "../../../testing/modelService.ts";
+import { type RelayService, startRelayService } from "../../../testing/relayService.ts";
+import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { type SpeechService, startSpeechService } from "../../../testing/speechService.ts";
+
+const program = programForTests();
+let relay: RelayService;
+let speech: SpeechService;
+
+beforeEach(async () => {
+  relay = await startRelayService();
+  speech = await startSpeechService();
+});
+afterEach(async () => {
+  program.shell.app.quit();
+  await relay.close();
+  await speech.close();
+});
+
+/** The program shares this computer with the phone "p", which the test plays. */
+async function shared(): Promise<PageApi> {
+  const settings = { onboarded: true, managementToken: "mvm_1", voiceEnabled: true };
+  writeFileSync(join(program.folder, "data/settings.json"), JSON.stringify(settings));
+  const page = await program.start({
+    ...speech.env,
+    DEEPGRAM_API_KEY: "key",
+    MORVANE_MIVO_RELAY_URL: relay.url,
+  });
+  await page.setRemote({ remoteEnabled: true, deviceName: " Desk " });
+  await until("hello", { role: "both" });
+  relay.send({ t: "welcome", peers: [{ id: "p", name: "Phone", online: true }] });
+  await vi.waitFor(async () => expect((await page.remoteStatus()).devices).toHaveLength(1));
+  return page;
+}
+
+/** The newest frame of a kind, once there is one. */
+async function until(t: string, fields: object = {}) {
+  await vi.waitFor(() => expect(relay.frames.findLast((frame) => frame.t === t)).toMatchObject(fields), 5000);
+  return relay.frames.findLast((frame) => frame.t === t) as unknown as Record<string, never>;
+}
+
+const start = (sid: string, text: string, fields: object = {}) =>
+  relay.send({
+    t: "session.start",
+    sid,
+    from: "p",
+    request: { model: "m", messages: [{ role: "user", content: text }] },
+    ...fields,
+  });
+
+test("another device has a task done here and answers for it; a third one's answer counts for nothing", async () => {
+  const page = await shared();
+  program.service.answer(callsTools(["write_file", { path: "a.txt", content: "a" }]), says("Written."));
+  const banner = next(page.onRemotePresence, ({ incoming }) => incoming.length > 0);
+  start("s1", "Write a file");
+  expect((await banner).incoming).toMatchObject([{ from: "Phone" }]);
+  const { callId } = await until("session.approval", { request: { tool: "write_file", curatable: false } });
+  relay.send({ t: "session.approve", sid: "s1", from: "other", callId, verdict: "run" });
+  relay.send({ t: "session.approve", sid: "s1", from: "p", callId, verdict: "deny" });
+  const { thread } = await until("session.done", { sid: "s1", result: { text: "Written." } });
+  expect((await page.remoteStatus()).incoming).toEqual([]);
+
+  program.service.answer(says("Again."));
+  start("s2", "Go on", { extensions: { mivo: { thread } } });
+  await until("session.done", { sid: "s2", thread });
+  program.service.answer(says("Else."));
+  start("s3", "Go on", { from: "other", extensions: { mivo: { thread } } });
+  expect((await until("session.done", { sid: "s3" })).thread).not.toBe(thread);
+});
+
+test("a computer that isn't shared does nothing for others", async () => {
+  const page = await shared();
+  await page.setRemote({ remoteEnabled: false });
+  await until("hello", { role: "controller" });
+  start("s1", "Write a file");
+  relay.send({ t: "live.session", action: "start", sid: "l1", from: "p", live: { conversationId: "c" } });
+  await until("live.session", { action: "rejected", reason: "not_sharing" });
+  expect(program.service.chats()).toEqual([]);
+});
+
+test("a phone speaks with this computer, and only it is heard", async () => {
+  await shared();
+  program.service.answer(says("It is noon."));
+  const live = { sid: "l1", from: "p" };
+  relay.send({ t: "live.session", action: "start", ...live, live: { conversationId: "c" } });
+  await until("live.session", { action: "accepted", sampleRate: 16_000 });
+  await until("live.audio.down", { text: "Live is on. I'm listening.", last: true });
+  const data = Buffer.alloc(300).toString("base64");
+  relay.send({ t: "live.audio.up", ...live, from: "other", data });
+  relay.send({ t: "live.audio.up", ...live, data });
+  await vi.waitFor(() => expect(speech.streams[0]?.received).toBe(300));
+  speech.streams[0]?.hear("What time is it?");
+  await until("live.audio.down", { text: "It is noon." });
+  relay.send({ t: "session.stop", sid: "l1", from: "other" });
+  await until("live.session", { action: "ended", reason: "ended" });
+});
+
+test("another relay is used only when the user says so", async () => {
+  const page = await shared();
+  expect(await page.setRemote({ remoteRelayUrl: "http://relay.test" })).toMatchObject({
+    error: "Relay URL must be HTTPS (or http://localhost for local dev).",
+  });
+  const url = "https://relay.test";
+  expect(await page.setRemote({ remoteRelayUrl: url })).toMatchObject({ error: "Relay change cancelled." });
+  program.shell.answers.push(1);
+  expect(await page.setRemote({ remoteRelayUrl: url })).toMatchObject({
+    error: null,
+    settings: { remoteRelayUrl: url },
+  });
+});

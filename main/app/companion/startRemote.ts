@@ -1,0 +1,151 @@
+import { hostname } from "node:os";
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
+import { errorText, isRecord, textOf, trimmed } from "../../../common/records.ts";
+import type { RemotePatch } from "../../../common/remote/remoteStatus.ts";
+import { createRemoteService, type RemoteService } from "../../companion/remote/remoteService.ts";
+import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/provider/speechProvider.ts";
+import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
+import { startTranscription } from "../../companion/voice/provider/transcription.ts";
+import { isRelayUrlAllowed, resolveRelayUrl } from "../../core/settings/serviceConnection.ts";
+import type { AgentJobs } from "../../jobs/agents/agentJobs.ts";
+import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { AccountArea } from "../account/startAccount.ts";
+import type { JobsArea } from "../jobs/startJobs.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+
+const longestDeviceName = 48;
+
+export interface RemoteOptions {
+  settings: SettingsArea;
+  services: TurnServices;
+  jobs: JobsArea;
+  agents: Pick<AgentJobs, "answer"> | null;
+  account: AccountArea | null;
+  /** Whether the user worked at a path lately. */
+  isFamiliar(path: string): boolean;
+  /** A spoken conversation runs at this desktop. */
+  isBusy(): boolean;
+}
+
+/** The user's other devices: they may run tasks here, and see how this one's work goes. */
+export function startRemote(program: Program, options: RemoteOptions): RemoteService {
+  const { shell, env, log, pages, tell, atQuit } = program;
+  const { settings, services, jobs, agents, account, isFamiliar, isBusy } = options;
+  const { store } = settings;
+  const load = () => store.load();
+
+  const remote = createRemoteService({
+    services,
+    platform: shell.app.platform,
+    config() {
+      const { managementToken, deviceId, deviceName, remoteEnabled } = load();
+      return {
+        relayUrl: resolveRelayUrl({ saved: load(), env }),
+        managementToken,
+        deviceId,
+        deviceName: deviceName || hostname(),
+        isSharing: remoteEnabled === true,
+      };
+    },
+    saveAllowlist: (rules) => void store.addAllowlistRules(rules),
+    renewToken: async () => (await account?.renewToken()) || null,
+    onJobAnswer: (answer) => agents?.answer(answer) ?? false,
+    onInvalidFrame: rarely((detail) =>
+      log(`morvane-mivo: rejected a remote frame ${JSON.stringify(detail)}`),
+    ),
+    onPresence: () => tell("remotePresence", remote.status()),
+    onError: (detail) =>
+      log(`morvane-mivo: relay error: ${textOf(detail.message ?? detail.error ?? detail.code)}`),
+    isFamiliar: ({ kind, destination }) => kind === "watch" || isFamiliar(destination ?? ""),
+    isBusy,
+    unavailableReason: () => voiceUnavailableReason(load(), env),
+    transcribe: (wanted) =>
+      startTranscription({ ...wanted, apiKey: resolveVoiceKey(load(), env).apiKey, env }),
+    async synthesize(text) {
+      const { apiKey } = resolveVoiceKey(load(), env);
+      return apiKey ? synthesizeSpeech({ apiKey, text: text.slice(0, 2000), env }) : null;
+    },
+  });
+
+  /** Leads the user's devices, and with them their sign-in, only where the user says so. */
+  async function checkedRelay(text: string): Promise<string | null> {
+    if (text && !isRelayUrlAllowed(text)) {
+      return "Relay URL must be HTTPS (or http://localhost for local dev).";
+    }
+    const known = [
+      "",
+      makerEndpoints.relay,
+      trimmed(env.MORVANE_REMOTE_RELAY_URL) || trimmed(env.MORVANE_MIVO_RELAY_URL),
+      load().remoteRelayUrl,
+    ];
+    if (known.includes(text) || text.startsWith("http://")) return null;
+    const answer = await shell.dialogs
+      .message({
+        type: "warning",
+        title: "Change remote relay server?",
+        message: "Change the Morvane remote relay server?",
+        detail: `Mivo will connect your devices through:\n\n${text}\n\nYour Morvane management token is sent to this server to authenticate your devices. Your inference API key is not. Only continue if you trust this address.`,
+        buttons: ["Cancel", "Use this relay"],
+        defaultButton: 0,
+        cancelButton: 0,
+      })
+      .catch(() => 0);
+    return answer === 1 ? null : "Relay change cancelled.";
+  }
+
+  pages.handle("remoteStatus", remote.status);
+  pages.handle("stopIncoming", (_, id): true => {
+    remote.stopIncoming(textOf(id));
+    return true;
+  });
+  pages.handle("setRemote", async (_, given) => {
+    const { remoteEnabled, remoteRelayUrl, deviceName } = isRecord(given) ? given : {};
+    const patch: RemotePatch = {};
+    if (typeof remoteEnabled === "boolean") patch.remoteEnabled = remoteEnabled;
+    const name = trimmed(deviceName).slice(0, longestDeviceName);
+    if (name) patch.deviceName = name;
+    const url = typeof remoteRelayUrl === "string" ? remoteRelayUrl.trim() : null;
+    const error = url === null ? null : await checkedRelay(url);
+    if (url !== null && !error) patch.remoteRelayUrl = url;
+    await settings.changes.change(patch, ["remote devices", "notice"]);
+    return { status: remote.status(), settings: settings.view(), error };
+  });
+
+  const sync = () => {
+    remote.sync();
+    tell("remotePresence", remote.status());
+  };
+  settings.changes.on("remote devices", sync);
+  jobs.onChange(() => remote.publishJobs(jobs.registry.list()));
+  atQuit("remote devices", remote.close);
+  try {
+    sync();
+  } catch (error) {
+    log(`morvane-mivo: remote sync failed: ${errorText(error)}`);
+  }
+  remote.publishJobs(jobs.registry.list());
+  return remote;
+}
+
+const mostLines = 5;
+const windowMs = 60_000;
+
+/** A stranger's frames can't fill the log. */
+function rarely(write: (detail: object) => void): (detail: object) => void {
+  let since = 0;
+  let count = 0;
+  let suppressed = 0;
+  return (detail) => {
+    if (Date.now() - since >= windowMs) {
+      since = Date.now();
+      count = 0;
+    }
+    if (++count > mostLines) {
+      suppressed++;
+      return;
+    }
+    write({ ...detail, ...(suppressed > 0 && { suppressed }) });
+    suppressed = 0;
+  };
+}

@@ -1,0 +1,320 @@
+import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
+import { textOf, type UnknownRecord } from "../../../common/records.ts";
+import type { StoredSettings } from "../../../common/settings/settings.ts";
+import type { DictationEvent, VoiceUnavailableReason } from "../../../common/voice/voiceRecords.ts";
+import { createConversationJobs } from "../voice/live/conversationJobs.ts";
+import { createLive, type LiveOptions } from "../voice/live/live.ts";
+import { createLiveDigest } from "../voice/live/liveDigest.ts";
+import type { SpeechItem } from "../voice/live/speechQueue.ts";
+import type { SpeechSound } from "../voice/provider/speechSynthesis.ts";
+import type { Transcription } from "../voice/provider/transcription.ts";
+import { createUtteranceSegmenter } from "../voice/speech/utteranceSegmenter.ts";
+import { makeFrame, type RelayFrame, senderId } from "./protocol/frames.ts";
+import {
+  base64Chunks,
+  type LiveSessionStart,
+  parseLiveAudioUp,
+  parseLiveSessionStart,
+} from "./protocol/liveFrames.ts";
+
+const reconnectMs = 1000;
+/** How often an ending conversation looks whether its last reply is out, and for how long. */
+const settleMs = 250;
+const longestSettleMs = 15_000;
+
+/** The tasks of one conversation. */
+export interface LiveTaskRunner {
+  startTask: LiveOptions["startTask"];
+  stopNewest(): void;
+  stopAll(): void;
+}
+
+export interface LiveAudioHostOptions {
+  send(frame: RelayFrame): void;
+  /** Null when the device can hear and speak. */
+  unavailableReason(): VoiceUnavailableReason | null;
+  transcribe(options: { sampleRate: number; onEvent(event: DictationEvent): void }): Transcription;
+  synthesize(text: string): Promise<SpeechSound | null>;
+  makeTasks(conversation: {
+    conversationId: string;
+    from?: string;
+    ask(summary: string): ReturnType<ReturnType<typeof createLive>["handleApprovalRequest"]>;
+  }): LiveTaskRunner;
+  /** Whether others may run tasks here now. */
+  allowRemote(): boolean;
+  /** A conversation runs at this desktop. */
+  isBusy(): boolean;
+  settings(): StoredSettings;
+  jobs(): readonly JobRecord[];
+  isFamiliar(job: JobRecord): boolean;
+}
+
+interface Conversation {
+  isFinished(): boolean;
+  /** Says that it runs. */
+  accept(): void;
+  sid: string;
+  from?: string;
+  hear(audio: Buffer): void;
+  resume(): void;
+  /** Says farewell first. */
+  end(): void;
+  finish(reason: "ended" | "stt_failed" | "shutdown"): void;
+  syncJobs(jobs: readonly JobRecord[]): void;
+}
+
+/** Hears, thinks and speaks for another of the user's devices, such as a phone; one conversation at a time. */
+export function createLiveAudioHost(options: LiveAudioHostOptions) {
+  const { send, allowRemote, unavailableReason, isBusy } = options;
+  let active: Conversation | null = null;
+
+  function refusal(frame: RelayFrame): [reason: string, message: string] | null {
+    if (!parseLiveSessionStart(frame)) return ["bad_request", "Malformed live.session start."];
+    if (!allowRemote()) return ["not_sharing", "This device isn't accepting remote tasks."];
+    const reason = unavailableReason();
+    if (reason === "voice-off") {
+      const message = "Voice is turned off on this computer. Turn it on in Settings → Voice.";
+      return ["voice_off", message];
+    }
+    if (reason) return ["no_voice_key", "This computer has no voice key configured."];
+    return active || isBusy() ? ["busy", "A voice conversation is already running on this computer."] : null;
+  }
+
+  function start(sid: string, frame: RelayFrame): void {
+    const refused = refusal(frame);
+    const wanted = parseLiveSessionStart(frame);
+    if (refused || !wanted) {
+      const [reason, message] = refused ?? [];
+      send(makeFrame("live.session", { sid, action: "rejected", reason, message }));
+      return;
+    }
+    const started = startConversation(sid, senderId(frame.from), wanted, options, () => {
+      active = null;
+    });
+    active = started.isFinished() ? null : started;
+  }
+
+  return {
+    handle(frame: RelayFrame): void {
+      const sid = textOf(frame.sid);
+      if (!sid) return;
+      const isActive = active?.sid === sid;
+      // Only the device that holds the conversation is heard; anybody of the user's may end it.
+      const isHolder = isActive && active?.from === senderId(frame.from);
+      if (frame.t === "session.stop" || (frame.t === "live.session" && frame.action === "stop")) {
+        if (isActive) active?.end();
+      } else if (frame.t === "live.audio.up") {
+        const audio = isHolder ? parseLiveAudioUp(frame) : null;
+        if (audio) active?.hear(audio);
+      } else if (frame.action === "resume") {
+        if (isHolder) active?.resume();
+      } else if (frame.action !== "start") return;
+      else if (isActive) active?.accept();
+      else start(sid, frame);
+    },
+    syncJobs: (jobs: readonly JobRecord[]) => active?.syncJobs(jobs),
+    stopAll(): void {
+      const ending = active;
+      ending?.finish("shutdown");
+    },
+    isActive: () => active !== null,
+  };
+}
+
+function startConversation(
+  sid: string,
+  from: string | undefined,
+  { live: { conversationId }, sampleRate, announcements }: LiveSessionStart,
+  { send, transcribe, synthesize, makeTasks, settings, jobs, isFamiliar }: LiveAudioHostOptions,
+  onFinished: () => void,
+): Conversation {
+  const tell = (action: string, fields: UnknownRecord = {}) =>
+    send(makeFrame("live.session", { sid, action, ...fields }));
+  const timers = trackedTimers();
+  const digest = createLiveDigest();
+  let stt: Transcription | null = null;
+  let isPaused = false;
+  let isEnding = false;
+  let isFinished = false;
+  let frames = 0;
+  let replies = 0;
+  let cuts = 0;
+  let speaking = 0;
+  let hasHeard = false;
+
+  const tasks = makeTasks({ conversationId, from, ask: (summary) => live.handleApprovalRequest(summary) });
+  const live = createLive({
+    startTask: tasks.startTask,
+    requestStop() {
+      tasks.stopNewest();
+      cuts++;
+    },
+    speak: (item) => speak(item),
+    digest,
+    timers,
+    onEnd: settle,
+    controls: {
+      pause() {
+        isPaused = true;
+        stopListening();
+        tell("paused");
+      },
+      resume() {
+        isPaused = false;
+        if (listen()) tell("resumed");
+      },
+    },
+  });
+  const news = createConversationJobs({
+    conversationId,
+    surface: "remote",
+    settings: () => narrowed(settings(), announcements),
+    isFamiliar,
+    announce: live.announceJob,
+  });
+  const segmenter = createUtteranceSegmenter({
+    onUtterance(text, { flush }) {
+      if (!flush && !isFinished) live.handleUtterance(text);
+    },
+  });
+
+  async function speak({ text, priority, onSent }: SpeechItem): Promise<void> {
+    if (isFinished) return;
+    const cutsBefore = cuts;
+    speaking++;
+    try {
+      const sound = await synthesize(text);
+      // Somebody said "stop" meanwhile.
+      if (!sound || isFinished || cuts > cutsBefore) return;
+      const utteranceRef = `u${++replies}`;
+      const chunks = base64Chunks(sound.audio);
+      chunks.forEach((data, index) => {
+        const isFirst = index === 0;
+        send(
+          makeFrame("live.audio.down", {
+            sid,
+            seq: frames++,
+            utteranceRef,
+            data,
+            ...(isFirst && { contentType: sound.contentType, text, priority }),
+            ...(index === chunks.length - 1 && { last: true }),
+          }),
+        );
+        if (isFirst) onSent?.();
+      });
+    } finally {
+      speaking--;
+    }
+  }
+
+  /** False when nothing can be heard. */
+  function listen(): boolean {
+    if (isFinished || isEnding || isPaused || stt) return false;
+    try {
+      const stream = transcribe({
+        sampleRate,
+        onEvent(event) {
+          if (stream !== stt || isFinished) return;
+          if (event.type === "open") hasHeard = true;
+          segmenter.handle(event);
+          if (event.type !== "close") return;
+          stt = null;
+          // A service that refuses the first stream refuses all; one that was lost comes back.
+          if (!hasHeard) finish("stt_failed");
+          else timers.setTimeout(listen, reconnectMs);
+        },
+      });
+      stt = stream;
+      return true;
+    } catch {
+      finish("stt_failed");
+      return false;
+    }
+  }
+
+  function stopListening(): void {
+    const stream = stt;
+    stt = null;
+    stream?.stop();
+  }
+
+  /** Ends once the last reply is out. */
+  function settle(): void {
+    if (isEnding) return;
+    isEnding = true;
+    stopListening();
+    let waited = 0;
+    const look = () => {
+      waited += settleMs;
+      if (speaking === 0 || waited >= longestSettleMs) finish("ended");
+      else timers.setTimeout(look, settleMs);
+    };
+    timers.setTimeout(look, settleMs);
+  }
+
+  function finish(reason: "ended" | "stt_failed" | "shutdown"): void {
+    if (isFinished) return;
+    isFinished = true;
+    isEnding = true;
+    live.end();
+    stopListening();
+    tasks.stopAll();
+    tell("ended", { reason });
+    timers.clearAll();
+    onFinished();
+  }
+
+  const accept = () => tell("accepted", { caps: { stt: true, tts: true }, sampleRate });
+  const conversation: Conversation = {
+    isFinished: () => isFinished,
+    accept,
+    sid,
+    from,
+    hear: (audio) => stt?.sendAudio(audio),
+    resume: () => void live.resume(),
+    end: live.end,
+    finish,
+    syncJobs: (all) => digest.setJobs(news.sync(all)),
+  };
+  accept();
+  if (listen()) {
+    live.start();
+    conversation.syncJobs(jobs());
+  }
+  return conversation;
+}
+
+/** News are told only when the user wants them here and there. */
+function narrowed(
+  settings: StoredSettings,
+  { externalJobs, agents, watches }: LiveSessionStart["announcements"],
+): StoredSettings {
+  return {
+    ...settings,
+    liveAnnounceExternalJobs: externalJobs && settings.liveAnnounceExternalJobs,
+    liveAnnounceExternalAgents: agents && settings.liveAnnounceExternalAgents,
+    liveAnnounceExternalWatches: watches && settings.liveAnnounceExternalWatches,
+  };
+}
+
+/** Timers that all end together. */
+function trackedTimers() {
+  const running = new Set<NodeJS.Timeout>();
+  return {
+    setTimeout: ((action: () => void, ms: number) => {
+      const timer = setTimeout(() => {
+        running.delete(timer);
+        action();
+      }, ms);
+      running.add(timer);
+      return timer;
+    }) as typeof setTimeout,
+    clearTimeout: ((timer: NodeJS.Timeout | undefined) => {
+      clearTimeout(timer);
+      if (timer) running.delete(timer);
+    }) as typeof clearTimeout,
+    clearAll(): void {
+      for (const timer of running) clearTimeout(timer);
+    },
+  };
+}

@@ -1,0 +1,176 @@
+import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
+import type { IncomingTask } from "../../../common/remote/remoteStatus.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
+import { traceClaimRow } from "../../core/sessions/trace/traceRows.ts";
+import { toolRuleKey } from "../../safety/commands/allowlistRules.ts";
+import { alwaysAllowRules } from "../../safety/commands/commandGate.ts";
+import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
+import { runAppTurn } from "../../turn/runners/appTurn.ts";
+import { contextSlice, programPart } from "../../turn/runners/turnRequestParts.ts";
+import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { ApprovalDecider } from "../../turn/state/turnRequest.ts";
+import { liveSystemPrompt } from "../voice/live/liveDigest.ts";
+import { toolOutcomeSentence } from "../voice/speech/toolOutcome.ts";
+import { isThreadId } from "./protocol/frames.ts";
+import type { RemoteRun } from "./sessions/executor.ts";
+
+/** Stands with every row that was written for another device. */
+export type RemoteTag = {
+  role: "executor";
+  /** Its name. */
+  peer: string;
+  from: string | undefined;
+};
+
+export interface RemoteRequestsOptions {
+  services: TurnServices;
+  saveAllowlist(rules: string[]): void;
+  remoteTag(from: string | undefined): RemoteTag;
+  /** A task began, or ended. */
+  onChange(): void;
+}
+
+/** Runs what other devices ask for as turns of this one; their users are asked about what isn't allowed. */
+export function createRemoteRequests({
+  services,
+  saveAllowlist,
+  remoteTag,
+  onChange,
+}: RemoteRequestsOptions) {
+  /** By the session here, each with the relay's id. */
+  const running = new Map<string, { sid: string; from: string }>();
+
+  async function run(request: RemoteRun): Promise<UnknownRecord> {
+    const { sid, from, prompt, live, signal } = request;
+    const { stream, n } = request.request;
+    if (stream === true) throw new Error("Mivo executor does not support streaming inference requests");
+    if (n !== undefined && n !== 1) throw new Error("Mivo executor supports exactly one inference choice");
+
+    const remote = remoteTag(from);
+    const { id, isNew } = openSession(request, remote);
+    const events: SessionEvent[] = [];
+    /** Stored, shown here and sent to the device that asked. */
+    const append = (event: SessionEvent) => {
+      events.push(event);
+      const row = { ...event, remote } as SessionEvent;
+      services.appendEvent(id, row);
+      if (withoutModelTrace(row)) request.onEvent(row);
+    };
+    request.onThread(id);
+    running.set(id, { sid, from: remote.peer });
+    onChange();
+    try {
+      if (isNew) request.onEvent({ type: "session_started", ...frontOf(request), remote });
+      append({ type: "user_prompt", text: prompt, remote: true });
+      const { digest } = request.context;
+      const slice = live ? liveSystemPrompt(textOf(digest).slice(0, 4096)) : "";
+      const result = await runAppTurn(services, {
+        sessionId: id,
+        ...programPart(services),
+        messages: structuredClone(request.request.messages.slice(0, -1)),
+        prompt,
+        screenshotDataUrl: request.screenshotDataUrl ?? undefined,
+        context: services.baseContext(),
+        contextSlice: contextSlice(services, { folder: services.home, texts: [slice], prompt }),
+        cwdHint: services.home,
+        inference: request.request,
+        workOrigin: { surface: "remote", conversationId: live?.conversationId, sessionId: id },
+        rules: { decide: decider(request) },
+        signal,
+        onEvent: append,
+      });
+      const outcome = live ? toolOutcomeSentence(events) : "";
+      if (outcome) {
+        append(
+          traceClaimRow({ channel: "remote_live", basis: "tool_ledger", text: outcome, spokenText: outcome }),
+        );
+      }
+      return { ...result, ...(outcome && { outcome }) };
+    } finally {
+      running.delete(id);
+      onChange();
+    }
+  }
+
+  function openSession(request: RemoteRun, remote: RemoteTag): { id: string; isNew: boolean } {
+    const { thread, live, from } = request;
+    if (thread && !live && canContinue(thread, from)) return { id: thread, isNew: false };
+    const context = { ...services.baseContext(), ...frontOf(request) };
+    const meta = { remote, ...(live && { live: true, conversationId: live.conversationId }) };
+    return { id: services.createSession({ context, meta }), isNew: true };
+  }
+
+  /** Only for the device that began it. */
+  function canContinue(thread: string, from: string | undefined): boolean {
+    if (!from || !isThreadId(thread) || running.has(thread)) return false;
+    const { first } = services.sessions.firstRows(thread);
+    return first !== null && !first.live && isRecord(first.remote) && first.remote.from === from;
+  }
+
+  function decider({ live, requestApproval }: RemoteRun): ApprovalDecider {
+    const allowed = [...services.settings().allowlist];
+    return async ({ name, args, place, command, summary, forceApproval, traceApprovalRequested }) => {
+      const { allowNetworkReads, liveAutoApproveReads, liveConsentAccepted } = services.settings();
+      const call = { name, args, place };
+      const common = {
+        call,
+        registry: services.registry(),
+        settings: {
+          allowlist: allowed,
+          allowNetworkReads,
+          allowContentReads: false,
+          autoApproveReads: false,
+        },
+        forceApproval,
+      };
+      if (live) {
+        const standingReads = liveConsentAccepted === true && liveAutoApproveReads === true;
+        const spoken = decideToolCall({
+          ...common,
+          grounds: { surface: "live", consent: { standingReads } },
+        });
+        if (spoken.verdict !== "ask") return spoken.verdict;
+      }
+      const { verdict, assessment, toolMeta } = decideToolCall({ ...common, grounds: { surface: "remote" } });
+      if (verdict !== "ask") return verdict;
+
+      const ruleKey = toolRuleKey(name, toolMeta);
+      const ofTool = ruleKey ? [ruleKey] : [];
+      const rules = name === "run_command" ? alwaysAllowRules(command ?? "", place) : ofTool;
+      const { tier, danger, reason, readOnly, reachesNetwork, trust } = assessment;
+      traceApprovalRequested({
+        modality: "remote",
+        assessment: { tier, danger, reason, readOnly, reachesNetwork, trust },
+      });
+      const answer = await requestApproval({
+        ...(command && { command }),
+        ...(place.cwd && { cwd: place.cwd }),
+        tool: name,
+        tier,
+        danger,
+        reason,
+        summary,
+        curatable: !danger && rules.length > 0,
+      });
+      if (answer.verdict === "run" && answer.always && !danger && rules.length > 0) {
+        allowed.push(...rules);
+        saveAllowlist(rules);
+      }
+      return answer.verdict;
+    };
+  }
+
+  return {
+    run,
+    incoming: (): IncomingTask[] => [...running].map(([sessionId, { from }]) => ({ sessionId, from })),
+    /** The relay's id of a session here that works for another device. */
+    relayIdOf: (id: string) => running.get(id)?.sid,
+  };
+}
+
+/** The window that was in front at the other device. */
+function frontOf({ context }: RemoteRun): { frontApp: string; windowTitle: string } {
+  const text = (value: unknown, limit: number) => (typeof value === "string" ? value.slice(0, limit) : "");
+  return { frontApp: text(context.frontApp, 200), windowTitle: text(context.windowTitle, 400) };
+}

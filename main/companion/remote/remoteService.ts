@@ -1,0 +1,246 @@
+import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
+import { errorText, type UnknownRecord } from "../../../common/records.ts";
+import type { DeviceDescriptor, PersonalBrief, RemoteStatus } from "../../../common/remote/remoteStatus.ts";
+import { compositeKey } from "../../../common/text/text.ts";
+import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import { createSpokenTasks } from "../voice/live/spokenTasks.ts";
+import { createLiveAudioHost, type LiveAudioHostOptions } from "./liveAudioHost.ts";
+import { isExecutorRole } from "./protocol/devices.ts";
+import { makeFrame, type RelayFrame } from "./protocol/frames.ts";
+import { createRelayLink, type RelayLink } from "./relayLink.ts";
+import { createRelayTransport, type RelayTransport, type RelayTransportOptions } from "./relayTransport.ts";
+import { createRemoteRequests, type RemoteTag } from "./remoteRequests.ts";
+import type { ControllerOptions } from "./sessions/controller.ts";
+import type { ExecutorOptions } from "./sessions/executor.ts";
+import { jobSnapshots } from "./sessions/jobSnapshots.ts";
+
+/** Bursts of changes are told at once. */
+const pauseMs = 250;
+
+/** What the settings say of it; asked for at each use. */
+export interface RemoteConfig {
+  relayUrl: string;
+  managementToken: string;
+  deviceId: string;
+  deviceName: string;
+  /** Others may run tasks here. */
+  isSharing: boolean;
+}
+
+export interface RemoteServiceOptions
+  extends Pick<ExecutorOptions, "onJobAnswer" | "onInvalidFrame">,
+    Pick<LiveAudioHostOptions, "unavailableReason" | "transcribe" | "synthesize" | "isBusy" | "isFamiliar"> {
+  config(): RemoteConfig;
+  services: TurnServices;
+  platform: string;
+  saveAllowlist(rules: string[]): void;
+  /** A new token when the relay refused the last one. */
+  renewToken(): Promise<string | null>;
+  onPresence(): void;
+  onError(detail: UnknownRecord): void;
+  makeTransport?: (options: RelayTransportOptions) => RelayTransport;
+}
+
+export type RemoteService = ReturnType<typeof createRemoteService>;
+
+interface Connection {
+  /** What it was made for. */
+  key: string;
+  token: string;
+  transport: RelayTransport;
+  link: RelayLink;
+  live: ReturnType<typeof createLiveAudioHost>;
+}
+
+/** The program's place among the user's devices: it works for them, and tells them how its own work goes. */
+export function createRemoteService({
+  config,
+  services,
+  platform,
+  saveAllowlist,
+  renewToken,
+  onPresence,
+  onError,
+  makeTransport = createRelayTransport,
+  ...options
+}: RemoteServiceOptions) {
+  let connection: Connection | null = null;
+  let roster: DeviceDescriptor[] = [];
+  let jobs: readonly JobRecord[] = [];
+  let brief: PersonalBrief | null = null;
+  let hasToldJobs = false;
+  const pauses = new Map<string, NodeJS.Timeout>();
+
+  const isSharing = () => config().isSharing;
+  /** The tasks of the last conversation that another device held. */
+  let spoken: { from: string; tasks: ReturnType<typeof createSpokenTasks> } | null = null;
+  const remoteTag = (from: string | undefined): RemoteTag => ({
+    role: "executor",
+    peer: roster.find(({ id }) => id === from)?.name || from || "a device",
+    from,
+  });
+  const requests = createRemoteRequests({
+    services,
+    saveAllowlist,
+    remoteTag,
+    onChange: onPresence,
+  });
+
+  function self(): DeviceDescriptor {
+    const { deviceId, deviceName, isSharing } = config();
+    const canSpeak = isSharing && options.unavailableReason() === null;
+    return {
+      id: deviceId,
+      name: deviceName || deviceId,
+      platform,
+      app: "Morvane Mivo",
+      role: isSharing ? "both" : "controller",
+      ...(canSpeak && { relayAudio: true }),
+    };
+  }
+
+  function connect(): void {
+    const { relayUrl: url, managementToken: token, deviceName } = config();
+    const key = compositeKey(url, deviceName, self().role);
+    if (connection?.key === key) {
+      if (connection.token !== token) updateToken(token);
+      return;
+    }
+    disconnect();
+
+    const send = (frame: RelayFrame) => transport.send(frame);
+    const live = createLiveAudioHost({
+      ...options,
+      send,
+      allowRemote: isSharing,
+      settings: services.settings,
+      jobs: () => jobs,
+      makeTasks({ conversationId, from, ask }) {
+        const remote = remoteTag(from);
+        const tasks = createSpokenTasks({ services, conversationId, remote, ask, onChange: onPresence });
+        spoken = { from: remote.peer, tasks };
+        return tasks;
+      },
+    });
+    const link = createRelayLink({
+      ...options,
+      send,
+      self: self(),
+      allowRemote: isSharing,
+      runSession: requests.run,
+      liveAudio: live,
+      onError,
+      onPresence(devices) {
+        roster = devices;
+        onPresence();
+        if (jobs.length > 0) tellSoon("jobs", tellJobs);
+        if (brief) tellSoon("brief", tellBrief);
+      },
+    });
+    const transport = makeTransport({
+      url,
+      token,
+      hello: link.hello,
+      onFrame: link.receive,
+      onSendError: link.sendFailed,
+      async onAuthenticationFailed() {
+        try {
+          const renewed = await renewToken();
+          if (renewed && connection?.transport === transport) updateToken(renewed);
+        } catch (error) {
+          onError({ code: "auth_refresh_failed", error: errorText(error) });
+        }
+      },
+    });
+    connection = { key, token, transport, link, live };
+  }
+
+  function updateToken(token: string): void {
+    if (!connection) return;
+    connection.transport.updateToken(token);
+    connection.token = token;
+  }
+
+  function disconnect(): void {
+    for (const pause of pauses.values()) clearTimeout(pause);
+    pauses.clear();
+    const { link, transport } = connection ?? {};
+    connection = null;
+    roster = [];
+    hasToldJobs = false;
+    link?.close();
+    transport?.close();
+  }
+
+  function tellSoon(what: string, tell: () => void): void {
+    clearTimeout(pauses.get(what));
+    pauses.set(what, setTimeout(tell, pauseMs).unref());
+  }
+
+  function tellJobs(): void {
+    const snapshots = jobSnapshots(jobs, options.isFamiliar);
+    // An empty list is only news after another one.
+    if (!connection || (snapshots.length === 0 && !hasToldJobs)) return;
+    hasToldJobs = snapshots.length > 0;
+    connection.transport.send(makeFrame("jobs.update", { jobs: snapshots }));
+  }
+
+  function tellBrief(): void {
+    connection?.transport.send(makeFrame("brief.update", { brief }));
+  }
+
+  const isConfigured = () => {
+    const { relayUrl, managementToken, deviceId } = config();
+    return Boolean(relayUrl && managementToken && deviceId);
+  };
+
+  function status(): RemoteStatus {
+    const state = connection?.transport.connectionState() ?? { status: "closed" as const, error: null };
+    return {
+      configured: isConfigured(),
+      connected: state.status === "connected",
+      enabled: isSharing(),
+      self: self(),
+      devices: roster,
+      executors: roster.filter(({ role }) => isExecutorRole(role)),
+      connection: state,
+      incoming: [
+        ...requests.incoming(),
+        ...(spoken?.tasks.running().map((sessionId) => ({ sessionId, from: spoken?.from ?? "" })) ?? []),
+      ],
+    };
+  }
+
+  return {
+    status,
+    /** Connects as the settings say now, or disconnects. */
+    sync(): RemoteStatus {
+      if (isConfigured()) connect();
+      else disconnect();
+      return status();
+    },
+    close: disconnect,
+    /** Steers a task on another device. */
+    control(request: Omit<ControllerOptions, "send">) {
+      if (!connection) throw new Error("remote: not connected");
+      return connection.link.start(request);
+    },
+    /** Takes a session here, or the relay's id of it. */
+    stopIncoming(id: string): void {
+      connection?.link.stopIncoming(requests.relayIdOf(id) ?? id);
+      spoken?.tasks.stop(id);
+    },
+    publishJobs(list: readonly JobRecord[]): void {
+      jobs = list;
+      connection?.live.syncJobs(list);
+      tellSoon("jobs", tellJobs);
+    },
+    /** Interrupts go at once, so that none is lost to the next. */
+    publishBrief(given: PersonalBrief, { isInterrupt = false } = {}): void {
+      brief = given;
+      if (isInterrupt) tellBrief();
+      else tellSoon("brief", tellBrief);
+    },
+    isHoldingConversation: () => connection?.live.isActive() ?? false,
+  };
+}
