@@ -76,6 +76,7 @@ export async function startedProgram({
         MORVANE_MIVO_BROWSER: browserForTests(folder, browserSwitches),
         MORVANE_BASE_URL: service.baseUrl,
         MORVANE_API_KEY: "test-key",
+        MORVANE_MIVO_UPDATE_REPO: "",
         MORVANE_MODEL: "morvane-1",
         ...ownEnv,
       },

@@ -25,6 +25,7 @@ if (!args.includes("--demo")) {
   Object.assign(env, {
     MORVANE_MIVO_USER_DATA: userData,
     MORVANE_BASE_URL: service.baseUrl,
+    MORVANE_MIVO_UPDATE_REPO: "",
     MORVANE_API_KEY: "demo",
     MORVANE_MODEL: "demo",
   });

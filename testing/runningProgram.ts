@@ -55,6 +55,7 @@ export function programForTests(): RunningProgram {
         MORVANE_MIVO_USER_DATA: join(folder, "data"),
         MORVANE_BASE_URL: service.baseUrl,
         MORVANE_API_KEY: "test-key",
+        MORVANE_MIVO_UPDATE_REPO: "",
         ...env,
       },
       contents,

@@ -27,6 +27,7 @@ import { connectModel, startSettings } from "./settings/startSettings.ts";
 import { startTelemetry } from "./telemetry/startTelemetry.ts";
 import { startTools } from "./tools/startTools.ts";
 import { startUserTools } from "./tools/startUserTools.ts";
+import { startUpdates } from "./updates/startUpdates.ts";
 import { type ChatWindow, createChatWindow } from "./windows/chatWindow.ts";
 import { type Onboarding, startOnboarding } from "./windows/onboarding.ts";
 import { registerWindowHandlers } from "./windows/windowHandlers.ts";
@@ -95,6 +96,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
   const account = program.attempt("account", () => startAccount(program, { settings, telemetry }));
   const sight = createDesktopSight(program, telemetry);
   const captures = createOverlayCaptures(program, { settings, notifications, sight });
+  const updates = startUpdates(program, { telemetry, notifications });
   program.attempt("chats", () => {
     const sessions = startSessions(program, settings.store);
     const tools = startTools(program);
@@ -177,6 +179,8 @@ function startProgram(program: Program, contents: ProgramContents): void {
         sight,
         suggestions,
         chatWindow,
+        live,
+        updates,
         iconPath,
       }),
     );
@@ -188,6 +192,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
   // Whose settings can't be read is no new user.
   if (onboarded || settingsRecovery) chatWindow.show();
   else onboarding.show();
+  void updates.check();
   telemetry.record("app_open", {
     configured: settings.model.client().configured,
     onboarded,

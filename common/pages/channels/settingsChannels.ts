@@ -7,6 +7,7 @@ import type { ActivityHistoryCleared, ActivityHistoryStatus } from "../../settin
 import type { CreditBalance, SignInOutcome } from "../../settings/consoleAccount.ts";
 import type { MachineShape } from "../../settings/machineShape.ts";
 import type { SettingsSnapshot } from "../../settings/settingsSnapshot.ts";
+import type { InstallOutcome, UpdateOffer } from "../../updateOffer.ts";
 import { event, eventOnceLoaded, request } from "./pageOperation.ts";
 
 export const settingsRequests = {
@@ -26,7 +27,7 @@ export const settingsRequests = {
   activityHistoryPause: request<[choice?: unknown], ActivityHistoryStatus>(),
   activityHistoryResume: request<[], ActivityHistoryStatus>(),
   activityHistoryClear: request<[choice?: unknown], ActivityHistoryCleared>(),
-  installUpdate: request<[]>(),
+  installUpdate: request<[], InstallOutcome>(),
   feedsStatus: request<[]>(),
   checkFeeds: request<[]>("mivo:feeds-check"),
   updateFeedItem: request<[key: string]>("mivo:feeds-update"),
@@ -46,7 +47,7 @@ export const settingsEvents = {
   settingsChanged: event<SettingsSnapshot>("chat"),
   showSettings: eventOnceLoaded("chat"),
   notifications: event<NotificationFeed>(),
-  updateAvailable: event<unknown>("chat"),
+  updateAvailable: eventOnceLoaded<UpdateOffer>("chat"),
   feedsChanged: event<unknown>(),
   loginPending: event<{
     userCode: string;

@@ -21,7 +21,6 @@ export interface LiveConversationsOptions {
   stopListening(): void;
   /** Whether another device holds a conversation through this one. */
   isBusyElsewhere?: () => boolean;
-  onStateChange?: () => void;
 }
 
 export type LiveConversations = ReturnType<typeof createLiveConversations>;
@@ -36,12 +35,12 @@ export function createLiveConversations(
     jobs,
     stopListening,
     isBusyElsewhere = () => false,
-    onStateChange,
   }: LiveConversationsOptions,
 ) {
   let running: LiveWire | null = null;
   /** Stays after its end, so that its farewell can be waited for. */
   let latest: LiveWire | null = null;
+  const followers: (() => void)[] = [];
   let consent: Promise<boolean> | null = null;
 
   async function start(): Promise<LiveReply> {
@@ -131,7 +130,7 @@ export function createLiveConversations(
 
   function broadcast(): void {
     tell("liveState", state());
-    onStateChange?.();
+    for (const run of followers) run();
   }
 
   jobs.onChange(() => running?.syncJobs(jobs.registry.list()));
@@ -145,6 +144,8 @@ export function createLiveConversations(
       return { ok: true, conversationId: running.conversationId };
     },
     state,
+    /** Runs whenever something about a conversation changed. */
+    onChange: (run: () => void) => void followers.push(run),
     /** Null while none runs. */
     running: () => running,
     ackSpoken: (id: string) => latest?.ackSpoken(id) ?? false,

@@ -3,6 +3,9 @@ import type { MenuItem, MenuRole } from "../../platform/desktopShell.ts";
 
 export interface MenuActions {
   showChat(): void;
+  /** Begins a spoken conversation, or ends it. */
+  toggleLive(): void;
+  checkForUpdates(): void;
   showMini(): void;
   toggleMini(): void;
   newChat(): void;
@@ -19,10 +22,11 @@ export interface MenuActions {
 const separator: MenuItem = { type: "separator" };
 const roles = (...names: MenuRole[]): MenuItem[] => names.map((role) => ({ role }));
 
-export function trayMenu(actions: MenuActions): MenuItem[] {
+export function trayMenu(actions: MenuActions, isLive: boolean): MenuItem[] {
   return [
     { label: "Open Mivo", run: actions.showChat },
     { label: "Open Mini Mode", run: actions.showMini },
+    { label: isLive ? "End Live" : "Start Live", run: actions.toggleLive },
     { label: "Capture Screen…", run: actions.capture },
     { label: "Investigate Incident…", run: actions.investigate },
     { label: "Settings…", run: actions.showSettings },
@@ -47,6 +51,7 @@ export function applicationMenu(
     label: name,
     items: [
       ...roles("about"),
+      { label: "Check for Updates…", run: actions.checkForUpdates },
       separator,
       ...settings,
       separator,

@@ -6,12 +6,14 @@ import type { DesktopSight } from "../captures/desktopSight.ts";
 import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
 import type { ChatsArea } from "../chats/startChats.ts";
 import { cancelTriggerDraft } from "../chats/triggerDrafts.ts";
+import type { LiveConversations } from "../companion/liveConversations.ts";
 import type { SuggestionsArea } from "../context/startSuggestions.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
 import { captureHotkeys } from "../settings/hotkeys.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import { startTriggers } from "../triggers/startTriggers.ts";
+import type { UpdatesArea } from "../updates/startUpdates.ts";
 import type { ChatWindow } from "../windows/chatWindow.ts";
 import { createMiniWindow } from "../windows/miniWindow.ts";
 import { createAmbientWindow } from "./ambientWindow.ts";
@@ -27,13 +29,16 @@ export interface DesktopOptions {
   sight: DesktopSight;
   suggestions: SuggestionsArea;
   chatWindow: ChatWindow;
+  /** Null where nobody can speak with the program. */
+  live: LiveConversations | null;
+  updates: UpdatesArea;
   /** Where the program's icon is. */
   iconPath: string;
 }
 
 export function startDesktop(program: Program, options: DesktopOptions): void {
   const { shell, env, log, pages, tell, atQuit } = program;
-  const { settings, chats, captures, suggestions, chatWindow } = options;
+  const { settings, chats, captures, suggestions, chatWindow, live, updates } = options;
   const { platform, name } = shell.app;
   const miniWindow = createMiniWindow(program, {
     chatWindow,
@@ -59,6 +64,12 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
   };
   const actions: MenuActions = {
     showChat: () => chatWindow.show(),
+    toggleLive() {
+      if (live?.running()) return void live.end();
+      chatWindow.show();
+      void live?.start();
+    },
+    checkForUpdates: () => void updates.checkFromMenu(),
     showMini: miniWindow.show,
     toggleMini: miniWindow.toggle,
     newChat() {
@@ -121,7 +132,14 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
   async function createTray(): Promise<void> {
     const icon = shell.images.resize(shell.images.fromFile(options.iconPath), { width: 18, height: 18 });
     const tray = await shell.tray.create({ icon, tip: name, onClick: actions.showChat });
-    tray.setMenu(trayMenu(actions));
+    let isLive = false;
+    const setMenu = () => tray.setMenu(trayMenu(actions, isLive));
+    setMenu();
+    live?.onChange(() => {
+      if (isLive === (live.running() !== null)) return;
+      isLive = !isLive;
+      setMenu();
+    });
     // The icon goes at once, and not when the last window is gone.
     atQuit("tray icon", tray.remove);
   }

@@ -21,6 +21,7 @@ import { useFollowScroll } from "./transcript/followScroll.ts";
 import { turnStatusLine } from "./transcript/model/turnStatus.ts";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
 import { TriggerBar } from "./triggers/TriggerBar.tsx";
+import { UpdateBanner } from "./UpdateBanner.tsx";
 import { VoiceArea } from "./voice/VoiceArea.tsx";
 
 export interface MainPaneProps {
@@ -57,6 +58,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
         </IconButton>
       )}
       <IncomingTasks />
+      <UpdateBanner />
       {!configured && <ConnectBanner root={root} />}
       {recovery && (
         <p className={styles.banner} role="alert">

@@ -1,0 +1,127 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
+import type { InstallOutcome } from "../../../common/updateOffer.ts";
+import { type HttpFetch, pooledFetch } from "../../core/http/httpPool.ts";
+import type { NotificationCenter } from "../notifications/notificationCenter.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import { installUpdate } from "./installUpdate.ts";
+import { checkGitHubReleases, checkUpdateFeed, type UpdateInfo } from "./updateChecks.ts";
+
+export interface UpdatesOptions {
+  telemetry: Pick<TelemetryArea, "record">;
+  notifications: Pick<NotificationCenter, "announceOnce">;
+  fetch?: HttpFetch;
+}
+
+export interface UpdatesArea {
+  /** Looks for an update and offers it in the chat window. Null when there is nowhere to look. */
+  check(): Promise<UpdateInfo | null>;
+  /** The same for somebody who waits for the answer. */
+  checkFromMenu(): Promise<void>;
+}
+
+/** Tells of newer versions of the program, and fetches them when the user wants. */
+export function startUpdates(
+  { shell, env, log, pages, tell, windows }: Program,
+  { telemetry, notifications, fetch = pooledFetch }: UpdatesOptions,
+): UpdatesArea {
+  const { version, platform, arch, execPath } = shell.app;
+  const feed = env.MORVANE_MIVO_UPDATE_FEED?.trim() ?? "";
+  const repository = (env.MORVANE_MIVO_UPDATE_REPO ?? makerEndpoints.updateRepository).trim();
+  const isSigned = platform === "darwin" ? hasSignature(execPath) : Promise.resolve(false);
+  let latest: UpdateInfo | null = null;
+
+  const canInstall = async () => feed !== "" && (await isSigned) && takesFeed(shell.updater, feed);
+
+  async function check(): Promise<UpdateInfo | null> {
+    if (!feed && !repository) return null;
+    latest = feed
+      ? await checkUpdateFeed(version, feed, fetch)
+      : await checkGitHubReleases(version, {
+          repository,
+          token: env.MORVANE_MIVO_UPDATE_TOKEN?.trim() ?? "",
+          includePrereleases: /^(?:1|true|yes)$/i.test(env.MORVANE_MIVO_UPDATE_PRERELEASES?.trim() ?? ""),
+          platform,
+          arch,
+          fetch,
+        });
+    const { available, latestVersion, notes } = latest;
+    if (!available) return latest;
+    const signed = await canInstall();
+    telemetry.record("update_available", { latest: latestVersion });
+    tell("updateAvailable", { latestVersion, notes, signed });
+    notifications.announceOnce(`update-${latestVersion}`, {
+      kind: "UPDATE_AVAILABLE",
+      title: `Morvane Mivo ${latestVersion} is available`,
+      detail: signed ? "Install and relaunch from the update banner." : "Download it from the update banner.",
+    });
+    return latest;
+  }
+
+  async function install(): Promise<InstallOutcome> {
+    if (!latest?.available) await check();
+    if (!latest?.available) return { strategy: "none", upToDate: true };
+    telemetry.record("update_install_start", { signed: await isSigned, latest: latest.latestVersion });
+    const outcome = await installUpdate({
+      update: latest,
+      feed: (await canInstall()) ? feed : "",
+      updater: shell.updater,
+      downloads: shell.app.folder("downloads"),
+      desktop: shell.desktop,
+      fetch,
+      log,
+    });
+    telemetry.record("update_install_done", { strategy: outcome.strategy });
+    return outcome;
+  }
+
+  async function checkFromMenu(): Promise<void> {
+    const found = await check();
+    const parent = windows.get("chat") ?? undefined;
+    const running = `Morvane Mivo ${version}.`;
+    if (found?.available) {
+      const answer = await shell.dialogs.message(
+        {
+          type: "info",
+          message: `Morvane Mivo ${found.latestVersion} is available`,
+          detail: found.notes || `You're running ${version}.`,
+          buttons: [(await canInstall()) ? "Install and Relaunch" : "Download", "Later"],
+          defaultButton: 0,
+          cancelButton: 1,
+        },
+        parent,
+      );
+      if (answer === 0) await install();
+      return;
+    }
+    const message = !found || found.error ? "Mivo couldn't check for updates" : "You're up to date";
+    const detail = found?.error ? `${running}\n\n${found.error}` : running;
+    await shell.dialogs.message({ type: "info", message, detail }, parent);
+  }
+
+  pages.handle("installUpdate", install);
+  return { check, checkFromMenu };
+}
+
+function takesFeed(updater: Program["shell"]["updater"], feed: string): boolean {
+  try {
+    updater.setFeed(feed);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The desktop only replaces programs whose maker it knows. */
+async function hasSignature(executable: string): Promise<boolean> {
+  try {
+    const run = promisify(execFile);
+    const { stdout, stderr } = await run("codesign", ["--display", "--verbose=2", executable]);
+    const told = stdout + stderr;
+    return /Authority=Developer ID Application/i.test(told) && !/Signature=adhoc/i.test(told);
+  } catch {
+    return false;
+  }
+}
