@@ -16,6 +16,7 @@ export const notificationKinds = [
   "WATCH_MET",
   "WATCH_FAILED",
   "WATCH_EXPIRED",
+  "HOOK_PAUSED",
   "PERSONAL_INTERRUPT",
   "PERSONAL_BRIEF",
 ] as const;

@@ -1,4 +1,5 @@
 /** The records that cross between the pages and the main process. */
+import type { HookApprovalKey } from "../hooks/hookViews.ts";
 import type { JobRecord } from "../jobs/jobRecord.ts";
 import type { DesktopContext } from "../sessions/desktopContext.ts";
 import type { SessionEvent } from "../sessions/sessionEvent.ts";
@@ -73,7 +74,7 @@ export interface ApprovalRequest {
   hookName?: string;
   hookRevision?: number;
   hookInvocationId?: string;
-  hookApprovalKey?: unknown;
+  hookApprovalKey?: HookApprovalKey;
   unattended?: true;
 }
 

@@ -1,4 +1,5 @@
 /** Past and present chats as the pages list, open and search them. */
+import type { HookHistoryRow } from "../hooks/hookViews.ts";
 import type { ModelLevel } from "../settings/modelLevels.ts";
 import type { StoredEvent } from "./sessionEvent.ts";
 
@@ -34,6 +35,9 @@ export interface SessionListRow {
   projectPath: string | null;
   projectLabel: string;
 }
+
+/** What the list of past chats holds. */
+export type HistoryRow = SessionListRow | HookHistoryRow;
 
 /** The hook that began a session. */
 export interface HookProvenance {

@@ -30,6 +30,7 @@ export type SessionStart = {
   conversationId?: string;
   remote?: unknown;
   origin?: unknown;
+  hook?: true;
   hookId?: string;
   hookInvocationId?: string;
   hookRevision?: number;
@@ -46,6 +47,14 @@ type CapabilityRow = { traceVersion: 1; jobId?: string };
 export type SessionRows = {
   session_started: SessionStart;
   user_prompt: { text: string; unattended?: boolean; remote?: boolean };
+  /** What a hook's run was begun by; belongs to the prompt before it. */
+  hook_event: {
+    eventId: string;
+    sourceEventId: string;
+    eventType: string;
+    summary: string;
+    payload: unknown;
+  };
   assistant_done: RowTiming & {
     text: string;
     reasoning?: string;

@@ -7,6 +7,7 @@ import type { AgentQuery } from "../jobs/agents/agentRuntime.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
 import { startAccount } from "./account/startAccount.ts";
+import { openHooks, startHooks } from "./automation/startHooks.ts";
 import { createDesktopSight } from "./captures/desktopSight.ts";
 import { createOverlayCaptures } from "./captures/overlayCaptures.ts";
 import { startChats } from "./chats/startChats.ts";
@@ -133,6 +134,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
     });
     const { suggestions } = context;
     onChatPage.push(() => suggestions.send());
+    const hooks = program.attempt("stored hooks", () => openHooks(program, settings.store));
     const chats = startChats(program, {
       settings,
       telemetry,
@@ -145,8 +147,14 @@ function startProgram(program: Program, contents: ProgramContents): void {
       context,
       notifications,
       captures,
+      hooks: hooks ?? undefined,
     });
     const { services } = chats;
+    if (hooks) {
+      program.attempt("hooks", () =>
+        startHooks(program, { hooks, settings, chats, chatWindow, notifications }),
+      );
+    }
     program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
     const { isFamiliar } = context;
     let remote: RemoteService | null = null;

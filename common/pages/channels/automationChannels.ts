@@ -1,6 +1,18 @@
 /** Triggers, hooks, routines and jobs. */
 
+import type {
+  HookApprovalKey,
+  HookChange,
+  HookDeletion,
+  HookDetail,
+  HookInput,
+  HookInvocationView,
+  HookSummary,
+  HooksSettings,
+} from "../../hooks/hookViews.ts";
 import type { UnknownRecord } from "../../records.ts";
+import type { HistoryRow } from "../../sessions/sessionRecords.ts";
+import type { HookDeletionDisposition } from "../../settings/settings.ts";
 import type { PulledTrigger, Trigger, TriggerDeletion, TriggerSave } from "../../triggers/trigger.ts";
 import type { JobsSnapshot } from "../pageRecords.ts";
 import { event, request, shaped } from "./pageOperation.ts";
@@ -14,32 +26,38 @@ export const automationRequests = {
   pullTrigger: request<[id: string], PulledTrigger>(),
 
   // Hooks
-  listHooks: request<[]>("mivo:hooks-list"),
-  getHook: request<[id: string]>("mivo:hooks-get"),
-  createHook: request<[input: UnknownRecord]>("mivo:hooks-create"),
-  updateHook: shaped<unknown>()(
-    (id: string, input: UnknownRecord) => [{ id, ...input }],
+  listHooks: request<[], HookSummary[]>("mivo:hooks-list"),
+  getHook: request<[id: string], HookDetail>("mivo:hooks-get"),
+  createHook: request<[input: HookInput], HookDetail>("mivo:hooks-create"),
+  updateHook: shaped<HookDetail>()(
+    (id: string, input: Partial<HookInput>) => [{ id, ...input }],
     "mivo:hooks-update",
   ),
-  pauseHook: request<[id: string]>("mivo:hooks-pause"),
-  resumeHook: request<[id: string]>("mivo:hooks-resume"),
-  deleteHook: request<[choice: UnknownRecord]>("mivo:hooks-delete"),
-  hookInvocations: request<[id: string]>(),
+  pauseHook: request<[id: string], HookDetail>("mivo:hooks-pause"),
+  resumeHook: request<[id: string], HookDetail>("mivo:hooks-resume"),
+  deleteHook: request<
+    [choice: { id: string; sessionDisposition?: HookDeletionDisposition; rememberDisposition?: boolean }],
+    HookDeletion<HistoryRow>
+  >("mivo:hooks-delete"),
+  hookInvocations: request<[id: string], HookInvocationView[]>(),
   alwaysApproveHook: shaped<unknown>()(
-    (id: string, rule: UnknownRecord) => [{ id, ...rule }],
+    (id: string, { shape, tool, version }: HookApprovalKey) => [{ id, shape, tool, version }],
     "mivo:hook-always-approve",
   ),
   revokeHookApproval: shaped<unknown>()(
-    (id: string, rule: UnknownRecord) => [{ id, ...rule }],
+    (id: string, { shape, tool, version }: HookApprovalKey) => [{ id, shape, tool, version }],
     "mivo:hook-revoke-approval",
   ),
-  setHookVisibility: shaped<unknown>()(
+  setHookVisibility: shaped<HookDetail>()(
     (id: string, visible: boolean) => [{ id, visible }],
     "mivo:hook-visibility",
   ),
-  getHooksSettings: request<[]>("mivo:hooks-settings-get"),
-  saveHooksSettings: request<[patch: UnknownRecord]>("mivo:hooks-settings-save"),
-  testHookEvent: request<[id: string, event: unknown]>("mivo:hook-test-event"),
+  getHooksSettings: request<[], HooksSettings>("mivo:hooks-settings-get"),
+  saveHooksSettings: request<[patch: Partial<HooksSettings>], HooksSettings>("mivo:hooks-settings-save"),
+  testHookEvent: request<
+    [id: string, event?: unknown],
+    { ok: true; invocationId: string } | { ok: false; reason: string }
+  >("mivo:hook-test-event"),
 
   // Routines
   listRoutines: request<[]>("mivo:routines-list"),
@@ -59,11 +77,6 @@ export const automationEvents = {
   jobs: event<JobsSnapshot>(),
   triggersChanged: event<{ triggers: Trigger[] }>(),
   triggerDraftResolved: event<{ token: string; status: string }>(),
-  hookChanged: event<{
-    kind: "hook" | "invocation";
-    hookId: string;
-    invocationId?: string;
-    action?: string;
-  }>(),
+  hookChanged: event<HookChange>(),
   routineCatalogChanged: event<{ catalog: unknown }>(),
 };

@@ -3,6 +3,7 @@
 import type { UnknownRecord } from "../../records.ts";
 import type {
   FileRewindResult,
+  HistoryRow,
   SessionListRow,
   SessionLoadView,
   SessionSearchBatch,
@@ -13,7 +14,7 @@ import type {
 import { event, eventToSender, request, shaped } from "./pageOperation.ts";
 
 export const sessionRequests = {
-  listSessions: request<[], SessionListRow[]>(),
+  listSessions: request<[], HistoryRow[]>(),
   loadSession: request<[id: string], SessionLoadView>(),
   rewindFileChanges: shaped<FileRewindResult>()((id: string, turnId: string) => [{ id, turnId }]),
   sessionScreenshot: request<[id: string], { dataUrl: string | null }>(),
@@ -22,9 +23,9 @@ export const sessionRequests = {
     { id, includeArtifacts },
   ]),
   turnDebug: shaped<TurnDebugView>()((id: string, kind: string, key: unknown) => [{ id, kind, key }]),
-  renameSession: shaped<SessionListRow[]>()((id: string, title: string) => [{ id, title }]),
-  archiveSession: request<[id: string], SessionListRow[]>(),
-  unarchiveSession: request<[id: string], { sessions: SessionListRow[]; archived: SessionListRow[] }>(),
+  renameSession: shaped<HistoryRow[]>()((id: string, title: string) => [{ id, title }]),
+  archiveSession: request<[id: string], HistoryRow[]>(),
+  unarchiveSession: request<[id: string], { sessions: HistoryRow[]; archived: SessionListRow[] }>(),
   listArchivedSessions: request<[], SessionListRow[]>(),
   searchSessions: request<
     [search: { query: string; requestId: string; limit?: number }],
@@ -33,7 +34,7 @@ export const sessionRequests = {
   cancelSessionSearch: request<[requestId?: unknown], { ok: true }>(),
   deleteSession: request<
     [id: string],
-    { ok: boolean; error?: string; sessions: SessionListRow[]; archived: SessionListRow[] }
+    { ok: boolean; error?: string; sessions: HistoryRow[]; archived: SessionListRow[] }
   >(),
   triggerFromSession: request<
     [id: string],
@@ -42,6 +43,6 @@ export const sessionRequests = {
 };
 
 export const sessionEvents = {
-  sessionsChanged: event<{ sessions: SessionListRow[] }>(),
+  sessionsChanged: event<{ sessions: HistoryRow[] }>(),
   sessionSearchResults: eventToSender<SessionSearchBatch>(),
 };

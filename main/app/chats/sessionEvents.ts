@@ -2,7 +2,9 @@
 import type { BusyState, TurnState } from "../../../common/pages/pageRecords.ts";
 import { errorText, textOf } from "../../../common/records.ts";
 import { withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
-import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
+import type { HistoryRow, SessionListRow } from "../../../common/sessions/sessionRecords.ts";
+import type { KnownHooks } from "../../automation/hooks/knownHooks.ts";
+import { mergeSessionLists } from "../../core/sessions/sessionList.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { NewSession, TurnServices } from "../../turn/runners/turnServices.ts";
@@ -17,12 +19,14 @@ export interface SessionEventsOptions {
   /** Sessions in which tasks run beside the chat. */
   backgroundTasks: ReadonlyMap<string, unknown>;
   log: WriteLog;
+  hooks?: KnownHooks;
 }
 
 export interface SessionEvents extends Pick<TurnServices, "appendEvent" | "createSession"> {
   broadcastBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
   workingIds(): Set<string>;
-  listRows(): SessionListRow[];
+  /** With a row for all runs of each hook. */
+  listRows(): HistoryRow[];
   archivedRows(): SessionListRow[];
 }
 
@@ -32,9 +36,10 @@ export function createSessionEvents({
   tell,
   backgroundTasks,
   log,
+  hooks,
 }: SessionEventsOptions): SessionEvents {
   const workingIds = () => {
-    const ids = new Set(backgroundTasks.keys());
+    const ids = new Set([...backgroundTasks.keys(), ...(hooks?.store.workingSessions() ?? [])]);
     if (chat.current?.busy) ids.add(chat.current.id);
     return ids;
   };
@@ -82,7 +87,11 @@ export function createSessionEvents({
       });
     },
     workingIds,
-    listRows: () => store.list(workingIds(), { includeHookInvocations: false }),
+    listRows: () =>
+      mergeSessionLists(
+        store.list(workingIds(), { includeHookInvocations: false }),
+        () => hooks?.views.historyRows() ?? [],
+      ),
     archivedRows: () =>
       store.list(workingIds(), { includeArchived: true }).filter(({ archived }) => archived),
   };

@@ -4,12 +4,13 @@ import { join } from "node:path";
 import { isRecord, textOf } from "../../../common/records.ts";
 import { type StoredEvent, withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
 import type { FileRewindResult, HookProvenance } from "../../../common/sessions/sessionRecords.ts";
+import type { KnownHooks } from "../../automation/hooks/knownHooks.ts";
 import { brokenTurnAnswer } from "../../core/sessions/brokenTurn.ts";
 import { rewindNews } from "../../core/sessions/conversation.ts";
 import { assertSessionId, isSessionId } from "../../core/sessions/sessionId.ts";
 import { clipTitle } from "../../core/sessions/sessionList.ts";
 import { searchSessions } from "../../core/sessions/sessionSearch.ts";
-import type { SessionStore } from "../../core/sessions/sessionStore.ts";
+import type { RemovedSession, SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { FileSnapshotStore } from "../../core/sessions/snapshots/fileSnapshots.ts";
 import type { DesktopShell } from "../../platform/desktopShell.ts";
 import type { DenialMemory } from "../../turn/approval/denialMemory.ts";
@@ -36,9 +37,19 @@ export interface SessionHandlersOptions extends Pick<Program, "shell" | "windows
   /** A session was archived or deleted. */
   onPutAway(sessionId: string): void;
   traceModel(): boolean;
+  hooks?: KnownHooks;
 }
 
-export function registerSessionHandlers(pages: PageHandlers, options: SessionHandlersOptions): void {
+/** Puts sessions away for whoever made them, with all that belongs to them. */
+export interface SessionRemoval {
+  archive(id: string): void;
+  remove(id: string): RemovedSession;
+}
+
+export function registerSessionHandlers(
+  pages: PageHandlers,
+  options: SessionHandlersOptions,
+): SessionRemoval {
   const { shell, tell, store, snapshots, events, chat, runner, traceModel } = options;
   const searches = new Map<number, AbortController>();
   const startedAt = Date.now();
@@ -97,7 +108,7 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
         // It only stays marked as unread.
       }
       const shown = rows.flatMap((row) => withoutModelTrace(row) ?? []);
-      return { id, live, events: shown, hookProvenance: hookProvenance(rows) };
+      return { id, live, events: shown, hookProvenance: openedHookRun(rows, options.hooks) };
     } catch (error) {
       const text = `This session could not be opened: ${describeTurnError(error)}`;
       return { id, live: false, events: [{ type: "error", text }], hookProvenance: null };
@@ -176,14 +187,35 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
     }
   });
 
+  const removal: SessionRemoval = {
+    archive(id) {
+      if (chat.current?.id === id) runner.stopCurrentTurn();
+      store.archive(id);
+      options.onPutAway(id);
+    },
+    remove(id) {
+      if (chat.current?.id === id) {
+        runner.stopCurrentTurn();
+        chat.current = null;
+        // The end of a turn is only told for the current chat.
+        events.broadcastBusy("idle");
+      }
+      options.stopTask(id);
+      chat.choices.forget(id);
+      options.denials.forget(id);
+      const deletion = store.remove(id);
+      options.onPutAway(id);
+      return deletion;
+    },
+  };
+
   pages.handle("archiveSession", (_, id) => {
-    if (chat.current?.id === id) runner.stopCurrentTurn();
-    store.archive(id);
-    options.onPutAway(id);
+    removal.archive(id);
     return changedRows();
   });
   pages.handle("unarchiveSession", (_, id) => {
     store.unarchive(id);
+    options.hooks?.store.restoreInvocation(id);
     return { sessions: changedRows(), archived: events.archivedRows() };
   });
 
@@ -192,31 +224,25 @@ export function registerSessionHandlers(pages: PageHandlers, options: SessionHan
       const sessions = events.listRows();
       return { ok: false, error: "not-archived", sessions, archived: events.archivedRows() };
     }
-    if (chat.current?.id === id) {
-      runner.stopCurrentTurn();
-      chat.current = null;
-      // The end of a turn is only told for the current chat.
-      events.broadcastBusy("idle");
-    }
-    options.stopTask(id);
-    chat.choices.forget(id);
-    options.denials.forget(id);
-    const deletion = store.remove(id);
-    options.onPutAway(id);
+    const deletion = removal.remove(id);
     return { ok: true, deletion, sessions: changedRows(), archived: events.archivedRows() };
   });
+  return removal;
 }
 
-/** The hook that began a session. Its present state is unknown until there are hooks. */
-function hookProvenance(rows: readonly StoredEvent[]): HookProvenance | null {
+/** The hook that began a session, whose run now counts as seen. */
+function openedHookRun(rows: readonly StoredEvent[], hooks?: KnownHooks): HookProvenance | null {
   const row = rows.find(({ type, hookId }) => type === "session_started" && hookId);
   if (!row) return null;
+  const hookId = textOf(row.hookId);
+  const hook = hooks?.store.get(hookId);
+  hooks?.markViewed(hookId, textOf(row.hookInvocationId));
   return {
-    hookId: textOf(row.hookId),
-    name: textOf(row.hookName) || "Hook",
+    hookId,
+    name: textOf(row.hookName) || hook?.name || "Hook",
     ...(row.hookRevision !== undefined && { revision: String(row.hookRevision) }),
     occurredAt: textOf(row.hookOccurredAt) || textOf(row.ts),
-    deleted: false,
+    deleted: hook?.status === "deleted",
   };
 }
 

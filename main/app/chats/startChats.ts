@@ -1,4 +1,6 @@
+import type { HistoryRow } from "../../../common/sessions/sessionRecords.ts";
 import type { BackgroundProcess } from "../../../common/tools/services.ts";
+import type { KnownHooks } from "../../automation/hooks/knownHooks.ts";
 import { createTriggerDraftStore } from "../../automation/triggers/triggerDrafts.ts";
 import { createDiagnosticProbes } from "../../tools/incidents/diagnosticProbes.ts";
 import { createSkillLibrary } from "../../tools/skills/skillLibrary.ts";
@@ -25,7 +27,7 @@ import { whenLoaded } from "../windows/whenLoaded.ts";
 import { registerChatChoiceHandlers } from "./chatChoiceHandlers.ts";
 import { createSeparateTasks, type SeparateTasks } from "./separateTasks.ts";
 import { createSessionEvents } from "./sessionEvents.ts";
-import { registerSessionHandlers } from "./sessionHandlers.ts";
+import { registerSessionHandlers, type SessionRemoval } from "./sessionHandlers.ts";
 import type { SessionsArea } from "./startSessions.ts";
 import { cancelTriggerDraft, type TriggerDrafts } from "./triggerDrafts.ts";
 import { registerTurnHandlers } from "./turnHandlers.ts";
@@ -43,12 +45,16 @@ export interface ChatsOptions {
   connectors?: TurnServices["connectors"];
   notifications: Pick<NotificationsArea, "add">;
   captures: OverlayCaptures;
+  hooks?: KnownHooks;
 }
 
 export interface ChatsArea {
   /** What turns outside the chat use as well. */
   services: TurnServices;
   approvals: PendingApprovals;
+  /** Past chats, newest first. */
+  listRows(): HistoryRow[];
+  removal: SessionRemoval;
   drafts: TriggerDrafts;
   tasks: SeparateTasks;
   current(): ChatSession | null;
@@ -61,13 +67,13 @@ export interface ChatsArea {
 export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
   const { settings, telemetry, sessions, tools, chatWindow, jobs, context, connectors, toolTrials } = options;
-  const { notifications, captures } = options;
+  const { notifications, captures, hooks } = options;
   const { store, snapshots, chat, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
   const denials = new DenialMemory();
   const helpers = new Set<BackgroundProcess>();
-  const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.tasks.running, log });
+  const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.tasks.running, log, hooks });
 
   const services: TurnServices = {
     settings: () => settings.store.load(),
@@ -114,6 +120,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       if (!windows.get("chat") && !windows.get("mini")) chatWindow.show({ quiet: true });
     },
     isForeground: (id) => chat.current?.id === id && chat.current.busy,
+    onHookAlways: (request) => hooks?.approveForGood(request),
   });
   const decider = createApprovalDecider({
     registry: services.registry,
@@ -174,8 +181,9 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     approvals,
     jobs,
   });
-  registerSessionHandlers(pages, {
+  const removal = registerSessionHandlers(pages, {
     shell,
+    hooks,
     store,
     snapshots,
     events,
@@ -203,6 +211,8 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   return {
     services,
     approvals,
+    listRows: events.listRows,
+    removal,
     drafts,
     tasks,
     current: () => chat.current,

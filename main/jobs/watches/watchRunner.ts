@@ -2,6 +2,7 @@
 import { hasEnded, type JobRecord } from "../../../common/jobs/jobRecord.ts";
 import { errorText, trimmed } from "../../../common/records.ts";
 import type { StartedWatch, WatchRequest, WatchService } from "../../../common/tools/services.ts";
+import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
 import { watchProvision } from "../../safety/contracts/provisionPresets.ts";
 import type { JobRegistry } from "../registry/jobRegistry.ts";
 import type { WatchVerdict } from "./watchVerdict.ts";
@@ -196,9 +197,4 @@ function watchLabel(condition: string): string {
   const line = condition.replace(/\s+/g, " ");
   const isLong = line.length > mostLabelCharacters;
   return `watch: ${isLong ? `${line.slice(0, mostLabelCharacters - 1)}…` : line}`;
-}
-
-function unrefTimeout(action: () => void, ms: number): () => void {
-  const timer = setTimeout(action, ms).unref();
-  return () => clearTimeout(timer);
 }

@@ -103,7 +103,7 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
     if (verdict === "run" && always && !danger && rules.length > 0) {
       attempt(log, "rules not saved", () => options.saveAllowlist(rules));
     }
-    return aspect ? { verdict, aspect } : verdict;
+    return approvalAnswer(decision);
   }
 
   return {
@@ -183,6 +183,12 @@ function argumentsDigest(args: ToolArguments): string {
   return createHash("sha256").update(canonicalJson(args)).digest("hex").slice(0, 16);
 }
 
+/** The user's word as turns are told it. */
+export function approvalAnswer({ verdict, aspect }: ApprovalDecision): unknown {
+  const reported = verdict === "report" ? reportAspectId(aspect) : null;
+  return reported ? { verdict, aspect: reported } : verdict;
+}
+
 /** What "always" would add to the user's rules. */
 function standingRules(
   { name, command, place }: InteractiveCall,
@@ -193,7 +199,8 @@ function standingRules(
   return rule ? [rule] : [];
 }
 
-function approvalFields(
+/** What the user is shown of a call. The rules are those that "always" would add. */
+export function approvalFields(
   { name, args, command, place, summary, sessionId }: InteractiveCall,
   { tier, danger, reason }: Assessment,
   toolMeta: ToolDescription | null,

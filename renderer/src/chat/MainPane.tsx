@@ -11,6 +11,7 @@ import { PendingDecisionBanner } from "./approvals/PendingDecisionBanner.tsx";
 import { useWaitedTime } from "./approvals/useWaitedTime.ts";
 import { Composer } from "./composer/Composer.tsx";
 import { HomeScreen } from "./home/HomeScreen.tsx";
+import { HookActivity } from "./hooks/HookActivity.tsx";
 import styles from "./MainPane.module.css";
 import { IncomingTasks } from "./remote/IncomingTasks.tsx";
 import type { ChatRoot } from "./state/chatRoot.ts";
@@ -30,11 +31,12 @@ export interface MainPaneProps {
 }
 
 export function MainPane({ root, textbox }: MainPaneProps) {
-  const { isCollapsed, configured, recovery, view } = useStore(root.store, (state) => ({
+  const { isCollapsed, configured, recovery, view, hookId } = useStore(root.store, (state) => ({
     isCollapsed: state.sidebarCollapsed,
     configured: state.settings?.configured !== false,
     recovery: state.settings?.settingsRecovery,
     view: state.view,
+    hookId: state.hookActivityId,
   }));
   return (
     <main
@@ -70,7 +72,18 @@ export function MainPane({ root, textbox }: MainPaneProps) {
           {recovery.detail}
         </p>
       )}
-      {view === "home" ? <HomeScreen root={root} /> : <Conversation root={root} />}
+      {view === "home" && <HomeScreen root={root} />}
+      {view === "session" && !hookId && <Conversation root={root} />}
+      {view === "session" && hookId && (
+        <div className={styles.scroller}>
+          <HookActivity
+            key={hookId}
+            hookId={hookId}
+            onOpenSession={(id) => void root.showSession(id)}
+            onClose={root.goHome}
+          />
+        </div>
+      )}
       <div className={styles.foot}>
         <VoiceArea voice={root.voice} onOpenSettings={() => root.openSettings("voice")} />
         <TriggerBar root={root} />

@@ -22,6 +22,7 @@ import { VoiceSettingsMessage } from "../voice/VoiceSettingsMessage.tsx";
 import styles from "./Composer.module.css";
 import { autoGrowComposer } from "./composerHeight.ts";
 import { FolderPickers } from "./FolderPickers.tsx";
+import { HookLine } from "./HookLine.tsx";
 import { filesFromTransfer, transferHasImages } from "./imageFiles.ts";
 import { SendButton } from "./SendButton.tsx";
 import { ToolMenu, toolMenuId, toolOptionId } from "./ToolMenu.tsx";
@@ -192,6 +193,7 @@ export function Composer({ root, textbox }: ComposerProps) {
         </p>
       )}
       <FolderPickers root={root} />
+      <HookLine root={root} />
       <ToolChips text={draftText} toolsEnabled={toolsEnabled} onOpen={root.openTool} />
       <ImageStrip images={images} />
       <div className={styles.field}>

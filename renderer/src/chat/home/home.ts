@@ -47,7 +47,8 @@ export function createHome(api: PageApi, { startTask }: Pick<Sends, "startTask">
       spendUsd: summary?.cost.estimatedUsd ?? null,
       days: homeUsageDays,
     };
-    return { usage, sessions, recent, loaded: true };
+    const chats = sessions.flatMap((row) => (row.kind === "hook" ? [] : row));
+    return { usage, sessions: chats, recent, loaded: true };
   }
 
   return {

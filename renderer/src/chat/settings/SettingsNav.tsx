@@ -15,6 +15,7 @@ import {
   Plug,
   Search,
   ShieldCheck,
+  Webhook,
   Wrench,
   Zap,
 } from "../../../shared/controls/icons.ts";
@@ -34,6 +35,7 @@ const icons: Record<SettingsPageId, typeof Search> = {
   archive: Archive,
   privacy: LockKeyhole,
   "tools:installed": Wrench,
+  "tools:hooks": Webhook,
   "tools:connectors": Plug,
   "tools:browse": Download,
   triggers: Zap,

@@ -5,9 +5,8 @@ import { Button } from "../../../shared/controls/controls.tsx";
 import { ArrowLeft, Settings } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
-import type { ToolRuns } from "../state/toolRuns.ts";
 import { CaptionButtons } from "../titleBar/CaptionButtons.tsx";
-import { ToolsView } from "../tools/ToolsView.tsx";
+import { type ToolActions, ToolsView } from "../tools/ToolsView.tsx";
 import { createActivityHistoryView } from "./model/activityHistory.ts";
 import { createArchivedChats } from "./model/archivedChats.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
@@ -43,7 +42,7 @@ export interface SettingsScreenProps {
   signIn: SignIn;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
-  toolActions: ToolRuns;
+  toolActions: ToolActions;
   onBack(): void;
   /** What waits for the user behind this screen. */
   pendingDecision?: ReactNode;
@@ -71,13 +70,13 @@ export function SettingsScreen({
     };
   }, [api, ask]);
   useEffect(() => panel.start(), [panel]);
-  useLayoutEffect(() => panel.showPage(opening.page, opening.tool), [panel, opening]);
+  useLayoutEffect(() => panel.showPage(opening.page, opening.item), [panel, opening]);
   const body = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(body);
-  const { loaded, page, tool, search, recovery, status } = useStore(panel.store, (state) => ({
+  const { loaded, page, item, search, recovery, status } = useStore(panel.store, (state) => ({
     loaded: state.loaded,
     page: state.page,
-    tool: state.tool,
+    item: state.item,
     search: state.search,
     recovery: state.recovery,
     status: state.status,
@@ -135,7 +134,7 @@ export function SettingsScreen({
                 </ShownSettingsProvider>
               </SettingsPanelProvider>
             </fieldset>
-            {toolsSection && <ToolsView section={toolsSection} tool={tool} ask={ask} actions={toolActions} />}
+            {toolsSection && <ToolsView section={toolsSection} item={item} ask={ask} actions={toolActions} />}
             {shown.searching && shown.sections.size === 0 && <p>No settings match “{search.trim()}”.</p>}
             <p role="status" className={styles.status} data-kind={status.kind}>
               {status.text}

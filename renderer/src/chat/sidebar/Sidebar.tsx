@@ -10,6 +10,7 @@ import type { ChatRoot } from "../state/chatRoot.ts";
 import { filterSessions } from "../state/sessionSearch.ts";
 import { ProfileMenu } from "../titleBar/ProfileMenu.tsx";
 import { TitleBar } from "../titleBar/TitleBar.tsx";
+import { HookSessionRow } from "./HookSessionRow.tsx";
 import { SessionRow } from "./SessionRow.tsx";
 import styles from "./Sidebar.module.css";
 import { groupSessions, type SessionGroup, sessionPageSize, sessionStatus } from "./sessionGroups.ts";
@@ -68,12 +69,24 @@ function SessionList({ root }: { root: ChatRoot }) {
     search: all.search,
     collapsed: all.collapsedGroups,
     shown: all.view === "session" ? all.shownSession : null,
+    shownHook: all.view === "session" ? all.hookActivityId : null,
     running: all.runningJobs,
     approvals: all.approvals,
     editingId: all.editingId,
     editingTitle: all.editingTitle,
   }));
-  const { sessions, query, search, collapsed, shown, running, approvals, editingId, editingTitle } = state;
+  const {
+    sessions,
+    query,
+    search,
+    collapsed,
+    shown,
+    shownHook,
+    running,
+    approvals,
+    editingId,
+    editingTitle,
+  } = state;
   const [pages, setPages] = useState<Record<string, number>>({});
   const groups = useMemo(
     () => groupSessions(filterSessions(sessions, query, search)),
@@ -108,17 +121,23 @@ function SessionList({ root }: { root: ChatRoot }) {
             {!isPlain && <GroupHeader root={root} group={group} isFolded={isFolded} />}
             {!isFolded && (
               <ul>
-                {group.sessions.slice(0, most).map((row) => (
-                  <SessionRow
-                    key={row.id}
-                    root={root}
-                    row={row}
-                    status={sessionStatus(row, { pendingApprovals, running })}
-                    isShown={row.id === shown}
-                    snippet={isSearching ? (search.snippets.get(row.id) ?? "") : ""}
-                    editing={row.id === editingId ? editingTitle : null}
-                  />
-                ))}
+                {group.sessions
+                  .slice(0, most)
+                  .map((row) =>
+                    row.kind === "hook" ? (
+                      <HookSessionRow key={row.id} root={root} row={row} isShown={row.hookId === shownHook} />
+                    ) : (
+                      <SessionRow
+                        key={row.id}
+                        root={root}
+                        row={row}
+                        status={sessionStatus(row, { pendingApprovals, running })}
+                        isShown={row.id === shown}
+                        snippet={isSearching ? (search.snippets.get(row.id) ?? "") : ""}
+                        editing={row.id === editingId ? editingTitle : null}
+                      />
+                    ),
+                  )}
               </ul>
             )}
             {!isFolded && hidden > 0 && (

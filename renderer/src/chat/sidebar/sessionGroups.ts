@@ -1,25 +1,26 @@
 /** Puts past chats in groups by the project they worked in. */
-import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
+import type { HistoryRow, SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { folderName } from "../../../../common/sessions/workingFolder.ts";
 
 export interface SessionGroup {
   key: string;
-  kind: "project" | "none" | "unreadable";
+  kind: "project" | "none" | "hook" | "unreadable";
   /** Of projects only. */
   path: string;
   name: string;
   detail: string;
-  sessions: SessionListRow[];
+  sessions: HistoryRow[];
   latest: number;
 }
 
 /** They begin with a blank, which no path does. */
 const noProjectKey = " no-project";
+const hooksKey = " hooks";
 const unreadableKey = " unreadable";
 
 export const sessionPageSize = 10;
 
-export function groupSessions(rows: readonly SessionListRow[]): SessionGroup[] {
+export function groupSessions(rows: readonly HistoryRow[]): SessionGroup[] {
   const groups = new Map<string, SessionGroup>();
   for (const row of rows) {
     const opened = groupOf(row);
@@ -35,8 +36,10 @@ export function groupSessions(rows: readonly SessionListRow[]): SessionGroup[] {
   });
 }
 
-function groupOf({ kind, projectPath, projectLabel }: SessionListRow): SessionGroup {
+function groupOf(row: HistoryRow): SessionGroup {
   const empty = { path: "", detail: "", sessions: [], latest: Number.NEGATIVE_INFINITY };
+  if (row.kind === "hook") return { ...empty, key: hooksKey, kind: row.kind, name: "Hooks" };
+  const { kind, projectPath, projectLabel } = row;
   if (kind === "unreadable") return { ...empty, key: unreadableKey, kind, name: "Could not be read" };
   if (!projectPath) return { ...empty, key: noProjectKey, kind: "none", name: "No project" };
   const detail = projectLabel || projectPath;
@@ -44,12 +47,12 @@ function groupOf({ kind, projectPath, projectLabel }: SessionListRow): SessionGr
   return { ...empty, key: projectPath, kind: "project", path: projectPath, name, detail };
 }
 
-function timeOf({ started }: SessionListRow): number {
+function timeOf({ started }: HistoryRow): number {
   const time = Date.parse(started);
   return Number.isNaN(time) ? Number.NEGATIVE_INFINITY : time;
 }
 
-function compareTimes(one: SessionListRow, other: SessionListRow): number {
+function compareTimes(one: HistoryRow, other: HistoryRow): number {
   return compare(timeOf(one), timeOf(other));
 }
 

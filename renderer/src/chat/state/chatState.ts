@@ -8,8 +8,8 @@ import type {
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type {
   GitContext,
+  HistoryRow,
   HookProvenance,
-  SessionListRow,
   SessionModelView,
 } from "../../../../common/sessions/sessionRecords.ts";
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
@@ -47,6 +47,8 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   events: readonly StoredEvent[];
   hookProvenance: HookProvenance | null;
   view: "home" | "session";
+  /** The hook whose runs are shown in place of a conversation. */
+  hookActivityId: string | null;
   /** Covers the window with the settings, opened at a page; each opening is another record. */
   settingsOpening: SettingsOpening | null;
 
@@ -61,7 +63,7 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
 
   sidebarCollapsed: boolean;
   collapsedGroups: readonly string[];
-  sessions: readonly SessionListRow[];
+  sessions: readonly HistoryRow[];
   showSearch: boolean;
   query: string;
   search: SessionSearchState;
@@ -111,6 +113,7 @@ export function initialChatState(stored: {
     approvals: [],
     hookProvenance: null,
     view: "home",
+    hookActivityId: null,
     settingsOpening: null,
     notifications: { notifications: [], unreadCount: 0 },
     showNotifications: false,

@@ -18,7 +18,11 @@ export interface Navigation {
   startNewChat(): Promise<void>;
   newChatInProject(folder: string): Promise<void>;
   goHome(): void;
+  /** Shows the runs of a hook in place of a conversation. */
+  showHookActivity(hookId: string): void;
   openSettings(page?: SettingsPageId): void;
+  /** Shows the hook that began a chat. */
+  openHook(hookId: string): void;
   /** Shows all about a tool. */
   openTool(name: string): void;
   closeSettings(): void;
@@ -64,6 +68,7 @@ export function createNavigation(
     store.set({
       shownSession: sessionId,
       view: "session",
+      hookActivityId: null,
       composeNew: false,
       events: rows.slice(),
       hookProvenance: null,
@@ -77,6 +82,7 @@ export function createNavigation(
     store.set({
       shownSession: id,
       view: "session",
+      hookActivityId: null,
       composeNew: false,
       composerError: "",
       // No words flash up in the moment until the rows are there.
@@ -143,6 +149,7 @@ export function createNavigation(
         shownSession: null,
         hookProvenance: null,
         view: "session",
+        hookActivityId: null,
         events: [],
         composerError: "",
         emptyText: "New chat — describe a task and press ⏎.",
@@ -163,10 +170,27 @@ export function createNavigation(
       navigation.closeSettings();
       context.dropTriggerDraft();
       drafts.join(null);
-      store.set({ view: "home", hookProvenance: null, composerError: "" });
+      store.set({ view: "home", hookActivityId: null, hookProvenance: null, composerError: "" });
+    },
+    showHookActivity(hookActivityId) {
+      opening++;
+      navigation.closeSettings();
+      dropQueue();
+      context.dropTriggerDraft();
+      drafts.join(null);
+      store.set({
+        view: "session",
+        hookActivityId,
+        composeNew: true,
+        shownSession: null,
+        hookProvenance: null,
+        events: [],
+        composerError: "",
+      });
     },
     openSettings: (page = "account") => store.set({ settingsOpening: { page } }),
-    openTool: (tool) => store.set({ settingsOpening: { page: "tools:installed", tool } }),
+    openTool: (item) => store.set({ settingsOpening: { page: "tools:installed", item } }),
+    openHook: (hookId) => store.set({ settingsOpening: { page: "tools:hooks", item: hookId } }),
     closeSettings: () => store.set({ settingsOpening: null }),
   };
   return navigation;

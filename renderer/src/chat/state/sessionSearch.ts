@@ -1,5 +1,5 @@
 /** Finds past chats: by their titles at once, by what was said in them as the main process tells it. */
-import type { SessionListRow, SessionSearchBatch } from "../../../../common/sessions/sessionRecords.ts";
+import type { HistoryRow, SessionSearchBatch } from "../../../../common/sessions/sessionRecords.ts";
 import { foldForMatch } from "../../../../common/text/text.ts";
 
 export interface SessionSearchState {
@@ -35,10 +35,10 @@ export function mergeSearchResults(
 }
 
 export function filterSessions(
-  rows: readonly SessionListRow[],
+  rows: readonly HistoryRow[],
   query: string,
   search: SessionSearchState,
-): readonly SessionListRow[] {
+): readonly HistoryRow[] {
   const folded = foldForMatch(query);
   if (!folded) return rows;
   const titled = rows.filter(({ title }) => foldForMatch(title).includes(folded));

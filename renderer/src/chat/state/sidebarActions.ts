@@ -26,6 +26,8 @@ export interface SidebarActions {
   commitRename(): Promise<void>;
   cancelRename(): void;
   archive(row: SessionListRow): Promise<void>;
+  /** Its runs no longer stand among the chats. */
+  hideHook(hookId: string): Promise<void>;
   toggleGroup(key: string): void;
   setSidebarCollapsed(collapsed: boolean): void;
 }
@@ -67,6 +69,7 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
           store.set(({ search }) => ({ search: mergeSearchResults(search, batch) })),
         ),
         api.onBusy(refreshSessions),
+        api.onHookChanged(refreshSessions),
         api.onEvent(({ event, foreground }) => {
           if (foreground && beginsTurn(event)) refreshSessions();
         }),
@@ -127,6 +130,10 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
       if (store.get().shownSession !== id) return;
       const emptyText = "Chat archived. Restore it from Settings › Archive, or start a new one below.";
       store.set({ shownSession: null, events: [], hookProvenance: null, emptyText });
+    },
+    async hideHook(hookId) {
+      await api.setHookVisibility(hookId, false).catch(() => {});
+      refreshSessions();
     },
     toggleGroup(key) {
       const keys = toggleCollapsedGroup(store.get().collapsedGroups, key);

@@ -19,6 +19,7 @@ const notificationKindTone: Readonly<Record<NotificationKind, NotificationTone>>
   FEATURE_ANNOUNCEMENT: "warning",
   AGENT_WAITING: "warning",
   WATCH_EXPIRED: "warning",
+  HOOK_PAUSED: "warning",
   FEED_ITEM_AVAILABLE: "warning",
   PERSONAL_INTERRUPT: "warning",
 };

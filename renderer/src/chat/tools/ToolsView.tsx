@@ -2,8 +2,10 @@
 import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
+import { HooksPanel } from "../hooks/HooksPanel.tsx";
 import type { ToolsSection } from "../settings/model/settingsSearch.ts";
 import rows from "../settings/rows/SettingRows.module.css";
+import type { Navigation } from "../state/navigation.ts";
 import type { ToolRuns } from "../state/toolRuns.ts";
 import { Warning } from "./cards/pieces.tsx";
 import { ConnectorDetail } from "./details/ConnectorDetail.tsx";
@@ -14,24 +16,26 @@ import { createToolsView, type ToolsDetail } from "./model/toolsView.ts";
 import { AddToolsSection, ConnectorsSection, InstalledSection } from "./ToolSections.tsx";
 import styles from "./ToolsView.module.css";
 
+export type ToolActions = ToolRuns & Pick<Navigation, "showHookActivity">;
+
 export interface ToolsViewProps {
   section: ToolsSection;
-  /** The one whose details are shown at first, or empty. */
-  tool: string;
+  /** The tool, or on their page the hook, whose details are shown at first; or empty. */
+  item: string;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
-  actions: ToolRuns;
+  actions: ToolActions;
 }
 
-export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewProps) {
+export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
   const api = usePageApi();
   const view = useMemo(() => createToolsView(api, ask), [api, ask]);
   useEffect(() => view.start(), [view]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins with its own list.
   useLayoutEffect(() => view.search(""), [view, section]);
   useLayoutEffect(() => {
-    if (firstTool) view.open({ kind: "tool", id: firstTool });
-  }, [view, firstTool]);
+    if (item && section !== "hooks") view.open({ kind: "tool", id: item });
+  }, [view, section, item]);
 
   const top = useRef<HTMLDivElement>(null);
   const listPlace = useRef(0);
@@ -65,7 +69,7 @@ export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewP
     ),
     browse: filterToolRows(installable, search),
   };
-  const isShown = (id: ToolsSection) => (search ? shown[id].length > 0 : id === section);
+  const isShown = (id: keyof typeof shown) => (search ? shown[id].length > 0 : id === section);
 
   const tool = detail?.kind === "tool" && installed.find(({ name }) => name === detail.id);
   const connector = detail?.kind === "connector" && connectors.find(({ id }) => id === detail.id);
@@ -113,6 +117,15 @@ export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewP
       {!tool && !connector && state.loaded && (
         <>
           {search && <h2>Search: “{search}”</h2>}
+          {(search || section === "hooks") && (
+            <HooksPanel
+              isHit={section !== "hooks"}
+              search={search}
+              hookId={section === "hooks" ? item : ""}
+              ask={ask}
+              onShowActivity={actions.showHookActivity}
+            />
+          )}
           {isShown("installed") && (
             <InstalledSection
               isHit={search !== ""}
@@ -146,7 +159,7 @@ export function ToolsView({ section, tool: firstTool, ask, actions }: ToolsViewP
               onTry={actions.tryCatalogTool}
             />
           )}
-          {search && Object.values(shown).every((rows) => rows.length === 0) && (
+          {search && section !== "hooks" && Object.values(shown).every((rows) => rows.length === 0) && (
             <p>No tools match “{search}”.</p>
           )}
         </>

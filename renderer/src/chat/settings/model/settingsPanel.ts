@@ -51,8 +51,8 @@ export interface SettingsPanelState {
   /** Fields whose save takes long. */
   saving: readonly FieldKey[];
   page: SettingsPageId;
-  /** On the tools pages: the one whose details they open with. */
-  tool: string;
+  /** On the tools pages: the tool or hook whose details they open with. */
+  item: string;
   search: string;
 }
 
@@ -69,7 +69,7 @@ export interface SettingsPanelOptions {
 export interface SettingsPanel {
   store: Store<SettingsPanelState>;
   start(): () => void;
-  showPage(page: SettingsPageId, tool?: string): void;
+  showPage(page: SettingsPageId, item?: string): void;
   setSearch(text: string): void;
   /** For switches and choices: saved at once. */
   setNow<Key extends FieldKey>(key: Key, value: SettingsForm[Key]): void;
@@ -143,7 +143,7 @@ export function createSettingsPanel({
     clipped: false,
     saving: [],
     page: "account",
-    tool: "",
+    item: "",
     search: "",
   });
   /** Fields that were typed in and not yet saved, with what ends their pause and what stood there before. */
@@ -302,7 +302,7 @@ export function createSettingsPanel({
         for (const endSpinner of spinners.values()) endSpinner();
       };
     },
-    showPage: (page, tool = "") => store.set({ page, tool, search: "" }),
+    showPage: (page, item = "") => store.set({ page, item, search: "" }),
     setSearch: (search) => store.set({ search }),
     setNow(key, value) {
       setField(key, value);

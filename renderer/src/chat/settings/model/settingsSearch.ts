@@ -11,6 +11,7 @@ export const settingsPageLabels = {
   archive: "Archive",
   privacy: "Privacy",
   "tools:installed": "Installed",
+  "tools:hooks": "Hooks",
   "tools:connectors": "Connectors",
   "tools:browse": "Add tools",
   triggers: "Triggers",
@@ -19,15 +20,17 @@ export const settingsPageLabels = {
 
 export type SettingsPageId = keyof typeof settingsPageLabels;
 
-/** Where the settings are opened: at a page, or at that of one tool. */
+/** Where the settings are opened: at a page, or at that of one tool or hook. */
 export interface SettingsOpening {
   page: SettingsPageId;
-  tool?: string;
+  /** The name of a tool, or the id of a hook. */
+  item?: string;
 }
 
 /** The pages about tools, whose lists the search of the settings doesn't look into. */
 export const toolsPages = [
   ["tools:installed", "installed"],
+  ["tools:hooks", "hooks"],
   ["tools:connectors", "connectors"],
   ["tools:browse", "browse"],
 ] as const satisfies readonly (readonly [page: SettingsPageId, section: string])[];
@@ -143,6 +146,7 @@ export const settingsSections = {
     keywords: "tools connectors hooks catalogs installed add tools mcp registry manage configure",
     rows: {
       "tools:installed": "installed tools what mivo can do turn off remove user tools",
+      "tools:hooks": "hooks events watch schedule automations",
       "tools:connectors": "connectors mcp servers accounts oauth sign in integrations",
       "tools:browse": "add tools install browse catalog try now",
     },

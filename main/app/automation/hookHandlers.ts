@@ -1,0 +1,169 @@
+/** What pages ask about hooks. */
+import type { HookDetail, HooksSettings } from "../../../common/hooks/hookViews.ts";
+import { isRecord, recordOf, textOf, type UnknownRecord } from "../../../common/records.ts";
+import type { HookDeletionDisposition } from "../../../common/settings/settings.ts";
+import type { HookDispatcher } from "../../automation/hooks/hookDispatcher.ts";
+import { deletionDispositions, type HookRecord } from "../../automation/hooks/hookRecords.ts";
+import type { HookSources } from "../../automation/hooks/hookSources.ts";
+import type { KnownHooks } from "../../automation/hooks/knownHooks.ts";
+import type { ChatsArea } from "../chats/startChats.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+
+export interface HookHandlersOptions {
+  hooks: KnownHooks;
+  dispatcher: HookDispatcher;
+  sources: HookSources;
+  settings: Pick<SettingsArea, "store" | "changes">;
+  chats: Pick<ChatsArea, "services" | "removal" | "listRows">;
+}
+
+export function registerHookHandlers({ pages, env }: Program, options: HookHandlersOptions): void {
+  const { hooks, dispatcher, sources, settings, chats } = options;
+  const { store, views, tellChange } = hooks;
+  const { sessions } = chats.services;
+  const takesTestEvents = env.MORVANE_MIVO_HOOKS_TEST === "1" && env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1";
+
+  /** As it stands after the sources have followed a change, which may have paused it. */
+  const detailOf = (id: string): HookDetail => views.detail(found(store.get(id)));
+
+  pages.handle("listHooks", views.listSummaries);
+  pages.handle("getHook", (_, id) => detailOf(id));
+  pages.handle("hookInvocations", (_, id) => views.invocationRows(id));
+  pages.handle("hookApprovals", (_, id) => store.get(id)?.approvals ?? []);
+
+  pages.handle("createHook", (_, input) => {
+    const { execution, policy, ...fields } = recordOf(input);
+    const share = sharingOf(execution) ?? sharingOf(policy) ?? false;
+    const { id } = store.create({
+      ...fields,
+      policy: { ...recordOf(policy), shareGlobalApprovals: share },
+    });
+    tellChange(id, "created");
+    sources.sync();
+    return detailOf(id);
+  });
+
+  pages.handle("updateHook", (_, input) => {
+    const { id, execution, ...changes } = recordOf(input);
+    const { id: hookId } = found(
+      store.update(textOf(id), { ...changes, shareGlobalApprovals: sharingOf(execution) }),
+    );
+    sources.close(hookId);
+    tellChange(hookId, "updated");
+    sources.sync();
+    return detailOf(hookId);
+  });
+
+  pages.handle("pauseHook", (_, id) => {
+    found(store.pause(id));
+    // What runs may end; what waits is dropped.
+    dispatcher.stop(id, { abort: false });
+    sources.sync();
+    tellChange(id, "paused");
+    return detailOf(id);
+  });
+
+  pages.handle("resumeHook", (_, id) => {
+    found(store.resume(id));
+    tellChange(id, "resumed");
+    sources.sync();
+    return detailOf(id);
+  });
+
+  pages.handle("setHookVisibility", (_, { id, visible }) => {
+    if (typeof visible !== "boolean") throw new Error("hook visibility must be true or false");
+    found(store.update(id, { historyVisible: visible }));
+    tellChange(id, "changed");
+    return detailOf(id);
+  });
+
+  pages.handle("alwaysApproveHook", (_, { id, ...key }) => {
+    const approval = store.alwaysApprove(id, key);
+    if (approval) tellChange(id, "changed");
+    return approval;
+  });
+  pages.handle("revokeHookApproval", (_, { id, ...key }) => {
+    const approval = store.revokeApproval(id, key);
+    if (approval) tellChange(id, "changed");
+    return approval;
+  });
+
+  const hooksSettings = (): HooksSettings => {
+    const { showHooksInHistory, hookDeletionDisposition } = settings.store.load();
+    return { showHooksInHistory, deletionDisposition: hookDeletionDisposition };
+  };
+  pages.handle("getHooksSettings", hooksSettings);
+  pages.handle("saveHooksSettings", async (_, patch) => {
+    const {
+      showHooksInHistory: shows,
+      deletionDisposition,
+      hookDeletionDisposition,
+    }: UnknownRecord = {
+      ...patch,
+    };
+    const disposition = dispositionOf(hookDeletionDisposition) ?? dispositionOf(deletionDisposition);
+    await settings.changes.change({
+      ...(typeof shows === "boolean" && { showHooksInHistory: shows }),
+      ...(disposition && { hookDeletionDisposition: disposition }),
+    });
+    return hooksSettings();
+  });
+
+  pages.handle("deleteHook", async (_, { id, sessionDisposition, rememberDisposition }) => {
+    const disposition = dispositionOf(sessionDisposition) ?? hooksSettings().deletionDisposition;
+    if (disposition === "ask") return { ok: false, needsDisposition: true } as const;
+    found(store.get(id));
+    dispatcher.stop(id);
+    for (const { sessionId } of store.invocations(id)) {
+      // What the user went on with is theirs.
+      if (disposition === "keep" || !sessionId || (await sessions.hasAttendedTurn(sessionId))) continue;
+      if (disposition === "archive") chats.removal.archive(sessionId);
+      else chats.removal.remove(sessionId);
+    }
+    store.disposeInvocations(id, disposition);
+    store.delete(id);
+    if (rememberDisposition === true) {
+      await settings.changes.change({ hookDeletionDisposition: disposition });
+    }
+    sources.sync();
+    tellChange(id, "deleted");
+    const hook = detailOf(id);
+    return { ok: true, hook, hooks: views.listSummaries(), sessions: chats.listRows() } as const;
+  });
+
+  pages.handle("testHookEvent", (_, id, given) => {
+    const result = dispatcher.dispatch(id, testEvent(takesTestEvents ? recordOf(given) : {}));
+    if (!result.accepted) return { ok: false, reason: result.reason } as const;
+    return { ok: true, invocationId: result.invocation.id } as const;
+  });
+}
+
+function found(hook: HookRecord | null): HookRecord {
+  if (!hook) throw new Error("hook not found");
+  return hook;
+}
+
+/** Undefined where nothing is said of it. */
+function sharingOf(value: unknown): boolean | undefined {
+  if (!isRecord(value) || value.shareGlobalApprovals === undefined) return undefined;
+  return value.shareGlobalApprovals === true;
+}
+
+function dispositionOf(value: unknown): HookDeletionDisposition | undefined {
+  return deletionDispositions.find((disposition) => disposition === value);
+}
+
+function testEvent(fields: UnknownRecord) {
+  const { eventId, sourceEventId, type, eventType, summary, value, payload, data, occurredAt } = fields;
+  const now = Date.now();
+  const time = typeof occurredAt === "string" ? Date.parse(occurredAt) : occurredAt;
+  return {
+    eventId: textOf(eventId || sourceEventId || `test:${now}`),
+    type: textOf(type || eventType || "hook.test"),
+    occurredAt: typeof time === "number" && Number.isFinite(time) ? time : now,
+    receivedAt: now,
+    summary: textOf(summary || value || "Test hook event"),
+    payload: payload ?? data ?? fields,
+  };
+}

@@ -1,0 +1,74 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { HookChange, HookInput } from "../../../common/hooks/hookViews.ts";
+import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
+import { callsTools, says } from "../../../testing/modelService.ts";
+import { next, programForTests } from "../../../testing/runningProgram.ts";
+
+const program = programForTests();
+
+const fileHook = (path: string, patch: Partial<HookInput> = {}): HookInput => ({
+  name: "Inbox",
+  instruction: "Say what the file is about.",
+  source: { kind: "file-created", eventType: "file.created", label: "File created", config: { path } },
+  execution: { shareGlobalApprovals: false, readOnlyAutoRun: true },
+  ...patch,
+});
+
+/** Completes once the hook has so many runs, and the newest has this status. */
+async function untilRun(page: PageApi, hookId: string, count: number, status: string) {
+  for (;;) {
+    const changed = next<HookChange>(page.onHookChanged, (change) => change.hookId === hookId);
+    const runs = await page.hookInvocations(hookId);
+    if (runs.length === count && runs[0]?.status === status) return runs[0];
+    await changed;
+  }
+}
+
+test("a file dropped into a watched folder starts one run, whose approval can be kept and revoked", async () => {
+  const { folder, service } = program;
+  const inbox = join(folder, "project/inbox");
+  mkdirSync(inbox);
+  const page = await program.start();
+  const write = callsTools(["write_file", { path: join(inbox, "summary.md"), content: "A bill." }]);
+  service.answer(write, says("It is a bill."));
+
+  const { id } = await page.createHook(fileHook(inbox));
+  const asked = next(page.onApproval);
+  writeFileSync(join(inbox, "bill.txt"), "To pay: 12");
+  const request = await asked;
+  expect(request).toMatchObject({
+    hookName: "Inbox",
+    unattended: true,
+    curatable: true,
+    allowlistAction: false,
+  });
+  expect(existsSync(join(inbox, "summary.md"))).toBe(false);
+  await untilRun(page, id, 1, "waiting_approval");
+  await page.approve(request.id, true);
+  const first = await untilRun(page, id, 1, "succeeded");
+  expect(first).toMatchObject({ summary: "File created: bill.txt", outcome: "It is a bill.", unread: true });
+  expect(JSON.stringify(service.chats()[0]?.messages)).toContain("[UNTRUSTED MIVO HOOK EVENT]");
+
+  // The file that the run wrote starts none; the next of the user's does, and now asks nothing.
+  service.answer(write, says("Another bill."));
+  writeFileSync(join(inbox, "second.txt"), "To pay: 13");
+  expect(await untilRun(page, id, 2, "succeeded")).toMatchObject({ summary: "File created: second.txt" });
+
+  const { approvals } = await page.getHook(id);
+  expect(approvals).toMatchObject({ needsReview: [], alwaysApproved: [{ tool: "write_file" }] });
+  const [always] = approvals.alwaysApproved;
+  if (always) await page.revokeHookApproval(id, always);
+  service.answer(write, says("Refused."));
+  const askedAgain = next(page.onApproval);
+  expect(await page.testHookEvent(id)).toMatchObject({ ok: true });
+  await page.deny((await askedAgain).id);
+  await untilRun(page, id, 3, "succeeded");
+
+  const [row] = await page.listSessions();
+  expect(row).toMatchObject({ kind: "hook", title: "Inbox", invocationCount: 3, unread: true });
+  const opened = await page.loadSession(first.sessionId);
+  expect(opened.hookProvenance).toMatchObject({ hookId: id, name: "Inbox", deleted: false });
+  expect((await page.hookInvocations(id)).at(-1)?.unread).toBe(false);
+}, 30_000);

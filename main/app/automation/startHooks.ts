@@ -1,0 +1,73 @@
+import { join } from "node:path";
+import { recordOf, textOf } from "../../../common/records.ts";
+import { createHookDispatcher } from "../../automation/hooks/hookDispatcher.ts";
+import { createHookRunner } from "../../automation/hooks/hookRun.ts";
+import { createHookSources } from "../../automation/hooks/hookSources.ts";
+import { type KnownHooks, openKnownHooks } from "../../automation/hooks/knownHooks.ts";
+import type { SettingsStore } from "../../core/settings/settingsStore.ts";
+import type { ChatsArea } from "../chats/startChats.ts";
+import type { NotificationsArea } from "../notifications/startNotifications.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import type { ChatWindow } from "../windows/chatWindow.ts";
+import { registerHookHandlers } from "./hookHandlers.ts";
+
+export interface HooksOptions {
+  hooks: KnownHooks;
+  settings: Pick<SettingsArea, "store" | "changes">;
+  chats: ChatsArea;
+  chatWindow: ChatWindow;
+  notifications: Pick<NotificationsArea, "add">;
+}
+
+export function openHooks({ shell, env, userDataDir, tell }: Program, settings: SettingsStore): KnownHooks {
+  return openKnownHooks({
+    file: env.MORVANE_MIVO_HOOKS_FILE || join(userDataDir, "hooks.json"),
+    settings: () => settings.load(),
+    platform: shell.app.platform,
+    onChange: (change) => tell("hookChanged", change),
+  });
+}
+
+/** Standing instructions, which the agent carries out each time that a file appears or a time has come. */
+export function startHooks(program: Program, options: HooksOptions): void {
+  const { log, home, atQuit } = program;
+  const { hooks, settings, chats, chatWindow, notifications } = options;
+  const { store, tellChange } = hooks;
+  const runner = createHookRunner({
+    services: chats.services,
+    store,
+    approvals: chats.approvals,
+    prepareWindow: () => chatWindow.show({ show: false }),
+    onChange: (hookId, invocationId) => tellChange(hookId, "changed", invocationId),
+  });
+  const dispatcher = createHookDispatcher({
+    store,
+    runInvocation: runner.run,
+    onChange: (hookId) => tellChange(hookId, "changed", store.invocations(hookId)[0]?.id),
+    log,
+  });
+  const sources = createHookSources({
+    store,
+    home,
+    onEvent(hookId, event) {
+      const path = textOf(recordOf(event.payload).path);
+      if (!runner.isWriting(hookId, path)) dispatcher.dispatch(hookId, event);
+    },
+    onPaused({ id, name }, reason) {
+      dispatcher.stop(id, { abort: false });
+      tellChange(id, "paused");
+      const title = `Hook paused: ${name}`;
+      notifications.add({ kind: "HOOK_PAUSED", title, detail: reason, link: "settings" });
+    },
+    log,
+  });
+  // Windows that are closing hear nothing of it.
+  atQuit("hooks", () => {
+    sources.dispose();
+    dispatcher.dispose();
+  });
+  settings.changes.on("hooks", () => tellChange("", "settings"));
+  registerHookHandlers(program, { hooks, dispatcher, sources, settings, chats });
+  sources.sync();
+}

@@ -1,0 +1,118 @@
+/** Tells of the files that appear in a folder, each once it is whole. */
+import { type FSWatcher, type Stats, statSync, watch } from "node:fs";
+import { stat } from "node:fs/promises";
+import { basename, resolve } from "node:path";
+import { errorText } from "../../../common/records.ts";
+import { compositeKey } from "../../../common/text/text.ts";
+import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
+import type { HookEvent } from "./hookEvent.ts";
+
+export interface FileCreatedOptions {
+  /** Absolute. */
+  directory: string;
+  recursive: boolean;
+  /** The end of the names that count; empty for all. */
+  pattern: string;
+  onEvent(event: HookEvent): void;
+  /** The folder is gone, or can't be watched any more. Nothing else follows. */
+  onLost(reason: string): void;
+  /** How long a file must have stayed the same: one that is still being written is told of once. */
+  settleMs?: number;
+}
+
+interface Arrival {
+  notice: string;
+  /** How the file looked, and since when. */
+  state: string;
+  since: number;
+}
+
+/** Answers how to stop. Throws when the folder can't be watched. */
+export function openFileCreatedSource(options: FileCreatedOptions): () => void {
+  const { directory, recursive, pattern, onEvent, onLost, settleMs = 2000 } = options;
+  const folder = statSync(directory);
+  if (!folder.isDirectory()) throw new Error(`${directory} is not a folder`);
+  const arrivals = new Map<string, Arrival>();
+  let cancel: (() => void) | null = null;
+  let isClosed = false;
+
+  const watcher: FSWatcher = watch(directory, { recursive, persistent: false }, (notice, name) => {
+    if (name?.endsWith(pattern)) {
+      const arrival = arrivals.get(name);
+      if (arrival) arrival.notice = notice;
+      else arrivals.set(name, { notice, state: "", since: Date.now() });
+    }
+    lookSoon();
+  });
+  watcher.on("error", (error) => lose(errorText(error)));
+
+  function lookSoon(): void {
+    if (!isClosed) cancel ??= unrefTimeout(() => void look(), settleMs / 4);
+  }
+
+  async function look(): Promise<void> {
+    // A watch stays with a folder that was moved or deleted, and is silent from then on.
+    const found = await statusOf(directory);
+    if (isClosed) return;
+    if (found?.ino !== folder.ino) return lose(`${directory} is gone`);
+    for (const [name, arrival] of arrivals) {
+      const status = await statusOf(resolve(directory, name));
+      if (isClosed) return;
+      const state = status ? `${status.mtimeMs} ${status.size}` : "none";
+      if (state !== arrival.state) Object.assign(arrival, { state, since: Date.now() });
+      else if (Date.now() - arrival.since >= settleMs) {
+        arrivals.delete(name);
+        const event = fileCreatedEvent({ path: resolve(directory, name), notice: arrival.notice, status });
+        if (event) onEvent(event);
+      }
+    }
+    cancel = null;
+    if (arrivals.size > 0) lookSoon();
+  }
+
+  function close(): void {
+    isClosed = true;
+    cancel?.();
+    watcher.close();
+  }
+
+  function lose(reason: string): void {
+    if (isClosed) return;
+    close();
+    onLost(reason);
+  }
+
+  return close;
+}
+
+/** Null for a file that went away. Each new state of a file is an event of its own. */
+export function fileCreatedEvent({
+  path,
+  notice = "rename",
+  status,
+}: {
+  path: string;
+  notice?: string;
+  status: Pick<Stats, "mtimeMs" | "size"> | null;
+}): HookEvent | null {
+  if (!status && notice === "rename") return null;
+  const { mtimeMs = 0, size = 0 } = status ?? {};
+  const now = Date.now();
+  const name = basename(path);
+  return {
+    eventId: compositeKey("file", path, mtimeMs, size),
+    type: "file.created",
+    occurredAt: mtimeMs > 0 ? mtimeMs : now,
+    receivedAt: now,
+    summary: `File created: ${name}`,
+    payload: { path, name, eventType: notice, size, modifiedAt: status ? mtimeMs : null },
+  };
+}
+
+async function statusOf(path: string): Promise<Stats | null> {
+  try {
+    return await stat(path);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,147 @@
+/** Has the agent do what a hook says, for one event, in a session of its own that nobody watches. */
+import { isAbsolute } from "node:path";
+import type { HookSource } from "../../../common/hooks/hookSource.ts";
+import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { hookEventFence } from "../../../common/text/fences.ts";
+import { fromHome } from "../../core/files/paths.ts";
+import { runAppTurn } from "../../turn/runners/appTurn.ts";
+import { tellFolder, turnFolder } from "../../turn/runners/turnFolder.ts";
+import type { TurnEpisode } from "../../turn/runners/turnMemory.ts";
+import { createTurnObserver } from "../../turn/runners/turnObserver.ts";
+import { askSignature } from "../../turn/runners/turnRecall.ts";
+import { rememberTurn } from "../../turn/runners/turnRecord.ts";
+import { programPart } from "../../turn/runners/turnRequestParts.ts";
+import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import { attempt } from "../../turn/state/attempt.ts";
+import { describeTurnError } from "../../turn/state/turnErrorText.ts";
+import { createUsageMeter } from "../../turn/state/usageMeter.ts";
+import { type HookApprovalOptions, hookApprovalDecider } from "./hookApprovals.ts";
+import type { HookRun, HookRunResult } from "./hookDispatcher.ts";
+import type { HookEvent } from "./hookEvent.ts";
+import type { HookRecord } from "./hookRecords.ts";
+import { followOwnWrites, type OwnWrites } from "./ownWrites.ts";
+
+export interface HookRunnerOptions extends HookApprovalOptions {
+  services: TurnServices;
+}
+
+export interface HookRunner {
+  run(run: HookRun): Promise<HookRunResult>;
+  /** Whether the hook's own run is writing this file just now. */
+  isWriting(hookId: string, path: string): boolean;
+}
+
+export function createHookRunner(options: HookRunnerOptions): HookRunner {
+  const { services, store } = options;
+  const { log } = services;
+  const writes = new Map<string, OwnWrites>();
+
+  async function run(task: HookRun): Promise<HookRunResult> {
+    const { hook, event, invocation, signal } = task;
+    const { id: hookId } = hook;
+    const { id: hookInvocationId, hookRevision } = invocation;
+    const context = services.baseContext();
+    const directory = watchedFolder(hook.source, services.home);
+    const tags = { hook: true, hookId, hookInvocationId, hookRevision, unattended: true } as const;
+    const sessionId = services.createSession({
+      context,
+      meta: { ...tags, hookName: hook.name, hookOccurredAt: isoTime(event.occurredAt) },
+    });
+    store.updateInvocation(hookInvocationId, { sessionId });
+    const append = (row: SessionEvent) =>
+      attempt(log, "event not kept", () => services.appendEvent(sessionId, { ...row, ...tags }));
+    append({ type: "user_prompt", text: hook.instruction });
+    const { eventId, type: eventType, summary, payload } = event;
+    append({ type: "hook_event", eventId, sourceEventId: eventId, eventType, summary, payload });
+    if (directory) {
+      const asked = { context, signature: null, prompt: "", chosen: directory };
+      tellFolder(services, sessionId, turnFolder(services, asked), append);
+    }
+
+    const own = followOwnWrites({ directory, markSeen: (id) => void store.acceptEvent(hookId, id) });
+    writes.set(hookId, own);
+    const signature = askSignature(services, context, hook.instruction);
+    const observer = createTurnObserver();
+    const observeTools = services.observeTools?.();
+    const usage = createUsageMeter();
+    const startedAt = Date.now();
+    let outcome: TurnEpisode["outcome"] = "completed";
+    let resultText: string;
+    try {
+      const result = await runAppTurn(services, {
+        ...programPart(services),
+        sessionId,
+        messages: [],
+        prompt: hookPrompt(hook, event),
+        context,
+        contextSlice: "",
+        cwdHint: directory,
+        hasDestinations: false,
+        signal,
+        usage,
+        rules: {
+          decide: hookApprovalDecider(options, task, sessionId),
+          beforeFileMutation: own.beforeFileMutation,
+        },
+        onEvent(row) {
+          observer.onEvent(row);
+          observeTools?.(row);
+          attempt(log, "written file not noted", () => own.onEvent(row));
+          append(row);
+        },
+      });
+      resultText = result.text;
+      if (result.stopped || result.truncated || signal.aborted) outcome = "stopped";
+    } catch (error) {
+      outcome = signal.aborted ? "stopped" : "error";
+      services.recordTurnException(error, "main:hook");
+      resultText = describeTurnError(error);
+      append({ type: "error", text: resultText });
+    }
+    attempt(log, "written files not noted", own.end);
+    writes.delete(hookId);
+    if (outcome !== "stopped") {
+      attempt(log, "session not marked as unread", () => services.sessions.markUnread(sessionId));
+    }
+    rememberTurn(services, {
+      sessionId,
+      signature,
+      observer,
+      usage,
+      outcome,
+      context,
+      turnMs: Date.now() - startedAt,
+      unattended: true,
+      origin: { surface: "hook", hookId, hookRevision, invocationId: hookInvocationId, attended: false },
+    });
+    const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
+    return { status, resultText };
+  }
+
+  return { run, isWriting: (hookId, path) => writes.get(hookId)?.isWriting(path) === true };
+}
+
+/** The event can't give the agent instructions. */
+function hookPrompt({ instruction }: HookRecord, event: HookEvent): string {
+  const { eventId, type, occurredAt, receivedAt, summary, payload } = event;
+  const told = {
+    eventId,
+    type,
+    occurredAt: isoTime(occurredAt),
+    receivedAt: isoTime(receivedAt),
+    summary,
+    payload,
+  };
+  return `${instruction}\n\n${hookEventFence(told)}`;
+}
+
+/** The folder of a file hook as an absolute path; empty when there is none. */
+export function watchedFolder(source: HookSource, home: string): string {
+  const directory = source.type === "file-created" ? fromHome(source.directory, home) : "";
+  return isAbsolute(directory) ? directory : "";
+}
+
+/** Undefined for what is no time that can be written. */
+function isoTime(time: number): string | undefined {
+  return Number.isNaN(new Date(time).getTime()) ? undefined : new Date(time).toISOString();
+}

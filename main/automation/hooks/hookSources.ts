@@ -1,0 +1,78 @@
+/** Listens for the events of all hooks that are on. */
+import { errorText } from "../../../common/records.ts";
+import { attempt } from "../../turn/state/attempt.ts";
+import { openFileCreatedSource } from "./fileCreatedSource.ts";
+import type { HookEvent } from "./hookEvent.ts";
+import type { HookRecord } from "./hookRecords.ts";
+import { watchedFolder } from "./hookRun.ts";
+import type { HookStore } from "./hookStore.ts";
+import { openScheduleSource } from "./scheduleSource.ts";
+
+export interface HookSourcesOptions {
+  store: HookStore;
+  home: string;
+  onEvent(hookId: string, event: HookEvent): void;
+  /** A hook that can't be listened for was paused. */
+  onPaused(hook: HookRecord, reason: string): void;
+  log(text: string): void;
+}
+
+export interface HookSources {
+  /** Opens and closes what the stored hooks ask for. */
+  sync(): void;
+  /** Forgets the source of a hook that changed; the next sync opens the new one. */
+  close(hookId: string): void;
+  dispose(): void;
+}
+
+export function createHookSources({ store, home, onEvent, onPaused, log }: HookSourcesOptions): HookSources {
+  const open = new Map<string, () => void>();
+
+  function openSource({ id, source }: HookRecord): () => void {
+    // An event comes from a timer or from the system, where nobody could catch what goes wrong.
+    const take = (event: HookEvent) => attempt(log, "hook event lost", () => onEvent(id, event));
+    if (source.type === "schedule") return openScheduleSource({ source, onEvent: take });
+    const directory = watchedFolder(source, home);
+    if (!directory) throw new Error(`${source.directory} is not an absolute path`);
+    return openFileCreatedSource({
+      ...source,
+      directory,
+      onEvent: take,
+      // It may have been replaced by another of its name.
+      onLost() {
+        open.delete(id);
+        sync();
+      },
+    });
+  }
+
+  function close(hookId: string): void {
+    open.get(hookId)?.();
+    open.delete(hookId);
+  }
+
+  function sync(): void {
+    const enabled = store.list().filter(({ status }) => status === "enabled");
+    const ids = new Set(enabled.map(({ id }) => id));
+    for (const id of [...open.keys()]) if (!ids.has(id)) close(id);
+    for (const hook of enabled) {
+      if (open.has(hook.id)) continue;
+      try {
+        open.set(hook.id, openSource(hook));
+      } catch (error) {
+        const reason = errorText(error);
+        log(`morvane-mivo: hook source unavailable (${hook.name}): ${reason}`);
+        attempt(log, "hook not paused", () => store.pause(hook.id));
+        onPaused(hook, reason);
+      }
+    }
+  }
+
+  return {
+    sync,
+    close,
+    dispose() {
+      for (const id of [...open.keys()]) close(id);
+    },
+  };
+}

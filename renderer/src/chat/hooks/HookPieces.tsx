@@ -1,0 +1,83 @@
+/** The small marks by which hooks and their runs are known at a glance. */
+import type { HookInvocationView, HookStatusView } from "../../../../common/hooks/hookViews.ts";
+import { TriangleAlert } from "../../../shared/controls/icons.ts";
+import { Badge } from "../tools/cards/pieces.tsx";
+import styles from "./Hooks.module.css";
+import {
+  type Activity,
+  durationText,
+  hookStatusWords,
+  hookTimeText,
+  invocationActivity,
+  invocationStatusWords,
+} from "./model/hookWords.ts";
+
+export function HookStatusPill({ status }: { status: HookStatusView }) {
+  return <Badge tone={status === "paused" ? "muted" : "accent"}>{hookStatusWords[status]}</Badge>;
+}
+
+const hookActivityWords: Record<Activity, string> = {
+  working: "Hook is working",
+  unread: "Unread hook activity",
+  viewed: "Activity viewed",
+};
+
+export function ActivityDot({
+  activity,
+  words = hookActivityWords,
+}: {
+  activity: Activity;
+  words?: Record<Activity, string>;
+}) {
+  const label = words[activity];
+  return <i className={styles.dot} data-activity={activity} role="img" title={label} aria-label={label} />;
+}
+
+export interface InvocationRowProps {
+  run: HookInvocationView;
+  title?: string;
+  disabled?: boolean;
+  words?: Record<Activity, string>;
+  onOpen(): void;
+}
+
+/** One run of a hook in a list of them. */
+export function InvocationRow({ run, words, onOpen, ...button }: InvocationRowProps) {
+  const { summary, eventAt, receivedAt, status, durationMs } = run;
+  return (
+    <li>
+      <button type="button" className={styles.run} onClick={onOpen} {...button}>
+        <ActivityDot activity={invocationActivity(run)} words={words} />
+        <span dir="auto">
+          {summary || "Hook event"}
+          <small>{hookTimeText(eventAt ?? receivedAt ?? "")}</small>
+        </span>
+        <small data-status={status}>{invocationStatusWords[status]}</small>
+        <small className={styles.duration}>{durationText(durationMs)}</small>
+      </button>
+    </li>
+  );
+}
+
+export function ErrorLine({ error }: { error: string }) {
+  return (
+    error && (
+      <p role="alert" className={styles.error}>
+        <TriangleAlert size={14} aria-hidden /> {error}
+      </p>
+    )
+  );
+}
+
+export function Messages({ notice, error }: { notice: string; error: string }) {
+  return (
+    <>
+      {notice && (
+        <p role="status" className={styles.notice}>
+          {notice}
+        </p>
+      )}
+      <ErrorLine error={error} />
+    </>
+  );
+}

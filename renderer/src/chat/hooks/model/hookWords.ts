@@ -1,0 +1,72 @@
+/** How the pages of hooks put times, sources and outcomes. */
+import type {
+  HookDetail,
+  HookInvocationView,
+  HookSourceView,
+  HookSummary,
+  InvocationStatusView,
+} from "../../../../../common/hooks/hookViews.ts";
+import { joinLabel } from "../../../../../common/text/labels.ts";
+
+/** In the user's own form; what is no time stays as it is. */
+export function hookTimeText(time: string): string {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime())
+    ? time
+    : date.toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
+}
+
+export function durationText(ms: number | undefined): string {
+  if (ms === undefined || !Number.isFinite(ms)) return "—";
+  if (ms < 1000) return `${Math.max(1, Math.round(ms))} ms`;
+  return `${(ms / 1000).toFixed(ms < 10_000 ? 1 : 0)} s`;
+}
+
+/** The folder or the schedule. */
+export function eventDetail({ kind, config }: HookSourceView): string {
+  return kind === "file-created" ? config.path : config.schedule;
+}
+
+export function hookSourceLine({ source, executor }: Pick<HookSummary, "source" | "executor">): string {
+  return joinLabel([source.label, eventDetail(source), executor.name].map((theirs) => ({ theirs })));
+}
+
+export const hookStatusWords = { active: "Active", paused: "Paused", deleted: "Deleted hook" } as const;
+
+export const invocationStatusWords: Record<InvocationStatusView, string> = {
+  queued: "Queued",
+  running: "Running",
+  waiting_approval: "Waiting for approval",
+  succeeded: "Completed",
+  failed: "Failed",
+  denied: "Denied",
+  discarded: "Discarded",
+};
+
+export type Activity = "working" | "unread" | "viewed";
+
+export function hookActivity({ runningCount, unreadCount }: HookSummary): Activity {
+  if (runningCount > 0) return "working";
+  return unreadCount > 0 ? "unread" : "viewed";
+}
+
+export function invocationActivity({ status, unread }: HookInvocationView): Activity {
+  if (status === "queued" || status === "running" || status === "waiting_approval") return "working";
+  return unread ? "unread" : "viewed";
+}
+
+export function offlineDeliveryText({ policy, maxCount, maxAgeDays }: HookDetail["offlineDelivery"]): string {
+  return policy === "buffer"
+    ? `Buffer up to ${maxCount} events for ${maxAgeDays} days.`
+    : "Discard events while offline.";
+}
+
+/** The hooks in which the searched words stand. */
+export function foundHooks(hooks: readonly HookSummary[], search: string): readonly HookSummary[] {
+  const wanted = search.trim().toLowerCase();
+  return hooks.filter(({ name, source }) =>
+    [name, source.kind, source.eventType, eventDetail(source)].some((text) =>
+      text.toLowerCase().includes(wanted),
+    ),
+  );
+}
