@@ -11,6 +11,7 @@ import type {
   SessionTriggerDraft,
   TurnDebugView,
 } from "../../sessions/sessionRecords.ts";
+import type { Trajectory } from "../../sessions/trajectory.ts";
 import { event, eventToSender, request, shaped } from "./pageOperation.ts";
 
 export const sessionRequests = {
@@ -18,7 +19,7 @@ export const sessionRequests = {
   loadSession: request<[id: string], SessionLoadView>(),
   rewindFileChanges: shaped<FileRewindResult>()((id: string, turnId: string) => [{ id, turnId }]),
   sessionScreenshot: request<[id: string], { dataUrl: string | null }>(),
-  inspectSession: request<[id: string]>(),
+  inspectSession: request<[id: string], Trajectory>(),
   exportSessionTrajectory: shaped<UnknownRecord>()((id: string, includeArtifacts?: boolean) => [
     { id, includeArtifacts },
   ]),

@@ -3,9 +3,9 @@ import { randomUUID } from "node:crypto";
 import { chmod, lstat, mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
+import type { TraceIntegrity } from "../../../common/sessions/traceIntegrity.ts";
 import { atomicWriteFile } from "../../core/files/atomicWrite.ts";
 import { buildIncidentReport } from "../../core/sessions/trace/incidentReport.ts";
-import type { TraceIntegrity } from "../../core/sessions/trace/traceVerification.ts";
 import { omittedScreenshot, readScreenshotArtifact, type ScreenshotArtifact } from "./screenshotArtifact.ts";
 
 const mostNames = 100;

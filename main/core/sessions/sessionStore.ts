@@ -5,6 +5,7 @@ import { isRecord, textOf, trimmed } from "../../../common/records.ts";
 import type { SessionEvent, SessionRow, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
+import type { Trajectory } from "../../../common/sessions/trajectory.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { LogWriter } from "./logWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
@@ -15,7 +16,7 @@ import { SessionListing } from "./sessionListing.ts";
 import { type LogHead, readLogHead, readLogRows } from "./sessionLog.ts";
 import { askTraceThread } from "./trace/traceThread.ts";
 import { emptyIntegrity, type VerifiedTrace } from "./trace/traceVerification.ts";
-import { buildTrajectory, type Trajectory } from "./trace/trajectory.ts";
+import { buildTrajectory } from "./trace/trajectory.ts";
 
 export interface SessionStoreOptions {
   now?: () => number;

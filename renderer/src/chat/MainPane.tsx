@@ -17,6 +17,7 @@ import { IncomingTasks } from "./remote/IncomingTasks.tsx";
 import type { ChatRoot } from "./state/chatRoot.ts";
 import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
 import { CaptionButtons, hasOwnTitleBar } from "./titleBar/CaptionButtons.tsx";
+import { SessionTabs } from "./trajectory/SessionTabs.tsx";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
 import { useFollowScroll } from "./transcript/followScroll.ts";
 import { turnStatusLine } from "./transcript/model/turnStatus.ts";
@@ -118,13 +119,14 @@ function ConnectBanner({ root }: { root: ChatRoot }) {
 }
 
 function Conversation({ root }: { root: ChatRoot }) {
-  const { isEmpty, emptyText, folder, sessionId } = useStore(root.store, (state) => ({
+  const { isEmpty, emptyText, folder, sessionId, waiting } = useStore(root.store, (state) => ({
+    waiting: shownApprovals(state).length,
     isEmpty: state.events.length === 0 && shownApprovals(state).length === 0,
     emptyText: state.emptyText,
     folder: pickedFolder(state),
     sessionId: state.shownSession,
   }));
-  return isEmpty ? (
+  return isEmpty || !sessionId ? (
     <div className={styles.welcome}>
       {emptyText && (
         <EmptyTranscript text={emptyText} folder={folder} onChooseFolder={() => void root.chooseFolder()} />
@@ -132,7 +134,9 @@ function Conversation({ root }: { root: ChatRoot }) {
     </div>
   ) : (
     // Each chat is followed from its own end.
-    <Transcript key={sessionId} root={root} />
+    <SessionTabs key={sessionId} sessionId={sessionId} waiting={waiting}>
+      <Transcript root={root} />
+    </SessionTabs>
   );
 }
 

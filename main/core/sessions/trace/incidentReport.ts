@@ -1,6 +1,7 @@
 /** The document that a user exports to report a problem: what happened, how sure that is, and what was left out. */
+
+import type { TraceIntegrity } from "../../../../common/sessions/traceIntegrity.ts";
 import { redactValue } from "../../../../common/text/redactValue.ts";
-import type { TraceIntegrity } from "./traceVerification.ts";
 import { buildTrajectory, clampDetailLength, clampMaxEntries, type TrajectoryOptions } from "./trajectory.ts";
 import { clipSummary } from "./trajectoryEntries.ts";
 

@@ -1,8 +1,8 @@
 import { once } from "node:events";
+import type { Trajectory } from "../../../../common/sessions/trajectory.ts";
 import { startWorker } from "../../process/startWorker.ts";
 import type { VerifiedTrace } from "./traceVerification.ts";
 import type { TraceQuestion } from "./traceWorker.ts";
-import type { Trajectory } from "./trajectory.ts";
 
 /** What a log tells, checked beside the main thread; null when it can't be read. */
 export function askTraceThread(path: string, want: "trace"): Promise<VerifiedTrace | null>;

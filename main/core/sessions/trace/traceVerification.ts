@@ -1,29 +1,12 @@
 /** Tells how much of a session's log is as it was written. */
 import { isRecord, parseJson } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type {
+  TraceFinding,
+  TraceFindingKind,
+  TraceIntegrity,
+} from "../../../../common/sessions/traceIntegrity.ts";
 import { type ChainHead, readSeal, sealHash, sealVersion } from "./sealChain.ts";
-
-export type TraceFindingKind =
-  "torn_tail" | "unparsable_row" | "unsealed_row" | "chain_restart" | "sequence_break" | "seal_mismatch";
-
-export interface TraceFinding {
-  kind: TraceFindingKind;
-  /** From 1. */
-  line: number;
-  detail?: string;
-}
-
-export interface TraceIntegrity {
-  status: "verified" | "degraded" | "unverifiable";
-  sealVersion: number;
-  totalRows: number;
-  sealedRows: number;
-  /** Sealed rows that are right, up to the first break. */
-  verifiedRows: number;
-  trustedRows: number;
-  withheldRows: number;
-  findings: TraceFinding[];
-}
 
 export interface VerifiedTrace {
   rows: StoredEvent[];

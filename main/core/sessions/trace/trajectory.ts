@@ -1,54 +1,17 @@
 /** A session as a list of who did what, with whose permission, grouped by what the user asked for. */
 import { isRecord, textOf, trimmed, type UnknownRecord } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import type { TraceIntegrity } from "../../../../common/sessions/traceIntegrity.ts";
+import type {
+  RunStatus,
+  Trajectory,
+  TrajectoryEntry,
+  TrajectoryRun,
+} from "../../../../common/sessions/trajectory.ts";
 import { redactValue } from "../../../../common/text/redactValue.ts";
 import { type TraceDigest, traceDigest } from "./traceDigest.ts";
-import { emptyIntegrity, type TraceIntegrity } from "./traceVerification.ts";
+import { emptyIntegrity } from "./traceVerification.ts";
 import { clipSummary, describeRow, type EntryDescription } from "./trajectoryEntries.ts";
-
-export type RunStatus = "running" | "completed" | "stopped" | "failed";
-
-export interface TrajectoryRun {
-  id: string;
-  /** From 1. */
-  ordinal: number;
-  startedAt: string;
-  endedAt: string;
-  status: RunStatus;
-  prompt: string;
-  origin: unknown;
-  totalEntries: number;
-  visibleEntries: number;
-  omittedEntries: number;
-}
-
-export interface TrajectoryEntry {
-  id: number;
-  runId: string;
-  callId?: string;
-  ts: string;
-  kind: string;
-  title: string;
-  summary: string;
-  status?: string;
-  details: unknown;
-  provenance: unknown;
-  authorization?: unknown;
-}
-
-export interface Trajectory {
-  version: 0 | 1;
-  integrity: TraceIntegrity;
-  modelEnvelopes: number;
-  origin: unknown;
-  totalRuns: number;
-  omittedRuns: number;
-  runs: TrajectoryRun[];
-  totalEntries: number;
-  omittedEntries: number;
-  limited: boolean;
-  entries: TrajectoryEntry[];
-}
 
 export interface TrajectoryOptions {
   maxEntries?: unknown;

@@ -2,6 +2,7 @@
 import { memo, useMemo } from "react";
 import { textOf } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { useCallLinks } from "../trajectory/callLinks.ts";
 import { ToolGroup } from "./calls/ToolGroup.tsx";
 import { pairToolResults, toolOutputByCall, toolStatusByCall } from "./model/toolResults.ts";
 import { groupTranscript, toolRunSummaryText } from "./model/transcriptModel.ts";
@@ -55,6 +56,7 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
       };
     };
   }, [events, sessionId, isPast, rewound, onPick]);
+  const { target } = useCallLinks();
   const items = useMemo(() => groupTranscript(events, isLive), [events, isLive]);
 
   return items.map((item) => {
@@ -67,6 +69,7 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
         summary={toolRunSummaryText(run)}
         showToggle={run.ended}
         defaultOpen={!run.ended || !run.clean}
+        isWanted={target !== "" && indexes.some((index) => events[index]?.callId === target)}
       >
         {indexes.map((index) => (
           <TranscriptRow key={start + index} {...rowProps(index)} isOver={run.ended} />

@@ -3,6 +3,7 @@ import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts
 import { Wrench } from "../../../../shared/controls/icons.ts";
 import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import { toolTitle } from "../../../../shared/text/toolTitle.ts";
+import { useCallInView, useCallLinks } from "../../trajectory/callLinks.ts";
 import { useDebugPanel } from "../debug/DebugPanel.tsx";
 import { LatencyBar } from "../debug/LatencyBar.tsx";
 import { callDisplay } from "../model/callDisplay.ts";
@@ -26,9 +27,11 @@ export interface ToolCallRowProps {
 export function ToolCallRow({ event, result, status, output, isOver = false, sessionId }: ToolCallRowProps) {
   const callId = textOf(event.callId);
   const debug = useDebugPanel(sessionId && callId ? { sessionId, kind: "tool", row: callId } : null);
+  const links = useCallLinks();
+  const row = useCallInView<HTMLDivElement>(callId);
   const isLive = !result && !isOver && (status !== undefined || output !== undefined);
   return (
-    <div className={styles.row} data-call-id={callId} tabIndex={-1}>
+    <div ref={row} className={styles.row} data-call-id={callId} tabIndex={-1}>
       <header className={styles.callHead}>
         <ToolName tool={event.tool} />
         <RemoteBadge remote={event.remote} compact />
@@ -36,6 +39,17 @@ export function ToolCallRow({ event, result, status, output, isOver = false, ses
           <span className={styles.onHover}>
             <LatencyBar latency={callLatency(event, result)} />
           </span>
+          {callId && (
+            <button
+              type="button"
+              className={`${styles.toolName} ${styles.onHover}`}
+              title="Show in trajectory"
+              aria-label="Show this call in trajectory"
+              onClick={() => links.open(callId)}
+            >
+              Trajectory
+            </button>
+          )}
           {debug.button}
           {result && <OutcomeBadge result={result} />}
         </span>

@@ -1,4 +1,4 @@
-import { createContext, memo, type ReactNode, useCallback, useContext, useState } from "react";
+import { createContext, memo, type ReactNode, useCallback, useContext, useEffect, useState } from "react";
 import { ChevronDown, ChevronRight, Wrench } from "../../../../shared/controls/icons.ts";
 import styles from "../rowParts/Transcript.module.css";
 
@@ -13,14 +13,19 @@ export interface ToolGroupProps {
   summary: string;
   showToggle: boolean;
   defaultOpen: boolean;
+  /** Somebody asks for one of its calls. */
+  isWanted: boolean;
   children: ReactNode;
 }
 
 /** One run of tool calls. */
-export function ToolGroup({ summary, showToggle, defaultOpen, children }: ToolGroupProps) {
+export function ToolGroup({ summary, showToggle, defaultOpen, isWanted, children }: ToolGroupProps) {
   const [choice, setChoice] = useState<boolean | null>(null);
   const open = choice ?? defaultOpen;
   const keepOpen = useCallback(() => setChoice(true), []);
+  useEffect(() => {
+    if (isWanted) setChoice(true);
+  }, [isWanted]);
   return (
     <section className={styles.group}>
       {showToggle && <GroupToggle summary={summary} open={open} onToggle={setChoice} />}
