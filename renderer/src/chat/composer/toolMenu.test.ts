@@ -46,3 +46,15 @@ test.each([
     expect([count("trigger"), count("tool")]).toEqual(expected);
   },
 );
+
+test("tools that are called so come before those that are only described so", () => {
+  const tool = (name: string, description: string) => ({
+    name,
+    description,
+    disabled: false,
+    installed: true,
+  });
+  const tools = [tool("grep", "Finds a dollar"), tool("docker_ps", "Lists containers")];
+  const entries = toolMenuEntries({ triggers: [], tools }, { sigil: "/", query: "do", start: 0 });
+  expect(entries).toMatchObject([{ tool: { name: "docker_ps" } }, { tool: { name: "grep" } }]);
+});

@@ -42,9 +42,12 @@ export function toolMenuEntries(
   const name = "trigger".startsWith(wanted) || wanted.startsWith("trigger") ? "" : wanted;
   const foundTriggers =
     sigil === "/" ? triggers.filter((trigger) => trigger.name.toLowerCase().includes(name)) : [];
-  const foundTools = tools.filter(
-    (tool) => tool.name.toLowerCase().includes(wanted) || tool.description.toLowerCase().includes(wanted),
-  );
+  const isNamed = (tool: ComposerTool) => tool.name.toLowerCase().includes(wanted);
+  // Short words stand in many descriptions, and there is little room.
+  const foundTools = [
+    ...tools.filter(isNamed),
+    ...tools.filter((tool) => !isNamed(tool) && tool.description.toLowerCase().includes(wanted)),
+  ];
   const kept = foundTriggers.length > 0 ? Math.min(foundTools.length, placesForTools) : 0;
   return [
     ...foundTriggers.slice(0, mostEntries - kept).map((trigger) => ({ kind: "trigger" as const, trigger })),

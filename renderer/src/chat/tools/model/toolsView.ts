@@ -88,18 +88,21 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
   }
 
   async function load(): Promise<void> {
-    const [, trending, predictions, connectors, settings] = await Promise.all([
-      readTools(),
+    const [trending, predictions, settings] = await Promise.all([
       api.trending().catch(() => null),
       api.toolPredictions().catch(() => null),
-      api.listConnectors().catch(() => null),
       api.getSettings().catch(() => null),
+      readTools(),
+      // Shown at once: a newer list may come before the other answers.
+      api.listConnectors().then(
+        (connectors) => store.set({ connectors }),
+        () => {},
+      ),
     ]);
     store.set({
       loaded: true,
       trending: trending ?? [],
       predictions: predictions ?? {},
-      ...(connectors && { connectors }),
       speculation: settings?.speculation === true,
     });
     open(store.get().detail);
