@@ -88,6 +88,13 @@ describe("confineLaunch", () => {
     expect(profileString('\\"')).toBe(String.raw`"\\\""`);
   });
 
+  it("hides the services that would run a command outside the sandbox", () => {
+    const { launch: wrapped } = confined(writable("/run/user/1/w"), { exists: () => true });
+    expect(wrapped.args.join(" ")).toMatch(
+      /--ro-bind-try \/run \/run --tmpfs \/run\/user --ro-bind \/dev\/null \/run\/docker\.sock .* --bind \/run\/user\/1\/w /,
+    );
+  });
+
   it("gives the Windows helper its folders and the command", () => {
     const { launch: wrapped, enforcement } = confined(
       { ...writable("C:\\w"), network: false },

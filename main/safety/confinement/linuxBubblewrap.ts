@@ -41,7 +41,9 @@ export const linuxBubblewrap: ConfinementBackend = {
     return [
       ...["--die-with-parent", "--new-session", ...namespaces],
       ...systemBinds,
-      ...(host ? bind(host, "/") : [...["--tmpfs", "/tmp"], ...launcherBinds(launch.command)]),
+      ...(host
+        ? bind(host, "/")
+        : [...hiddenServices(confined), ...["--tmpfs", "/tmp"], ...launcherBinds(launch.command)]),
       ...["--dev", "/dev", "--proc", "/proc"],
       ...readOnly.flatMap((root) => bind("--ro-bind", root)),
       ...writable.flatMap((root) => bind("--bind", root)),
@@ -91,6 +93,14 @@ function startFolder({ launch, readOnlyRoots, writableRoots }: ConfinedLaunch): 
   const roots = [...writableRoots, ...readOnlyRoots];
   if (path.isAbsolute(cwd) && roots.some((root) => pathInsideRoot(root, cwd))) return cwd;
   return roots[0] ?? "/tmp";
+}
+
+/** Behind these sockets are services that would run a command outside the sandbox. */
+function hiddenServices({ exists }: ConfinedLaunch): string[] {
+  return [
+    ...(exists("/run/user") ? ["--tmpfs", "/run/user"] : []),
+    ...(exists("/run/docker.sock") ? ["--ro-bind", "/dev/null", "/run/docker.sock"] : []),
+  ];
 }
 
 /** Puts an empty file over the socket through which a command could widen its own rights. */
