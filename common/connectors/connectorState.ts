@@ -28,7 +28,10 @@ export interface ConnectorRecovery {
 }
 
 /** The user's word that a connector may run without the confinement it asks for. */
-export type ConfinementOverride = Readonly<Record<string, unknown>>;
+export interface ConfinementOverride {
+  grantedBy: string;
+  grantedAt: string;
+}
 
 export interface NetworkBrokerEnforcement {
   /** Only "enforced" lets a connector start. */

@@ -1,6 +1,13 @@
 /** Tools, connectors and the catalogs that they come from. */
 
 import type { ConnectorRow } from "../../connectors/connectorRow.ts";
+import type {
+  CatalogMutationResult,
+  CatalogView,
+  InstallProposal,
+  PackageKey,
+} from "../../connectors/distribution.ts";
+import type { RuntimeComposition } from "../../connectors/runtimeComposition.ts";
 import type { UnknownRecord } from "../../records.ts";
 import type { ToolRow } from "../../tools/toolRow.ts";
 import type { TriedTool } from "../pageRecords.ts";
@@ -13,22 +20,22 @@ export const toolRequests = {
   toolPredictions: request<[], Record<string, number>>(),
   tryTool: request<[entry: UnknownRecord], TriedTool>(),
   listConnectors: request<[], ConnectorRow[]>(),
-  runtimeComposition: request<[]>(),
+  runtimeComposition: request<[], RuntimeComposition>(),
   refreshConnectors: request<[], ConnectorRow[]>(),
   connectConnector: request<[id: string], ConnectorRow[]>(),
   disconnectConnector: request<[id: string], ConnectorRow[]>(),
   setConnectorClient: request<[id: string, clientId: string, clientSecret?: string], ConnectorRow[]>(),
   setConnectorConfig: request<[id: string, values: UnknownRecord], ConnectorRow[]>(),
-  catalogList: request<[query?: UnknownRecord]>(),
-  catalogSync: request<[]>(),
-  catalogAdd: request<[source: { label: string; url: string }]>(),
-  catalogRemove: request<[sourceId: string]>(),
-  catalogPlanInstall: request<[ref: unknown]>(),
-  catalogInstall: request<[plan: unknown]>(),
-  catalogPlanRemove: request<[ref: unknown]>(),
-  catalogUninstall: request<[plan: unknown]>(),
-  catalogGrantConfinementOverride: request<[keyId: string]>(),
-  catalogRevokeConfinementOverride: request<[keyId: string]>(),
+  catalogList: request<[query?: string], CatalogView>(),
+  catalogSync: request<[], CatalogMutationResult>(),
+  catalogAdd: request<[source: { label?: string; url: string }], CatalogMutationResult>(),
+  catalogRemove: request<[sourceId: string], CatalogMutationResult>(),
+  catalogPlanInstall: request<[ref: PackageKey], CatalogMutationResult>(),
+  catalogInstall: request<[plan: InstallProposal], CatalogMutationResult>(),
+  catalogPlanRemove: request<[ref: PackageKey], CatalogMutationResult>(),
+  catalogUninstall: request<[plan: InstallProposal], CatalogMutationResult>(),
+  catalogGrantConfinementOverride: request<[keyId: string], CatalogMutationResult>(),
+  catalogRevokeConfinementOverride: request<[keyId: string], CatalogMutationResult>(),
 
   // Toolbelts
   listToolbelts: request<[]>("mivo:toolbelts-list"),

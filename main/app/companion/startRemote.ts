@@ -6,7 +6,8 @@ import { createRemoteService, type RemoteService } from "../../companion/remote/
 import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/provider/speechProvider.ts";
 import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
 import { startTranscription } from "../../companion/voice/provider/transcription.ts";
-import { isRelayUrlAllowed, resolveRelayUrl } from "../../core/settings/serviceConnection.ts";
+import { secureUrl } from "../../core/http/secureUrl.ts";
+import { resolveRelayUrl } from "../../core/settings/serviceConnection.ts";
 import type { AgentJobs } from "../../jobs/agents/agentJobs.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
@@ -70,7 +71,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
 
   /** Leads the user's devices, and with them their sign-in, only where the user says so. */
   async function checkedRelay(text: string): Promise<string | null> {
-    if (text && !isRelayUrlAllowed(text)) {
+    if (text && !secureUrl(text)) {
       return "Relay URL must be HTTPS (or http://localhost for local dev).";
     }
     const known = [

@@ -1,6 +1,7 @@
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import type { ConnectorRow, ListedConnector } from "../../../common/connectors/connectorRow.ts";
 import type { ConnectorConnectionState } from "../../../common/connectors/connectorState.ts";
+import type { RuntimeComposition } from "../../../common/connectors/runtimeComposition.ts";
 import type { ConnectorErrorContext } from "../../../common/tools/services.ts";
 import { connectorConfigFields } from "../../connectors/catalog/connectorConfig.ts";
 import { listCatalogConnectors } from "../../connectors/catalog/listCatalogConnectors.ts";
@@ -10,6 +11,8 @@ import type { ConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
 
 export interface ConnectorRowsOptions {
   catalog: readonly ConnectorCatalogEntry[];
+  /** Those that came as bundles. */
+  installed: readonly ConnectorCatalogEntry[];
   connections: readonly ConnectorConnectionState[];
   oauth: Pick<ConnectorOAuth, "state">;
   /** The saved values, by connector. */
@@ -22,16 +25,18 @@ export interface ConnectorRowsOptions {
 /** Every connector that the user may have, and how it is doing. */
 export function buildConnectorList({
   catalog,
+  installed,
   connections,
   oauth,
   config,
   hasBin,
   lacksAccount,
 }: ConnectorRowsOptions): ConnectorRow[] {
-  const listed = [listCliConnectorCatalog(), catalog].flatMap((entries) =>
+  const known = [listCliConnectorCatalog(), catalog].flatMap((entries) =>
     listCatalogConnectors(entries, { hasBin }),
   );
-  return listed.map((listed) => {
+  const others = installed.filter(({ id }) => !known.some((row) => row.id === id));
+  return [...known, ...others.map(listedBundle)].map((listed) => {
     const { auth: _, config: __, ...shown } = listed;
     const { id } = listed;
     const found = lacksAccount(id)
@@ -47,6 +52,23 @@ export function buildConnectorList({
       ...(attempt && { connection: shownConnection(attempt) }),
     };
   });
+}
+
+/** Nobody recommends it: the user has chosen it. */
+function listedBundle(connector: ConnectorCatalogEntry): ListedConnector {
+  return {
+    ...connector,
+    title: connector.title || "Installed MCP connector",
+    unlocks: "Installed MCP tools",
+    effectiveTrust: "unverified",
+    recommender: "installed",
+    provenance: { author: "Installed catalog bundle", registries: [] },
+    prerequisites: [],
+    install: { command: "", note: "Installed from a digest-pinned catalog bundle." },
+    available: true,
+    availabilityReason: null,
+    runnableHere: true,
+  };
 }
 
 function signInOf({ id, auth }: ListedConnector, oauth: Pick<ConnectorOAuth, "state">) {
@@ -88,9 +110,11 @@ export function connectorErrorContext(
   connectorId: string,
   rows: readonly ConnectorRow[],
   connections: readonly ConnectorConnectionState[],
+  { components, findings }: RuntimeComposition,
 ): ConnectorErrorContext {
   const row = rows.find(({ id }) => id === connectorId);
   const attempt = connections.find((connection) => connection.connectorId === connectorId);
+  const component = components.find(({ id }) => id === connectorId);
   return {
     connector: row
       ? {
@@ -103,7 +127,9 @@ export function connectorErrorContext(
           availabilityReason: row.availabilityReason,
         }
       : null,
-    installation: null,
+    installation: component
+      ? { ...component, findings: findings.filter((finding) => finding.connectorId === connectorId) }
+      : null,
     attempt: attempt
       ? {
           status: attempt.status,

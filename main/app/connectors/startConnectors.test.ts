@@ -5,10 +5,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import type { ConnectorRow } from "../../../common/connectors/connectorRow.ts";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
-import { callsTools, type ModelService, startModelService } from "../../../testing/modelService.ts";
+import { type ModelService, startModelService } from "../../../testing/modelService.ts";
 import { publishedMcpServer } from "../../../testing/publishedMcpServer.ts";
 import { startSignInService } from "../../../testing/signInService.ts";
 import { createTestShell, type TestShell } from "../../../testing/testShell.ts";
+import { toolTurn } from "../../../testing/toolTurn.ts";
 import { runProgram } from "../program.ts";
 
 let folder: string;
@@ -88,21 +89,6 @@ async function rowOf(
   );
 }
 
-/** Has the agent call one tool, with the user's consent, and gives what the model is told of it. */
-async function resultOf(page: PageApi, tool: string, args: Record<string, unknown>): Promise<string> {
-  service.answer(callsTools([tool, args]));
-  const stop = page.onApproval(({ id }) => void page.approve(id));
-  const done = new Promise<void>((resolve) => {
-    page.onBusy(({ busy }) => {
-      if (!busy) resolve();
-    });
-  });
-  await page.startChat("Use the tool");
-  await done;
-  stop();
-  return JSON.stringify(service.chats().at(-1)?.messages);
-}
-
 test("a chat uses a connector's tool, and the user's list tells how each connector is doing", async () => {
   const page = await started();
   expect(await rowOf(page, "everything", ({ readiness }) => readiness === "running")).toMatchObject({
@@ -113,7 +99,9 @@ test("a chat uses a connector's tool, and the user's list tells how each connect
   expect(await rowOf(page, "broken", ({ readiness }) => readiness === "failed")).toMatchObject({
     availabilityReason: expect.stringContaining("executable not found"),
   });
-  expect(await resultOf(page, "everything_echo", { message: "hello there" })).toContain("Echo: hello there");
+  expect(await toolTurn(page, service, "everything_echo", { message: "hello there" })).toContain(
+    "Echo: hello there",
+  );
 });
 
 test("a connector that is set up anew starts with the accepted values", async () => {
@@ -128,7 +116,7 @@ test("a connector that is set up anew starts with the accepted values", async ()
   await restarting;
   const row = await rowOf(page, "everything", ({ readiness }) => readiness === "running");
   expect(row.config?.values).toEqual({ SHOP_REGION: "north" });
-  expect(await resultOf(page, "everything_get-env", {})).toMatch(/SHOP_REGION.{1,12}north/);
+  expect(await toolTurn(page, service, "everything_get-env", {})).toMatch(/SHOP_REGION.{1,12}north/);
   await expect(page.setConnectorConfig("broken", {})).rejects.toThrow("broken takes no configuration.");
 });
 
@@ -156,7 +144,7 @@ test("a tool that the user writes in the settings is there for the next chat", a
   expect(saved).toMatchObject({
     userToolErrors: ["read_file: name is reserved by a built-in tool"],
   });
-  expect(await resultOf(page, "greet", {})).toContain("good morning");
+  expect(await toolTurn(page, service, "greet", {})).toContain("good morning");
 });
 
 test("a tool that is tried out belongs to the next chat alone", async () => {
@@ -164,9 +152,9 @@ test("a tool that is tried out belongs to the next chat alone", async () => {
   const hasTool = async () => (await page.listTools()).some(({ name }) => name === "greet");
   expect(await page.tryTool({ name: "grep", command: "true" })).toMatchObject({ ok: false, name: "grep" });
   expect(await page.tryTool({ name: "greet", command: "echo good morning" })).toMatchObject({ ok: true });
-  expect(await resultOf(page, "greet", {})).toContain("good morning");
+  expect(await toolTurn(page, service, "greet", {})).toContain("good morning");
   expect(await hasTool()).toBe(true);
-  await resultOf(page, "update_plan", {});
+  await toolTurn(page, service, "update_plan", {});
   expect(await hasTool()).toBe(false);
 });
 

@@ -2,8 +2,9 @@ import { join } from "node:path";
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import { errorText } from "../../../common/records.ts";
 import { catalogForAudience } from "../../connectors/catalog/builtinCatalog.ts";
-import { applyConnectorConfig } from "../../connectors/catalog/connectorConfig.ts";
 import { buildConnectorTools } from "../../connectors/connectorTools.ts";
+import { createInstalledRuntime } from "../../connectors/distribution/distributionRuntime.ts";
+import { buildRuntimeComposition } from "../../connectors/distribution/runtimeComposition.ts";
 import { createMcpConnectionManager } from "../../connectors/manager/connectionManager.ts";
 import { createCloudConnectorAuth } from "../../connectors/signin/authSource.ts";
 import { createConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
@@ -20,6 +21,7 @@ import type { SettingsArea } from "../settings/startSettings.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 import { registerConnectorHandlers } from "./connectorHandlers.ts";
 import { buildConnectorList, connectorErrorContext } from "./connectorRows.ts";
+import { startDistribution } from "./startDistribution.ts";
 
 export interface ConnectorsOptions {
   settings: SettingsArea;
@@ -66,8 +68,9 @@ export function startConnectors(
     currentToken: () => account?.managementToken(),
     refresh: async () => account?.renewToken(),
   });
+  const managerEnv = { processEnv: env, home, hasBin };
   const manager = createMcpConnectionManager({
-    env: { processEnv: env, home, hasBin },
+    env: managerEnv,
     auth: {
       state: (id) => cloud.state(id) ?? oauth.state(id) ?? { status: "disconnected" },
       provider: (id) => cloud.provider(id) ?? oauth.provider(id),
@@ -77,10 +80,20 @@ export function startConnectors(
       tellSoon();
     },
     onLog: (line) => log(`morvane-mivo: ${line}`),
+    confinementOverride: (connector) => installed.confinementOverride(connector),
+  });
+  const installed = createInstalledRuntime({
+    manager,
+    // Programs that only the login shell finds are looked for, too.
+    ready: () => ensureLoginShellEnv({ env }),
+    catalog,
+    config,
+    env: managerEnv,
   });
   const list = () =>
     buildConnectorList({
       catalog: catalog(),
+      installed: installed.installedConnectors(),
       connections: manager.state(),
       oauth,
       config: config(),
@@ -99,23 +112,32 @@ export function startConnectors(
     });
   }
 
-  async function reconcile(): Promise<void> {
-    try {
-      // Programs that only the login shell finds are looked for, too.
-      await ensureLoginShellEnv({ env });
-      if (!isEnded) await manager.reconcile(applyConnectorConfig(catalog(), config()));
-    } catch (error) {
-      log(`morvane-mivo: connectors not connected: ${errorText(error)}`);
-    }
+  function connectAll(): void {
+    installed
+      .connectAll()
+      .catch((error) => log(`morvane-mivo: connectors not connected: ${errorText(error)}`));
   }
+
+  const distribution = attempt("tool distribution", () =>
+    startDistribution(program, { settings, runtime: installed, catalog: catalog() }),
+  );
+  /** Waits for nothing, since it is also asked about connectors that don't come up. */
+  const composition = () =>
+    buildRuntimeComposition({
+      platform,
+      connectors: installed.composedConnectors(),
+      states: manager.state(),
+      installations: distribution?.installations() ?? [],
+    });
+  pages.handle("runtimeComposition", composition);
 
   tools.feed(() => ({
     mcpTools: manager.tools(),
     connectorTools: buildConnectorTools({ hasBin }),
-    connectorErrorContext: async (id) => connectorErrorContext(id, list(), manager.state()),
+    connectorErrorContext: async (id) => connectorErrorContext(id, list(), manager.state(), composition()),
   }));
   settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, known);
-  settings.changes.on("connectors", () => void reconcile());
+  settings.changes.on("connectors", connectAll);
   registerConnectorHandlers(pages, {
     catalog,
     manager,
@@ -129,6 +151,6 @@ export function startConnectors(
     if (protocolCallback.supported) protocolCallback.dispose();
     void manager.disposeAll();
   });
-  void reconcile();
+  connectAll();
   return { prompts: manager.prompts, catalog };
 }

@@ -260,6 +260,7 @@ test("only who is signed in is connected, and what may not run unconfined doesn'
     filesystem: { writableRoots: ["/tmp"] },
     enforcement: "required",
   };
+  const override = { grantedBy: "me", grantedAt: "2026-01-01T00:00:00Z" };
   const { manager } = createManager({
     ...options,
     catalog: [
@@ -277,7 +278,7 @@ test("only who is signed in is connected, and what may not run unconfined doesn'
     ],
     env: { platform: "freebsd" },
     probes: async () => false,
-    confinementOverride: ({ distribution }) => (distribution ? { grantedBy: "me" } : null),
+    confinementOverride: ({ distribution }) => (distribution ? override : null),
   });
   await manager.connectAll();
   expect(manager.state()).toMatchObject([
@@ -287,7 +288,7 @@ test("only who is signed in is connected, and what may not run unconfined doesn'
       error: expect.stringMatching(/^blocked before launch: /),
       confinement: { level: "unavailable" },
     },
-    { connectorId: "allowed", status: "connected", confinementOverride: { grantedBy: "me" } },
+    { connectorId: "allowed", status: "connected", confinementOverride: override },
     {
       connectorId: "brokered",
       error: "network broker required: no enforcing MCP network broker is registered for this host",

@@ -69,6 +69,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   });
 
   function changed(): void {
+    if (isDisposed) return;
     if (heldChanges === null) onChange?.();
     else heldChanges++;
   }

@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import {
   findCredentialsFile,
-  isRelayUrlAllowed,
   parseCredentialsText,
   resolveConnection,
   resolveRelayUrl,
@@ -62,7 +61,6 @@ test.each([
   ["https://relay.test", true],
   ["ws://localhost", false],
 ])("relay %s", (url, allowed) => {
-  expect(isRelayUrlAllowed(url)).toBe(allowed);
   expect(resolveRelayUrl({ saved: { remoteRelayUrl: url }, env: {} })).toBe(
     allowed ? url : makerEndpoints.relay,
   );

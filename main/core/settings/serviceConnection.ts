@@ -5,6 +5,7 @@ import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { isRecord, parseJson, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { defaultModel } from "../../../common/settings/modelLevels.ts";
 import type { Settings } from "../../../common/settings/settings.ts";
+import { secureUrl } from "../http/secureUrl.ts";
 import type { SettingsPatch } from "./settingsStore.ts";
 
 export interface ConnectionInfo {
@@ -124,15 +125,7 @@ export function resolveRelayUrl({ saved = {}, env = process.env }: ConnectionOpt
     trimmed(saved.remoteRelayUrl) ||
     trimmed(env.MORVANE_REMOTE_RELAY_URL) ||
     trimmed(env.MORVANE_MIVO_RELAY_URL);
-  return isRelayUrlAllowed(chosen) ? chosen : makerEndpoints.relay;
-}
-
-/** Unencrypted only to this machine. */
-export function isRelayUrlAllowed(text: string): boolean {
-  if (!URL.canParse(text)) return false;
-  const { protocol, hostname } = new URL(text);
-  if (protocol === "https:") return true;
-  return protocol === "http:" && ["localhost", "127.0.0.1", "::1"].includes(hostname.replace(/^\[|\]$/g, ""));
+  return secureUrl(chosen) ? chosen : makerEndpoints.relay;
 }
 
 /** What to save when the console no longer takes the refresh token. */

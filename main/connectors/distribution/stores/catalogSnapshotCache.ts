@@ -1,0 +1,75 @@
+/** Keeps the local catalog on the disk. Two programs may publish it; what is read is whole or nothing. */
+import { createHash } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { CatalogSnapshot } from "../../../../common/connectors/distribution.ts";
+import { deepFreeze, errorText, isRecord, parseJson } from "../../../../common/records.ts";
+import { atomicWriteFile } from "../../../core/files/atomicWrite.ts";
+import { acquireFileLock, type FileLock, FileLockBusyError } from "../../../core/files/fileLock.ts";
+import { DistributionError } from "../keys/distributionError.ts";
+
+const staleLockMs = 60_000;
+
+export class CatalogSnapshotCache {
+  readonly #file: string;
+
+  constructor(file: string) {
+    this.#file = file;
+  }
+
+  /** Null when there is none, or somebody changed it. */
+  async read(): Promise<CatalogSnapshot | null> {
+    const stored = parseJson(await readFile(this.#file, "utf8").catch(() => ""));
+    if (!isRecord(stored) || !isRecord(stored.integrity) || !isSnapshot(stored.snapshot)) return null;
+    const { algorithm, digest } = stored.integrity;
+    const isWhole = algorithm === "sha256" && digest === digestOf(stored.snapshot);
+    return isWhole ? deepFreeze(stored.snapshot) : null;
+  }
+
+  /** Throws "stale-snapshot" when somebody has published the same generation or a later one. */
+  async publish(snapshot: CatalogSnapshot): Promise<void> {
+    const lock = this.#lock();
+    try {
+      const current = await this.read();
+      if (current && current.generation >= snapshot.generation) {
+        throw new DistributionError("stale-snapshot", "Catalog generation must advance monotonically");
+      }
+      const integrity = { algorithm: "sha256", digest: digestOf(snapshot) };
+      await atomicWriteFile(this.#file, `${JSON.stringify({ snapshot, integrity }, null, 2)}\n`);
+    } finally {
+      lock.release();
+    }
+  }
+
+  #lock(): FileLock {
+    try {
+      mkdirSync(dirname(this.#file), { recursive: true });
+      const times = { timeoutMs: 0, staleMs: staleLockMs, reusedPidAfterMs: staleLockMs };
+      return acquireFileLock(`${this.#file}.lock`, times);
+    } catch (error) {
+      const message =
+        error instanceof FileLockBusyError
+          ? "Another catalog publisher is active"
+          : `Could not take the catalog publish lock: ${errorText(error)}`;
+      throw new DistributionError("cache-busy", message);
+    }
+  }
+}
+
+function isSnapshot(value: unknown): value is CatalogSnapshot {
+  if (!isRecord(value)) return false;
+  const { schemaVersion, generation, publishedAt, sources, packages } = value;
+  return (
+    schemaVersion === 1 &&
+    Number.isInteger(generation) &&
+    Number(generation) >= 1 &&
+    typeof publishedAt === "string" &&
+    Array.isArray(sources) &&
+    Array.isArray(packages)
+  );
+}
+
+function digestOf(snapshot: CatalogSnapshot): string {
+  return createHash("sha256").update(JSON.stringify(snapshot)).digest("hex");
+}

@@ -1,0 +1,232 @@
+/** The local catalog of tools of others, and what the user installs from it. Changes run one after another. */
+import type {
+  AppliedChange,
+  CatalogPackage,
+  CatalogSnapshot,
+  CatalogView,
+  InstallProposal,
+  ListedPackage,
+  SyncFailure,
+} from "../../../common/connectors/distribution.ts";
+import { recordOf, textOf } from "../../../common/records.ts";
+import { WorkQueues } from "../../core/files/workQueues.ts";
+import type { InstallableDescriptor, McpbArtifactAdapter } from "./bundles/mcpbArtifactAdapter.ts";
+import { dropSource, syncCatalogs } from "./catalogSync.ts";
+import type { DistributionRuntime } from "./distributionRuntime.ts";
+import { Installations } from "./installations.ts";
+import { codeOf, DistributionError } from "./keys/distributionError.ts";
+import { packageKeyId } from "./keys/packageKey.ts";
+import type { ReleaseSource } from "./sources/catalogSource.ts";
+import type { ConfiguredSource } from "./sources/sourceConfig.ts";
+import type { CatalogSnapshotCache } from "./stores/catalogSnapshotCache.ts";
+import type { CatalogSourceStore } from "./stores/catalogSourceStore.ts";
+import type { InstallationStore } from "./stores/installationStore.ts";
+
+export interface ToolDistributionOptions {
+  /** Those that are always there. */
+  sources: readonly ReleaseSource[];
+  cache: CatalogSnapshotCache;
+  sourceStore: CatalogSourceStore;
+  sourceFactory(source: ConfiguredSource): ReleaseSource;
+  installationStore: InstallationStore;
+  artifactAdapter: McpbArtifactAdapter;
+  runtime: DistributionRuntime;
+  now?: () => number;
+}
+
+export class ToolDistribution {
+  readonly #options: Required<ToolDistributionOptions>;
+  readonly #installations: Installations;
+  readonly #queue = new WorkQueues();
+  readonly #started: Promise<void>;
+  /** The last sync that was asked for, as long as no change was asked for after it. */
+  #sync: Promise<SyncFailure[]> | null = null;
+  #configured: readonly ConfiguredSource[] = [];
+  /** Frozen, so that everybody may hold it: a registry can list thousands of servers. */
+  #snapshot: CatalogSnapshot = {
+    schemaVersion: 1,
+    generation: 0,
+    publishedAt: null,
+    sources: [],
+    packages: [],
+  };
+  #listed: readonly ListedPackage[] = [];
+  #sourceStoreError: { code: string } | null = null;
+
+  constructor({ now = Date.now, ...options }: ToolDistributionOptions) {
+    this.#options = { ...options, now };
+    this.#installations = new Installations({
+      store: options.installationStore,
+      adapter: options.artifactAdapter,
+      runtime: options.runtime,
+      findInstallable: (key) => this.#findInstallable(key),
+      now,
+    });
+    this.#started = this.#queue.run("change", () => this.#start());
+  }
+
+  async #start(): Promise<void> {
+    const cached = await this.#options.cache.read();
+    if (cached) this.#adopt(cached);
+    try {
+      const configured = this.#options.sourceStore.list();
+      for (const { id } of configured) this.#refuseOwnId(id);
+      this.#configured = configured;
+    } catch (error) {
+      this.#sourceStoreError = { code: codeOf(error, "source-store-corrupt") };
+    }
+    await this.#installations.start();
+  }
+
+  /** Reads all catalogs anew. Those that can't be read are told, and keep what they listed. */
+  sync(): Promise<SyncFailure[]> {
+    if (this.#sync) return this.#sync;
+    const sync = this.#queue.run("change", async () => {
+      const { sources, sourceFactory } = this.#options;
+      const all = [...sources, ...this.#configured.map(sourceFactory)];
+      const { snapshot, failures } = await syncCatalogs(all, this.#snapshot, this.#options);
+      this.#adopt(snapshot);
+      return failures;
+    });
+    this.#sync = sync;
+    const forget = () => {
+      if (this.#sync === sync) this.#sync = null;
+    };
+    sync.then(forget, forget);
+    return sync;
+  }
+
+  /** Reads nothing from the web or the disk. */
+  async list(query: unknown = ""): Promise<CatalogView> {
+    await this.#started;
+    const wanted = textOf(query).trim().toLowerCase();
+    const { sources, ...snapshot } = this.#snapshot;
+    const unsynced = this.#configured.filter(({ id }) => !sources.some((source) => source.id === id));
+    const errors = [this.#sourceStoreError, this.#installations.storeError].filter((error) => error !== null);
+    return {
+      ...snapshot,
+      sources: [
+        ...sources,
+        ...unsynced.map((source) => ({
+          ...source,
+          status: "unavailable" as const,
+          syncedAt: null,
+          error: { code: "not-synced" },
+        })),
+      ],
+      packages: this.#listed.filter(({ key, title, description }) =>
+        [key.name, title, description].some((text) => text.toLowerCase().includes(wanted)),
+      ),
+      installations: this.#installations.view(),
+      ...(errors.length > 0 && { errors }),
+    };
+  }
+
+  /** As far as they are known now. */
+  installations(): CatalogView["installations"] {
+    return this.#installations.view();
+  }
+
+  /** What an installation or a removal would mean, for the user to review. */
+  plan(intent: unknown): Promise<InstallProposal> {
+    const { kind, ref } = recordOf(intent);
+    return this.#change(async () => {
+      await this.#installations.recover();
+      if (kind === "install") return this.#installations.planInstall(ref);
+      if (kind === "remove") return this.#installations.planRemove(ref);
+      throw new DistributionError("unsupported-intent", "This distribution action cannot be planned yet");
+    });
+  }
+
+  /** Carries out a change; installations and removals only by a plan that was reviewed. */
+  apply(intent: unknown): Promise<AppliedChange> {
+    const { kind, id, planId = id, source, sourceId } = recordOf(intent);
+    return this.#change(async () => {
+      if (kind === "add-catalog") return { kind, source: this.#addSource(source) };
+      if (kind === "remove-catalog") {
+        return { kind, sourceId: await this.#removeSource(recordOf(source).id ?? sourceId) };
+      }
+      if (kind === "install" && planId) {
+        return { kind, installation: await this.#installations.install(planId) };
+      }
+      if (kind === "remove" && planId) return { kind, keyId: await this.#installations.remove(planId) };
+      throw new DistributionError("unsupported-intent", "This distribution action is not available yet");
+    });
+  }
+
+  grantConfinementOverride(keyId: string, grantedBy: string): Promise<AppliedChange> {
+    return this.#change(async () => ({
+      kind: "grant-confinement-override",
+      keyId,
+      installation: await this.#installations.setConfinementOverride(keyId, grantedBy),
+    }));
+  }
+
+  revokeConfinementOverride(keyId: string): Promise<AppliedChange> {
+    return this.#change(async () => ({
+      kind: "revoke-confinement-override",
+      keyId,
+      installation: await this.#installations.setConfinementOverride(keyId),
+    }));
+  }
+
+  #change<Result>(work: () => Promise<Result>): Promise<Result> {
+    // A sync that is asked for from now on must see the change.
+    this.#sync = null;
+    return this.#queue.run("change", work);
+  }
+
+  #addSource(source: unknown): ConfiguredSource {
+    const { sourceStore } = this.#options;
+    if (this.#sourceStoreError) {
+      sourceStore.recover();
+      this.#sourceStoreError = null;
+    }
+    this.#refuseOwnId(recordOf(source).id);
+    const added = sourceStore.add(source);
+    this.#configured = sourceStore.list();
+    return added;
+  }
+
+  #refuseOwnId(id: unknown): void {
+    if (this.#options.sources.every((source) => source.describe().id !== id)) return;
+    throw new DistributionError("duplicate-source", "Catalog source IDs must be unique");
+  }
+
+  /** What was installed from it stays. */
+  async #removeSource(id: unknown): Promise<string> {
+    const sourceId = this.#options.sourceStore.remove(id);
+    this.#configured = this.#configured.filter((source) => source.id !== sourceId);
+    this.#adopt(await dropSource(this.#snapshot, sourceId, this.#options));
+    return sourceId;
+  }
+
+  #adopt(snapshot: CatalogSnapshot): void {
+    this.#snapshot = snapshot;
+    this.#listed = snapshot.packages.map((offered) => ({
+      ...offered,
+      availability: this.#descriptorOf(offered)
+        ? { state: "available", action: "install", format: "mcpb" }
+        : { state: "discoverable", reason: "unsupported-artifact" },
+    }));
+  }
+
+  #descriptorOf({ packages }: CatalogPackage): InstallableDescriptor | undefined {
+    const { artifactAdapter } = this.#options;
+    const descriptor = packages.find((candidate) => artifactAdapter.supports(candidate));
+    return descriptor?.fileSha256 ? (descriptor as InstallableDescriptor) : undefined;
+  }
+
+  #findInstallable(key: unknown): { offered: CatalogPackage; descriptor: InstallableDescriptor } {
+    const keyId = packageKeyId(key);
+    const offered = this.#snapshot.packages.find((candidate) => candidate.keyId === keyId);
+    if (!offered) {
+      const message = "That exact source-pinned package is not in the local catalog snapshot";
+      throw new DistributionError("package-not-found", message);
+    }
+    const descriptor = this.#descriptorOf(offered);
+    if (descriptor) return { offered, descriptor };
+    const message = "This release can install digest-pinned MCPB packages only";
+    throw new DistributionError("unsupported-artifact", message);
+  }
+}
