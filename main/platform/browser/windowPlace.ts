@@ -1,4 +1,5 @@
 /** Where a browser's window stands and in which state, remembered so that it can be read at once. */
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Rect, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import type { Emitter } from "../emitter.ts";
@@ -67,7 +68,20 @@ export class WindowPlace {
     if (this.minimized) this.afterwards(async () => this.#desktop.hide());
     this.minimized = !this.#showByDesktop() && !wasSeen;
     this.visible = true;
-    if (!wasSeen && !this.minimized) this.#arrange();
+    if (wasSeen || this.minimized) return;
+    this.afterwards(() => this.#noticesDesktop());
+    this.#arrange();
+  }
+
+  /** The browser learns only a moment later that the desktop has shown its window again. */
+  async #noticesDesktop(): Promise<void> {
+    for (let tries = 0; tries < 20 && (await this.#state()) === "minimized"; tries++) await wait(50);
+  }
+
+  async #state(): Promise<Protocol.Browser.WindowState | undefined> {
+    const page = this.#page;
+    const answer = await page?.session.send("Browser.getWindowBounds", { windowId: page.windowId });
+    return answer?.bounds.windowState;
   }
 
   /** A browser can't hide a window by itself: there it goes to the task bar. */
@@ -172,7 +186,12 @@ export class WindowPlace {
       this.#command({ windowState: "minimized" });
       return;
     }
-    if (!isHiddenByDesktop) this.#command({ windowState: "normal" });
+    // Told so without need, the browser takes the focus.
+    if (!isHiddenByDesktop) {
+      this.afterwards(async () => {
+        if ((await this.#state()) !== "normal") await this.#send({ windowState: "normal" });
+      });
+    }
     if (this.#hasNewBounds) {
       const { x, y, width, height } = this.bounds;
       const size = { width: Math.round(width), height: Math.round(height) };
@@ -185,9 +204,12 @@ export class WindowPlace {
   }
 
   #command(bounds: Protocol.Browser.Bounds): void {
+    this.afterwards(() => this.#send(bounds));
+  }
+
+  async #send(bounds: Protocol.Browser.Bounds): Promise<void> {
     const page = this.#page;
-    if (!page) return;
-    this.afterwards(() => page.session.send("Browser.setWindowBounds", { windowId: page.windowId, bounds }));
+    await page?.session.send("Browser.setWindowBounds", { windowId: page.windowId, bounds });
   }
 
   #takeBounds(bounds: Rect): void {
