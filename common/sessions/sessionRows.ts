@@ -26,6 +26,8 @@ export type SessionStart = {
   screenshot?: string;
   trigger?: { id?: unknown; icon?: unknown };
   unattended?: boolean;
+  /** Tells of the user's own affairs, which nobody asked about. */
+  personal?: boolean;
   live?: boolean;
   conversationId?: string;
   remote?: unknown;
@@ -58,6 +60,8 @@ export type SessionRows = {
   assistant_done: RowTiming & {
     text: string;
     reasoning?: string;
+    /** Holds words of others, which the model mustn't take for its own. */
+    quoted?: true;
     stopped?: true;
     truncated?: true;
     /** Which limit ended the turn. */

@@ -12,6 +12,7 @@ import { createDesktopSight } from "./captures/desktopSight.ts";
 import { createOverlayCaptures } from "./captures/overlayCaptures.ts";
 import { startChats } from "./chats/startChats.ts";
 import { startSessions } from "./chats/startSessions.ts";
+import { startPersonalAgent } from "./companion/startPersonalAgent.ts";
 import { startRemote } from "./companion/startRemote.ts";
 import { startVoice } from "./companion/startVoice.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
@@ -85,7 +86,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
   registerWindowHandlers(pages, shell);
   const settings = startSettings(program, connectorCatalog);
   const telemetry = startTelemetry(program, settings);
-  const notifications = startNotifications(program);
+  const notifications = startNotifications(program, settings);
   const jobs = startJobs(program, { settings: settings.store, notifications });
   const onChatPage: (() => void)[] = [jobs.tellJobs];
   const chatWindow = createChatWindow(program, {
@@ -176,6 +177,15 @@ function startProgram(program: Program, contents: ProgramContents): void {
         account,
         isFamiliar,
         isBusy: () => live?.running() != null,
+      }),
+    );
+    program.attempt("personal agent", () =>
+      startPersonalAgent(program, {
+        settings,
+        services,
+        notifications,
+        remote,
+        retentionPolicy: sessions.retention,
       }),
     );
     program.attempt("desktop", () =>

@@ -29,6 +29,8 @@ export interface NotificationCenter {
   feed(): NotificationFeed;
   /** The time of the newest notice seen. */
   markSeen(through: unknown): NotificationFeed;
+  /** Stores it all anew, after the store came to keep other things. */
+  save(): void;
 }
 
 export function createNotificationCenter({
@@ -86,6 +88,7 @@ export function createNotificationCenter({
       }
       return feed();
     },
+    save,
   };
 }
 

@@ -1,8 +1,10 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { NotificationItem } from "../../../common/notifications.ts";
 import { parseJson } from "../../../common/records.ts";
 import { atomicWriteFileSync } from "../../core/files/atomicWrite.ts";
 import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
 import {
   createNotificationCenter,
   type NewNotification,
@@ -38,7 +40,13 @@ export interface NotificationsArea extends NotificationCenter {
 }
 
 /** The notices behind the bell. */
-export function startNotifications({ env, userDataDir, pages, tell }: Program): NotificationsArea {
+export function startNotifications(
+  { env, userDataDir, pages, tell }: Program,
+  { store, changes }: SettingsArea,
+): NotificationsArea {
+  /** What the personal agent read may only be kept where chats are. */
+  const mayBeKept = ({ kind }: NotificationItem) =>
+    store.load().sessionRetentionDays > 0 || !kind.startsWith("PERSONAL_");
   const file = env.MORVANE_MIVO_NOTIFICATIONS_FILE || join(userDataDir, "notifications.json");
   const center = createNotificationCenter({
     store: {
@@ -49,10 +57,14 @@ export function startNotifications({ env, userDataDir, pages, tell }: Program): 
           return null;
         }
       },
-      write: (state) => atomicWriteFileSync(file, `${JSON.stringify(state, null, 2)}\n`),
+      write(state) {
+        const kept = { ...state, items: state.items.filter(mayBeKept) };
+        atomicWriteFileSync(file, `${JSON.stringify(kept, null, 2)}\n`);
+      },
     },
     onChange: (feed) => tell("notifications", feed),
   });
+  changes.on("retention", center.save);
   let trendingSnapshot: unknown[] | null = null;
   pages.handle("notificationsFeed", center.feed);
   pages.handle("markNotificationsSeen", (_, through) => center.markSeen(through));

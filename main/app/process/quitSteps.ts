@@ -7,6 +7,7 @@ const quitOrder = [
   "telemetry",
   "hooks",
   "voice",
+  "personal agent",
   "remote devices",
   "turns",
   "approvals",

@@ -2,6 +2,7 @@
 import fs from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "../../../common/records.ts";
+import { LineFile } from "../../core/files/lineFile.ts";
 import {
   type ActivityObservation,
   type ActivitySpan,
@@ -9,7 +10,6 @@ import {
   sanitizeSpan,
 } from "./activityRecords.ts";
 import { mergeSpans, spansFromObservations } from "./activitySpans.ts";
-import { LineFile } from "./lineFile.ts";
 
 export const activityRetentionMs = 172_800_000;
 

@@ -3,7 +3,7 @@
 import { textOf } from "../../../common/records.ts";
 import { type ChatMessage, isTextPart, textPart } from "../../../common/sessions/chatMessage.ts";
 import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
-import { hookEventFence } from "../../../common/text/fences.ts";
+import { fenceThirdPartyText, hookEventFence } from "../../../common/text/fences.ts";
 
 export interface HookOriginRecord {
   hookId: string;
@@ -33,7 +33,9 @@ export function conversationFromLog(rows: readonly StoredEvent[], systemPrompt: 
     if (row.type === "user_prompt" && typeof row.text === "string") {
       messages.push({ role: "user", content: [textPart(row.text)] });
     } else if (row.type === "assistant_done" && typeof row.text === "string") {
-      messages.push({ role: "assistant", content: row.text });
+      const { text, quoted } = row;
+      const content = quoted ? fenceThirdPartyText("", { fallbackAuthor: "other people", text }) : text;
+      messages.push({ role: "assistant", content });
     } else if (row.type === "file_rewind") messages.push(...rewindNews(row));
     else if (row.type === "hook_event") addHookEvent(messages.at(-1), row);
   }

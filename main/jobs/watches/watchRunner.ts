@@ -14,7 +14,7 @@ export interface WatchRunnerOptions {
   log(text: string): void;
   now?: () => number;
   /** Answers how to call it off. */
-  schedule?: (action: () => void, ms: number) => () => void;
+  schedule?: typeof unrefTimeout;
 }
 
 export interface WatchRunner extends WatchService {

@@ -98,6 +98,9 @@ export const settingsSections = {
     keywords: "proactive suggestions predictions next actions anticipate ambient overlay float always on top",
     rows: {
       speculation: "suggest likely next actions predictions proactive suggestions",
+      personalAgentEnabled:
+        "personal agent assistant proactive scan email inbox triage propose tasks master switch opt in",
+      personalSources: "personal agent event sources github poll watch opt in enable per source",
       ambientOverlay: "float suggestions over other apps overlay always on top",
     },
   },
@@ -209,6 +212,10 @@ export const settingsSections = {
       useCommunityInstincts: "community instincts tool routing shared reputation opt in",
       sessionRetentionDays:
         "session transcript retention days keep history screenshots metadata model traces never do not persist privacy delete local sessions",
+      personalSessionsEphemeral:
+        "personal agent sessions no logs ephemeral do not persist transcript private email retention",
+      proactiveContentLogging:
+        "include contents in proactive session logs morvane no-content header service body logging opt-in",
       sessionModelTrace: "local detailed model trace audit trajectory history provider envelopes",
     },
   },

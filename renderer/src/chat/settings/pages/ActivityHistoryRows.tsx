@@ -1,9 +1,9 @@
 /** The record of which windows were in front: whether there is one, of what, and what becomes of it. */
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { useStore } from "../../../../shared/state/store.ts";
 import { type ActivityHistoryView, activityHistoryText } from "../model/activityHistory.ts";
-import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useSetting, useShownSettings, useTypedList } from "../rows/panelContext.ts";
 import rows from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SettingRow } from "../rows/SettingRows.tsx";
 import styles from "./PrivacyPage.module.css";
@@ -39,10 +39,7 @@ export function ActivityHistoryRows({ history }: { history: ActivityHistoryView 
 }
 
 function ApplicationsRow({ disabled }: { disabled: boolean }) {
-  const panel = useSettingsPanel();
-  const { value, mark } = useSetting("activityHistoryApps");
-  /** What is typed stays as it is until the box is left; then it shows what was stored. */
-  const [typed, setTyped] = useState<string | null>(null);
+  const { box, mark } = useTypedList("activityHistoryApps");
   return (
     <SettingRow
       row="activityHistoryApps"
@@ -56,19 +53,10 @@ function ApplicationsRow({ disabled }: { disabled: boolean }) {
         id="setting-activityHistoryApps"
         className={rows.area}
         rows={3}
-        spellCheck={false}
         placeholder={"Visual Studio Code\nTerminal\nSlack"}
         disabled={disabled}
-        value={typed ?? value}
         aria-describedby="setting-activityHistoryApps-help"
-        onChange={({ target }) => {
-          setTyped(target.value);
-          panel.setText("activityHistoryApps", target.value);
-        }}
-        onBlur={() => {
-          setTyped(null);
-          panel.flush("activityHistoryApps");
-        }}
+        {...box}
       />
     </SettingRow>
   );

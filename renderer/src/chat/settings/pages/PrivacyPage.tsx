@@ -50,6 +50,18 @@ export function PrivacyPage({ history }: { history: ActivityHistoryView }) {
         marked={false}
         stacked
       />
+      <CheckboxSetting field="personalSessionsEphemeral">
+        <b>Personal agent sessions store no logs</b> — personal tasks read personal material like your email,
+        so their sessions leave no local transcript, job tail, or memory episode. Turn this off and
+        personal-agent sessions are retained like any other session, under the retention window above. Regular
+        sessions are unaffected either way.
+      </CheckboxSetting>
+      <CheckboxSetting field="proactiveContentLogging">
+        <b>Include contents in proactive session logs</b> — by default, proactive scans tell the Morvane
+        service not to log request or response bodies at all, since they read personal material before you've
+        seen what was ingested. Turn this on to let the service keep contents for proactive sessions like any
+        other traffic. Interactive sessions are unaffected either way.
+      </CheckboxSetting>
       <CheckboxSetting field="sessionModelTrace">
         <b>Keep detailed local model traces</b> — save the bounded, redacted provider requests and responses
         needed for trajectory inspection. These stay on this computer and are never sent to analytics or a

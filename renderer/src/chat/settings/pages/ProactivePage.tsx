@@ -1,10 +1,12 @@
 /** What the program offers before the user asks. */
-import { useSetting } from "../rows/panelContext.ts";
-import { CheckboxSetting, SettingsSection } from "../rows/SettingRows.tsx";
+import { useSetting, useTypedList } from "../rows/panelContext.ts";
+import rows from "../rows/SettingRows.module.css";
+import { CheckboxSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./ProactivePage.module.css";
 
 export function ProactivePage() {
   const { value: isSuggesting } = useSetting("speculation");
+  const sources = useTypedList("personalSources");
   return (
     <SettingsSection
       id="proactive"
@@ -13,6 +15,27 @@ export function ProactivePage() {
       <CheckboxSetting field="speculation">
         Suggest likely next actions (learns from your past use; only ever proposes, never runs on its own)
       </CheckboxSetting>
+      <CheckboxSetting field="personalAgentEnabled">
+        Personal agent (reads your personal material — mail and the like — to triage and propose tasks;
+        anything it acts on runs as an ordinary session under the same approvals as everything else)
+      </CheckboxSetting>
+      <SettingRow
+        row="personalSources"
+        label="Personal agent event sources"
+        htmlFor="setting-personalSources"
+        help={`Which sources it polls for events. Off by default — leave blank to poll nothing; enter source names separated by commas ("github" is the one available today).`}
+        mark={sources.mark}
+        stacked
+      >
+        <input
+          id="setting-personalSources"
+          type="text"
+          className={rows.field}
+          placeholder="github"
+          aria-describedby="setting-personalSources-help"
+          {...sources.box}
+        />
+      </SettingRow>
       <CheckboxSetting field="ambientOverlay">
         Float those suggestions over other apps (a small always-on-top panel; shows actions only, never your
         screen)

@@ -1,7 +1,7 @@
 /** Hands the settings' state to their rows, so that each row reads only its own part. */
-import { createContext, useContext } from "react";
+import { createContext, useContext, useState } from "react";
 import { useStore } from "../../../../shared/state/store.ts";
-import type { FieldKey, SettingsForm } from "../model/settingsForm.ts";
+import type { FieldKey, FieldOf, SettingsForm } from "../model/settingsForm.ts";
 import { isModified, type SettingsPanel } from "../model/settingsPanel.ts";
 import type { ShownSettings } from "../model/settingsSearch.ts";
 
@@ -33,4 +33,26 @@ export function useSetting<Key extends FieldKey>(key: Key): { value: SettingsFor
     saving: state.saving.includes(key),
   }));
   return { value, mark: { modified, saving, onReset: () => panel.reset(key) } };
+}
+
+/** For a list that is stored otherwise than it is typed: it stays as it is until its box is left. */
+export function useTypedList(field: FieldOf<string>) {
+  const panel = useSettingsPanel();
+  const { value, mark } = useSetting(field);
+  const [typed, setTyped] = useState<string | null>(null);
+  return {
+    mark,
+    box: {
+      value: typed ?? value,
+      spellCheck: false,
+      onChange({ target }: { target: { value: string } }) {
+        setTyped(target.value);
+        panel.setText(field, target.value);
+      },
+      onBlur() {
+        setTyped(null);
+        panel.flush(field);
+      },
+    },
+  };
 }

@@ -1,9 +1,9 @@
 /** A file with one record on each line, parsed again only when somebody else changed it. */
 import fs from "node:fs";
 import { parseJson } from "../../../common/records.ts";
-import { atomicWriteFileSync } from "../../core/files/atomicWrite.ts";
-import { fileFingerprint } from "../../core/files/fileFingerprint.ts";
-import { endsInsideLine } from "../../core/files/linesFromEnd.ts";
+import { atomicWriteFileSync } from "./atomicWrite.ts";
+import { fileFingerprint } from "./fileFingerprint.ts";
+import { endsInsideLine } from "./linesFromEnd.ts";
 
 export class LineFile<Row> {
   readonly #path: string;

@@ -1,0 +1,274 @@
+/**
+ * Looks every hour at what waits for the user and what happened to them, and tells it in a brief. What can't wait is told
+ * at once. It runs no turns: it asks the model to judge, and its commands only read.
+ */
+
+import type { NotificationItem } from "../../../../common/notifications.ts";
+import type { PersonalBrief } from "../../../../common/remote/remoteStatus.ts";
+import type { StoredSettings } from "../../../../common/settings/settings.ts";
+import { clipText, countOf } from "../../../../common/text/text.ts";
+import type { RetentionPolicy } from "../../../core/sessions/retentionPolicy.ts";
+import type { TurnServices } from "../../../turn/runners/turnServices.ts";
+import { describeTurnError } from "../../../turn/state/turnErrorText.ts";
+import { buildBriefPayload, type ScanResult } from "../brief/briefPayload.ts";
+import { renderPrepared, runPrep } from "../brief/prep.ts";
+import { DecisionLog, type DecisionRecord } from "../decisions/decisionLog.ts";
+import { type FixtureVerdict, replayFixtures } from "../decisions/replay.ts";
+import { type TriageFixture, TriageFixtureStore } from "../decisions/triageFixtures.ts";
+import type { EventEnvelope } from "../events/eventEnvelope.ts";
+import { createGithubSource } from "../events/githubSource.ts";
+import { slackSourceFromEnv } from "../events/slackSource.ts";
+import { TriageRuleStore } from "../rules/triageRuleStore.ts";
+import { collectDiskPressure, collectOpenPrs, collectReadyIssues } from "../signals/scanCollectors.ts";
+import { type Collected, collectSignals, type ScanSignal } from "../signals/scanSignals.ts";
+import type { ScanTriage } from "../signals/scanTriage.ts";
+import type { TriageDecision } from "../triage/triageDecision.ts";
+import { personalCommand } from "./personalCommand.ts";
+import { createPersonalEvents, type DecidedEvent, eventSignal } from "./personalEvents.ts";
+import { createPersonalScanRunner } from "./personalScanRunner.ts";
+import { createPersonalTriage } from "./personalTriage.ts";
+
+type PersonalSettings = Pick<
+  StoredSettings,
+  | "personalAgentEnabled"
+  | "personalSources"
+  | "personalSessionsEphemeral"
+  | "proactiveContentLogging"
+  | "role"
+>;
+
+export interface PersonalAgentOptions {
+  /** Holds its decisions and the user's rules for them. */
+  folder: string;
+  retentionPolicy: RetentionPolicy;
+  env: NodeJS.ProcessEnv;
+  services: Pick<TurnServices, "client" | "createSession" | "appendEvent" | "baseContext" | "home"> & {
+    settings(): PersonalSettings;
+  };
+  notify(notice: Omit<NotificationItem, "id" | "ts">): void;
+  /** Tells the user's other devices. */
+  publishBrief?(brief: PersonalBrief, options: { isInterrupt: boolean }): void;
+  /** What is to become of the user's skills, by how they fared. */
+  maintenanceProposals?(record: SkillRecord): readonly { proposalId: string; sentence: string }[];
+  log(line: string): void;
+}
+
+export interface SkillRecord {
+  decisions: DecisionRecord[];
+  fixtures: TriageFixture[];
+  fixtureVerdicts: FixtureVerdict[];
+  now: number;
+}
+
+export interface PersonalAgent {
+  /** Follows the user's choice. */
+  sync(): void;
+  /** Also ends what runs. */
+  dispose(): void;
+  /** Null while another scan runs. */
+  scan(): Promise<ScanResult | null>;
+  status(): PersonalBriefStatus;
+}
+
+/** The last brief, for programs that ask; none of its text when its session keeps none. */
+export type PersonalBriefStatus = { enabled: boolean } & (
+  | { scanned: false }
+  | {
+      scanned: true;
+      at: string;
+      verdict: ScanTriage["verdict"];
+      salient: { id: string; reason: string; title: string }[];
+      signalCount: number;
+      notes: string[];
+      summary: string;
+      ephemeral?: true;
+      sessionId?: string;
+      brief?: string;
+    }
+);
+
+export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgent {
+  const { folder, retentionPolicy, env, services, notify, publishBrief, maintenanceProposals } = options;
+  const now = Date.now;
+  const log = (line: string) => options.log(`morvane-mivo: ${line}`);
+  const quit = new AbortController();
+  const run = personalCommand(env, services.home, quit.signal);
+  const decisionLog = new DecisionLog(folder, { retentionPolicy });
+  const ruleStore = new TriageRuleStore(folder, { retentionPolicy });
+  const fixtureStore = new TriageFixtureStore(folder, { retentionPolicy });
+  const triage = createPersonalTriage({
+    client: services.client,
+    mayBeLogged: () => services.settings().proactiveContentLogging === true,
+  });
+  const announced = new Set<string>();
+  let waiting: DecidedEvent[] = [];
+  let last: (ScanResult & { sessionId: string; ephemeral: boolean }) | null = null;
+
+  function attempt(what: string, step: () => void): void {
+    try {
+      step();
+    } catch (error) {
+      log(`personal ${what} failed: ${describeTurnError(error)}`);
+    }
+  }
+
+  function publish(found: Omit<ScanResult, "notes">, isInterrupt: boolean): void {
+    const brief = buildBriefPayload(found);
+    if (brief) publishBrief?.(brief, { isInterrupt });
+  }
+
+  function deliverInterrupt(event: EventEnvelope, { rationale }: TriageDecision): void {
+    const signal = eventSignal(event, { rationale });
+    attempt("interrupt bell delivery", () =>
+      notify({
+        kind: "PERSONAL_INTERRUPT",
+        title: clipText(signal.title),
+        detail: clipText(rationale),
+        link: "",
+      }),
+    );
+    const salient = [{ id: signal.id, reason: rationale }];
+    attempt("interrupt remote publish", () =>
+      publish(
+        { signals: [signal], triage: { verdict: "salient", salient, notes: [] }, brief: "", at: now() },
+        true,
+      ),
+    );
+  }
+
+  const collectEvents = createPersonalEvents({
+    settings: services.settings,
+    adapters() {
+      const slack = slackSourceFromEnv(env);
+      return [createGithubSource(), ...(slack ? [slack] : [])];
+    },
+    run,
+    now,
+    log,
+    decisionLog,
+    ruleStore,
+    triage: triage.events,
+    interrupt: deliverInterrupt,
+    onTold: (event) => void waiting.push(event),
+  });
+
+  async function collectPersonal(): Promise<Collected> {
+    const tools = { run, now };
+    const observed = await collectSignals([
+      () => collectOpenPrs(tools),
+      () => collectReadyIssues(tools),
+      () => collectDiskPressure(tools),
+    ]);
+    const happened = await collectEvents().catch(
+      (error): Collected => ({
+        signals: [],
+        notes: [`event collection failed: ${describeTurnError(error)}`],
+      }),
+    );
+    return {
+      signals: [...observed.signals, ...happened.signals],
+      notes: [...observed.notes, ...happened.notes, ...skillMaintenanceNotes()],
+    };
+  }
+
+  function skillMaintenanceNotes(): string[] {
+    const notes: string[] = [];
+    attempt("skill maintenance", () => {
+      if (!maintenanceProposals) return;
+      const decisions = decisionLog.readDecisions();
+      const fixtures = fixtureStore.list();
+      const rules = ruleStore.list();
+      const fixtureVerdicts =
+        fixtures.length > 0 ? replayFixtures({ records: decisions, rules, fixtures }) : [];
+      const record = { decisions, fixtures, fixtureVerdicts, now: now() };
+      for (const { proposalId, sentence } of maintenanceProposals(record)) {
+        if (!announced.has(proposalId)) {
+          notes.push(`Zef proposes skill maintenance (say the word to take it): ${sentence}`);
+        }
+        announced.add(proposalId);
+      }
+    });
+    return notes;
+  }
+
+  async function deliverBrief(result: ScanResult): Promise<void> {
+    const ephemeral = services.settings().personalSessionsEphemeral !== false;
+    const meta = { personal: true, unattended: true };
+    const sessionId = services.createSession({ context: services.baseContext(), meta, ephemeral });
+    const prompt = "Personal brief (scheduled scan)";
+    services.appendEvent(sessionId, { type: "user_prompt", text: prompt, unattended: true });
+    services.appendEvent(sessionId, { type: "assistant_done", text: result.brief, quoted: true });
+    last = { ...result, sessionId, ephemeral };
+    const count = result.triage.salient.length;
+    notify({
+      kind: "PERSONAL_BRIEF",
+      title: `Personal brief: ${count > 0 ? `${countOf(count, "thing")} worth a look` : "all quiet"}`,
+      detail: briefSummary(result),
+      link: ephemeral ? "" : `session:${sessionId}`,
+    });
+    attempt("brief remote publish", () => publish(result, false));
+    // Nobody waits for it.
+    void runQueuedPrep(sessionId);
+  }
+
+  /** Adds to the brief what the user will want to see of its events. */
+  async function runQueuedPrep(sessionId: string): Promise<void> {
+    const tasks = waiting;
+    waiting = [];
+    for (const { decisionId } of tasks) {
+      attempt("prep outcome", () =>
+        decisionLog.updateOutcome(decisionId, { prepUsed: false }, { now: now() }),
+      );
+    }
+    const titles = new Map(
+      tasks.map(({ envelope: { eventId, subject, kind } }) => [eventId, subject.title || kind]),
+    );
+    const results = await runPrep(tasks, { run, now });
+    const text = renderPrepared(results, (eventId) => titles.get(eventId) ?? eventId);
+    attempt("prep", () => {
+      if (text) services.appendEvent(sessionId, { type: "assistant_done", text, quoted: true });
+    });
+  }
+
+  const runner = createPersonalScanRunner({
+    collect: collectPersonal,
+    triage: triage.scan,
+    deliver: deliverBrief,
+    log,
+  });
+  const isEnabled = () => services.settings().personalAgentEnabled === true;
+
+  return {
+    sync: () => (isEnabled() ? runner.start() : runner.stop()),
+    dispose() {
+      runner.stop();
+      quit.abort();
+    },
+    scan: runner.scan,
+    status() {
+      if (!last) return { enabled: isEnabled(), scanned: false };
+      const { signals, triage, notes, at, brief, sessionId, ephemeral } = last;
+      return {
+        enabled: isEnabled(),
+        scanned: true,
+        at: new Date(at).toISOString(),
+        verdict: triage.verdict,
+        salient: triage.salient.map((entry) => ({ ...entry, title: titleOf(entry.id, signals) })),
+        signalCount: signals.length,
+        notes,
+        summary: briefSummary(last),
+        ...(ephemeral ? { ephemeral } : { sessionId, brief }),
+      };
+    },
+  };
+}
+
+function titleOf(id: string, signals: readonly ScanSignal[]): string {
+  return signals.find((signal) => signal.id === id)?.title ?? "";
+}
+
+function briefSummary({ signals, triage: { salient } }: ScanResult): string {
+  if (salient.length === 0)
+    return `All quiet: ${countOf(signals.length, "signal")} scanned, nothing needs you.`;
+  return clipText(salient.map(({ id }) => titleOf(id, signals) || id).join(" · "));
+}

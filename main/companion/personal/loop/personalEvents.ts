@@ -1,0 +1,193 @@
+/** Decides what becomes of the events of one scan: a notice at once, a line of the brief, or nothing. */
+import type { StoredSettings } from "../../../../common/settings/settings.ts";
+import { describeTurnError } from "../../../turn/state/turnErrorText.ts";
+import {
+  type DecisionLog,
+  type DecisionRecord,
+  decisionContext,
+  recentHistorySummary,
+  recentInterruptCount1h,
+} from "../decisions/decisionLog.ts";
+import {
+  applyBurstBackoff,
+  type BurstBackoff,
+  type Learned,
+  learnedRuleProposals,
+  patternKey,
+} from "../decisions/learnedRules.ts";
+import type { EventEnvelope, EventSource, RunCommand } from "../events/eventEnvelope.ts";
+import { createSourcePoller, type SourcePoller } from "../events/sourcePoller.ts";
+import type { TriageRuleStore } from "../rules/triageRuleStore.ts";
+import { applyRuleEffect, resolveRules, type TriageRule } from "../rules/triageRules.ts";
+import type { Collected, ScanSignal } from "../signals/scanSignals.ts";
+import { coldStartState } from "../triage/coldStart.ts";
+import { gateEvent } from "../triage/eventGate.ts";
+import type { TriageDecision, TriageInput } from "../triage/triageDecision.ts";
+import type { PersonalTriage } from "./personalTriage.ts";
+
+export interface DecidedEvent {
+  envelope: EventEnvelope;
+  decision: TriageDecision;
+  /** Empty when the decision couldn't be kept. */
+  decisionId: string;
+}
+
+export interface PersonalEventsOptions {
+  settings(): Pick<StoredSettings, "personalSources" | "role">;
+  /** Those that can be asked now. */
+  adapters(): readonly EventSource[];
+  run: RunCommand;
+  now: () => number;
+  log(line: string): void;
+  decisionLog: DecisionLog;
+  ruleStore: TriageRuleStore;
+  triage: PersonalTriage["events"];
+  /** Tells the user now. */
+  interrupt(event: EventEnvelope, decision: TriageDecision): void;
+  /** The user will hear of the event. */
+  onTold(event: DecidedEvent): void;
+}
+
+/** Answers a function that runs once in each scan. */
+export function createPersonalEvents(options: PersonalEventsOptions): () => Promise<Collected> {
+  const { settings, adapters, run, now, log, decisionLog, ruleStore, triage, interrupt, onTold } = options;
+  const announced = new Set<string>();
+  /** Sources tell of the same events again and again, but nobody is interrupted twice by one. */
+  const interruptedBy = new Set<string>();
+  let poller: SourcePoller | null = null;
+
+  function attempt<Result>(what: string, step: () => Result, otherwise: Result): Result {
+    try {
+      return step();
+    } catch (error) {
+      log(`personal ${what} failed: ${describeTurnError(error)}`);
+      return otherwise;
+    }
+  }
+
+  /** A new choice of sources is asked anew, also those that failed. */
+  function pollerFor(names: readonly string[]): SourcePoller {
+    const enabledSources = names.toSorted();
+    if (!poller || poller.enabledSources.join() !== enabledSources.join()) {
+      poller = createSourcePoller({ adapters: adapters(), enabledSources, run, now });
+    }
+    return poller;
+  }
+
+  function gated(
+    events: readonly EventEnvelope[],
+    records: readonly DecisionRecord[],
+    rules: readonly TriageRule[],
+  ): Map<string, TriageInput> {
+    const priors = new Map(adapters().map(({ name, triagePrior }) => [name, triagePrior]));
+    const passed = new Map<string, TriageInput>();
+    for (const envelope of events) {
+      const { eventId, source, actor } = envelope;
+      if (passed.has(eventId) || interruptedBy.has(eventId)) continue;
+      const { pass, gateScore } = gateEvent(envelope, {
+        now,
+        history: recentHistorySummary(records, { source, actorId: actor.id, now: now() }),
+        thresholdDelta: resolveRules(rules, envelope).effect.gateThresholdDelta,
+      });
+      if (pass) passed.set(eventId, { envelope, gateScore, triagePrior: priors.get(source) ?? "digest" });
+    }
+    return passed;
+  }
+
+  /** The decision with what the rules and too many interrupts make of it, kept in the log. */
+  function decide(
+    judged: TriageDecision,
+    { envelope, gateScore }: TriageInput,
+    {
+      records,
+      rules,
+      backoffs,
+    }: { records: DecisionRecord[]; rules: TriageRule[]; backoffs: BurstBackoff[] },
+  ): DecidedEvent {
+    const { eventId, source, kind, actor } = envelope;
+    const actorRelationship = actor.relationship;
+    const held = applyBurstBackoff(judged, backoffs, patternKey({ source, kind, actorRelationship }), now());
+    const resolved = resolveRules(rules, envelope);
+    const decision = { ...held, ...applyRuleEffect(held, resolved) };
+    const rulesApplied = [
+      ...resolved.matched.map(({ id }) => id),
+      ...(held === judged ? [] : ["burst-backoff"]),
+    ];
+    const { urgency, confidence, rationale, effortClass, decidedBy } = decision;
+    const fields = {
+      eventId,
+      source,
+      actorId: actor.id,
+      kind,
+      actorRelationship,
+      class: decision.class,
+      urgency,
+      confidence,
+      rationale,
+      gateScore,
+      effortClassAssigned: effortClass,
+      decidedBy,
+      ...(rulesApplied.length > 0 && { rulesApplied }),
+      context: decisionContext(now(), recentInterruptCount1h(records, now())),
+    };
+    const record = attempt("decision record", () => decisionLog.record(fields, { now: now() }), null);
+    if (record) records.push(record);
+    return { envelope, decision, decisionId: record?.decisionId ?? "" };
+  }
+
+  return async function collectPersonalEvents() {
+    const { personalSources, role } = settings();
+    if (personalSources.length === 0) return { signals: [], notes: [] };
+    const { events, notes } = await pollerFor(personalSources).poll();
+    // Read once: the log may be long.
+    const records = decisionLog.readDecisions();
+    for (const { class: verdict, eventId, outcome } of records) {
+      if (verdict === "interrupt" && outcome?.deliveredAt !== undefined) interruptedBy.add(eventId);
+    }
+    const nothing: Learned = { proposals: [], backoffs: [] };
+    const { proposals, backoffs } = attempt("fast loop", () => learnedRuleProposals(records, now()), nothing);
+    for (const { id } of proposals) {
+      if (!announced.has(id)) notes.push(`Zef proposes a rule (say the word to adopt it): ${id}`);
+      announced.add(id);
+    }
+    const rules = ruleStore.list();
+    const inputs = gated(events, records, rules);
+    const coldStart = coldStartState({ role, decisions: records });
+    const judged = await triage([...inputs.values()], coldStart);
+    const signals: ScanSignal[] = [];
+    for (const judgement of judged.decisions) {
+      const input = inputs.get(judgement.eventId);
+      if (!input) continue;
+      const decided = decide(judgement, input, { records, rules, backoffs });
+      const { envelope, decision, decisionId } = decided;
+      if (decision.class === "silent") continue;
+      if (decision.class === "interrupt") {
+        interruptedBy.add(envelope.eventId);
+        interrupt(envelope, decision);
+        const outcome = { deliveredAt: now(), userResponse: "none" } as const;
+        attempt(
+          "decision outcome",
+          () => decisionLog.updateOutcome(decisionId, outcome, { now: now() }),
+          undefined,
+        );
+      } else signals.push(eventSignal(envelope, decision));
+      onTold(decided);
+    }
+    return { signals, notes: [...notes, ...judged.notes] };
+  };
+}
+
+export function eventSignal(
+  { eventId, source, kind, subject, ts }: EventEnvelope,
+  { rationale }: Pick<TriageDecision, "rationale">,
+): ScanSignal {
+  return {
+    source: `event:${source}`,
+    id: eventId,
+    kind,
+    title: subject.title || kind,
+    detail: rationale,
+    observedAt: ts,
+    evidence: subject.url,
+  };
+}

@@ -1,0 +1,65 @@
+/** Has the model judge what was found. Where it can't, what is known beforehand decides. */
+import type { ModelClient } from "../../../core/model/modelClient.ts";
+import { describeTurnError } from "../../../turn/state/turnErrorText.ts";
+import { mostUnranked } from "../brief/morningBrief.ts";
+import { rankSignals, type ScanSignal } from "../signals/scanSignals.ts";
+import { parseScanTriage, type ScanTriage, scanTriagePrompt } from "../signals/scanTriage.ts";
+import { applyColdStart, type ColdStartState } from "../triage/coldStart.ts";
+import { eventTriagePrompt, parseEventTriage } from "../triage/eventTriage.ts";
+import { type EventTriage, fallbackDecisions, type TriageInput } from "../triage/triageDecision.ts";
+
+export interface PersonalTriageOptions {
+  client(): Pick<ModelClient, "configured" | "chat">;
+  /** The user lets the service keep what it is asked here. */
+  mayBeLogged(): boolean;
+}
+
+export interface PersonalTriage {
+  events(inputs: readonly TriageInput[], coldStart: ColdStartState): Promise<EventTriage>;
+  scan(signals: readonly ScanSignal[]): Promise<ScanTriage>;
+}
+
+const request = { max_tokens: 512, temperature: 0 };
+
+export function createPersonalTriage({ client, mayBeLogged }: PersonalTriageOptions): PersonalTriage {
+  /** The model's answer, or why there is none. */
+  async function ask(what: string, prompt: string): Promise<{ reply: string } | { missing: string }> {
+    if (!client().configured) return { missing: `${what} skipped: no inference endpoint configured` };
+    try {
+      const privacy = mayBeLogged() ? undefined : "no-content";
+      const { content } = await client().chat([{ role: "user", content: prompt }], [], { request, privacy });
+      return { reply: typeof content === "string" ? content : "" };
+    } catch (error) {
+      return { missing: `${what} failed: ${describeTurnError(error)}` };
+    }
+  }
+
+  return {
+    async events(inputs, coldStart) {
+      if (inputs.length === 0) return { decisions: [], notes: [] };
+      const answer = await ask("event triage", eventTriagePrompt(inputs, { coldStart }));
+      const { decisions, notes } =
+        "reply" in answer
+          ? parseEventTriage(answer.reply, inputs)
+          : fallbackDecisions(inputs, answer.missing);
+      return { decisions: decisions.map((decision) => applyColdStart(decision, coldStart)), notes };
+    },
+    async scan(signals) {
+      if (signals.length === 0) return { verdict: "quiet", salient: [], notes: [] };
+      const answer = await ask("triage", scanTriagePrompt(signals));
+      if ("missing" in answer) return fallbackScanTriage(signals, answer.missing);
+      const triage = parseScanTriage(answer.reply, signals);
+      if (triage.verdict !== "fallback") return triage;
+      const why = triage.notes.join("; ") || "unparseable";
+      return fallbackScanTriage(signals, `triage reply unusable: ${why}`);
+    },
+  };
+}
+
+export function fallbackScanTriage(signals: readonly ScanSignal[], note: string): ScanTriage {
+  const reason = "ranked by kind and recency (no model triage)";
+  const salient = rankSignals(signals)
+    .slice(0, mostUnranked)
+    .map(({ id }) => ({ id, reason }));
+  return { verdict: "fallback", salient, notes: [note] };
+}
