@@ -89,6 +89,7 @@ export function beginAgentJob(jobs: JobRegistry, request: AgentTask): AgentJob {
     launch,
     record: () => jobs.get(id),
     print(text) {
+      if (isOver) return;
       tail.write(text);
       recent = (recent + text).slice(-mostRecent);
     },

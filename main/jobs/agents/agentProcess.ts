@@ -43,7 +43,11 @@ export function dispatchAgent(
   }
   const { pid } = child;
   const quietCheck = setInterval(checkQuiet, Math.min(quietMs, longestCheckMs)).unref();
-  void done.then(() => clearInterval(quietCheck));
+  void done.then(() => {
+    clearInterval(quietCheck);
+    child.stdout.destroy();
+    child.stderr.destroy();
+  });
   if (pid !== undefined) {
     void processStart(pid).then((start) => start && job.update({ process: { pid, start } }));
   }
