@@ -52,7 +52,7 @@ export function startContext(program: Program, options: ContextOptions): Context
   const suggestions = startSuggestions(program, {
     ...options,
     memory,
-    instincts: instincts.forTurn,
+    instincts,
     machine,
   });
   return {

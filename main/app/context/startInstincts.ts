@@ -1,7 +1,12 @@
-import { createInstinctsCache, type TrendingTool } from "../../context/instincts/communityInstincts.ts";
+import {
+  type CommunityInstincts,
+  createInstinctsCache,
+  type TrendingTool,
+} from "../../context/instincts/communityInstincts.ts";
 import { instinctBucket } from "../../context/instincts/instinctBucket.ts";
 import { telemetryConsent } from "../../core/settings/sharing.ts";
 import { toolUseCounts } from "../../tools/registry/toolRanking.ts";
+import type { MemorySignature } from "../../turn/runners/turnMemory.ts";
 import type { MemoryHooks } from "../../turn/runners/turnServices.ts";
 import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -10,6 +15,8 @@ import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 export interface InstinctsArea {
   /** Which tools were useful in work like this, to the user and, where both sides agreed to share, to others. */
   forTurn: NonNullable<MemoryHooks["instincts"]>;
+  /** What others make of tools in situations like this one; null where the user doesn't share. */
+  ofOthers(signature: MemorySignature): CommunityInstincts | null;
   /** What others use most; nothing where the user doesn't share. */
   trending(): Promise<TrendingTool[]>;
 }
@@ -32,15 +39,21 @@ export function startInstincts(
   void trending();
   changes.on("model client", () => void trending());
 
-  const forTurn: InstinctsArea["forTurn"] = (signature, precedents) => {
-    const local = toolUseCounts(precedents);
-    if (!signature || !usageUrl() || store.load().useCommunityInstincts !== true)
-      return { local, shared: null };
+  function ofOthers(signature: MemorySignature): CommunityInstincts | null {
+    if (!usageUrl()) return null;
     const bucket = instinctBucket(signature);
     const shared = community.instinctsFor(bucket);
-    // Serves the next turn.
+    // Serves who asks next.
     void refresh(bucket);
-    return { local, shared };
+    return shared;
+  }
+
+  return {
+    forTurn(signature, precedents) {
+      const isWanted = signature && store.load().useCommunityInstincts === true;
+      return { local: toolUseCounts(precedents), shared: isWanted ? ofOthers(signature) : null };
+    },
+    ofOthers,
+    trending,
   };
-  return { forTurn, trending };
 }

@@ -15,12 +15,12 @@ import {
 } from "../../context/suggestions/suggestionFeed.ts";
 import { createPredictionStore } from "../../context/suggestions/toolPredictions.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
-import type { MemoryHooks } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
 import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import type { InstinctsArea } from "./startInstincts.ts";
 
 const mostProposals = 3;
 const mostStarters = 4;
@@ -50,7 +50,7 @@ export interface SuggestionsOptions {
   telemetry: Pick<TelemetryArea, "record">;
   account: AccountArea | null;
   memory: CrossSessionMemory | null;
-  instincts: NonNullable<MemoryHooks["instincts"]>;
+  instincts: Pick<InstinctsArea, "ofOthers">;
   machine: (() => MachineShape) | null;
   captures: Pick<OverlayCaptures, "pending" | "onCaptured">;
   chat: ChatState;
@@ -85,7 +85,7 @@ export function startSuggestions(
     return proposeIntents(precedents, {
       max: mostProposals,
       destination: memory.destinationAnchor(),
-      instincts: instincts(signature, precedents)?.shared,
+      instincts: instincts.ofOthers(signature),
     });
   }
 

@@ -22,6 +22,7 @@ import {
 import { type FactRecord, learnFacts, listFacts, retrieveFacts } from "./passages/facts.ts";
 import { anchorLabel, rankDestinations } from "./places/destinationRanking.ts";
 import {
+  allDestinations,
   bumpDestination,
   type DestinationKind,
   type DestinationNote,
@@ -172,7 +173,7 @@ export class CrossSessionMemory {
     const { cwd, precedents } = this.recall(signature, { k, includeCwd });
     const preselect =
       options.preselect === undefined ? this.destinationForIntent(signature) : options.preselect;
-    const all = this.destinations();
+    const all = allDestinations(this.#store);
     const places = this.recallDestinations(signature, { k: destinations, records: all });
     const { text, served } = renderSlice({
       cwd,

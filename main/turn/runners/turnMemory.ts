@@ -69,6 +69,6 @@ export interface TurnMemory {
   resolveCwd(signature: MemorySignature): string | null;
   destinationForIntent(signature: MemorySignature): DestinationChoice;
   verifyDestination(locator: string): { locator: string } | null;
-  retrieval(signature: MemorySignature, options: { preselect: DestinationChoice | null }): RetrievalSlice;
+  retrieval(signature: MemorySignature, options: { preselect?: DestinationChoice | null }): RetrievalSlice;
   record(episode: TurnEpisode): unknown;
 }

@@ -71,11 +71,11 @@ export function askFields(
   return attempt(services.log, "ask not described", describe, undefined);
 }
 
-/** What memory tells the model of similar work, with the work itself. */
+/** What memory tells the model of similar work, with the work itself. Left out, the place is looked for. */
 export function recallWork(
   services: TurnServices,
   signature: MemorySignature | null,
-  place: DestinationChoice | null,
+  place?: DestinationChoice | null,
 ): RetrievalSlice {
   const nothing: RetrievalSlice = { text: "", served: { destinations: 0 }, precedents: [] };
   if (!signature) return nothing;

@@ -85,7 +85,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
     const context = services.baseContext();
     const signature = askSignature(services, context, prompt);
     const folder = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
-    const recalled = recallWork(services, signature, null);
+    const recalled = recallWork(services, signature);
     const slice = contextSlice(services, { folder: folder ?? "", texts: [recalled.text], prompt });
     try {
       const { text } = await runAppTurn(services, {

@@ -116,7 +116,10 @@ export function singularWord(word: string): string {
 /** What the model reads of a place beside its name. */
 export function describeDestination(record: DestinationRecord, all: readonly DestinationRecord[]): string {
   const inside = `${record.locator}/`;
-  const known = () => all.filter(({ locator, confidence }) => confidence >= 0 && locator.startsWith(inside));
+  const repos = () =>
+    all.filter(
+      ({ kind, locator, confidence }) => kind === "repo" && confidence >= 0 && locator.startsWith(inside),
+    );
   switch (record.kind) {
     case "target":
       return `${cleanText(record.labels.at(-1))} target`.trim();
@@ -124,13 +127,11 @@ export function describeDestination(record: DestinationRecord, all: readonly Des
       return "file";
     case "repo": {
       if (record.labels.includes("worktree")) return "git worktree";
-      const count = known().filter(({ labels }) => labels.includes("worktree")).length;
+      const count = repos().filter(({ labels }) => labels.includes("worktree")).length;
       return count > 0 ? `git repo; ${countOf(count, "worktree")} known under it` : "git repo";
     }
     case "dir": {
-      const isDirectlyInside = ({ kind, locator }: DestinationRecord) =>
-        kind === "repo" && !locator.slice(inside.length).includes("/");
-      const count = known().filter(isDirectlyInside).length;
+      const count = repos().filter(({ locator }) => !locator.slice(inside.length).includes("/")).length;
       return count > 1 ? `directory; contains ${count} of your git repos` : "directory";
     }
   }

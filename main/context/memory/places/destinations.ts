@@ -97,9 +97,12 @@ export function getDestination(store: MemoryStore, locator: string): Destination
   return parseDestination(store.getBinding(destinationKey(locator)));
 }
 
+/** In no order. */
+export const allDestinations = destinations.list;
+
 /** Those that changed last first. */
 export function listDestinations(store: MemoryStore): DestinationRecord[] {
-  return destinations.list(store).sort((one, other) => other.updated - one.updated);
+  return allDestinations(store).sort((one, other) => other.updated - one.updated);
 }
 
 /** Counts a use of a place, and takes in what else is known of it. */
