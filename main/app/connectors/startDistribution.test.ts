@@ -1,54 +1,21 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import type { CatalogMutationResult, InstallProposal } from "../../../common/connectors/distribution.ts";
-import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
-import { type ModelService, startModelService } from "../../../testing/modelService.ts";
-import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
-import { createTestShell, type TestShell } from "../../../testing/testShell.ts";
+import { programForTests } from "../../../testing/runningProgram.ts";
 import {
   publishedBundle,
   startToolRegistryService,
   type ToolRegistryService,
 } from "../../../testing/toolRegistryService.ts";
 import { toolTurn } from "../../../testing/toolTurn.ts";
-import { runProgram } from "../program.ts";
 
-let folder: string;
-let service: ModelService;
+const running = programForTests();
 let registry: ToolRegistryService;
-let shell: TestShell;
-
 beforeEach(async () => {
-  vi.spyOn(console, "log").mockReturnValue();
-  folder = temporaryFolder();
-  for (const name of ["home", "data"]) mkdirSync(join(folder, name));
-  writeFileSync(join(folder, "data/settings.json"), '{"onboarded": true}');
-  service = await startModelService();
   registry = await startToolRegistryService();
 });
-
-afterEach(async () => {
-  shell.app.quit();
-  vi.restoreAllMocks();
-  await Promise.all([service.close(), registry.end()]);
-});
-
-async function started(): Promise<PageApi> {
-  shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") } });
-  const env = {
-    PATH: process.env.PATH,
-    MORVANE_MIVO_USER_DATA: join(folder, "data"),
-    MORVANE_BASE_URL: service.baseUrl,
-    MORVANE_API_KEY: "test-key",
-  };
-  runProgram(shell, env, {});
-  shell.fire("ready");
-  const window = shell.windowOf("chat");
-  if (!window) throw new Error("There is no chat window.");
-  await new Promise((resolve) => window.on("pageLoaded", () => resolve(null)));
-  return shell.page(window);
-}
+afterEach(() => registry.end());
 
 function planOf(result: CatalogMutationResult): InstallProposal {
   if (result.ok && result.applied?.kind === "plan") return result.applied.plan;
@@ -56,13 +23,13 @@ function planOf(result: CatalogMutationResult): InstallProposal {
 }
 
 const bundles = () => {
-  const root = join(folder, "data/tool-distribution/mcpb");
+  const root = join(running.folder, "data/tool-distribution/mcpb");
   return existsSync(root) ? readdirSync(root) : [];
 };
 
 test("a published bundle is found, reviewed, installed, used confined, there after a restart, and removed", async () => {
   registry.offer("example/everything", await publishedBundle());
-  let page = await started();
+  let page = await running.start();
   const added = await page.catalogAdd({ url: registry.url });
   expect(added).toMatchObject({ ok: true, applied: { kind: "add-catalog" }, failures: [] });
   const [found] = (await page.catalogList("everything")).packages;
@@ -86,15 +53,17 @@ test("a published bundle is found, reviewed, installed, used confined, there aft
     connection: { confinement: { level: "partial" } },
   });
   const echo = (await page.listTools()).find(({ name }) => name.endsWith("_echo"))?.name ?? "";
-  expect(await toolTurn(page, service, echo, { message: "hello there" })).toContain("Echo: hello there");
+  expect(await toolTurn(page, running.service, echo, { message: "hello there" })).toContain(
+    "Echo: hello there",
+  );
   const { components, findings } = await page.runtimeComposition();
   expect(components.find(({ id }) => id === row?.id)).toMatchObject({ provenance: { kind: "installed" } });
   expect(findings.map(({ code }) => code)).toEqual(["publisher-unverified", "signature-unverified"]);
 
-  shell.app.quit();
-  page = await started();
+  running.shell.app.quit();
+  page = await running.start();
   expect((await page.catalogList()).installations).toMatchObject([{ health: { state: "ok" } }]);
-  expect(await toolTurn(page, service, echo, { message: "again" })).toContain("Echo: again");
+  expect(await toolTurn(page, running.service, echo, { message: "again" })).toContain("Echo: again");
   const removed = await page.catalogUninstall(planOf(await page.catalogPlanRemove(found.key)));
   expect(removed).toMatchObject({ ok: true, snapshot: { installations: [] } });
   expect((await page.listTools()).some(({ name }) => name === echo)).toBe(false);
@@ -103,7 +72,7 @@ test("a published bundle is found, reviewed, installed, used confined, there aft
 
 test("a bundle that isn't what the catalog says leaves nothing, and a registry that fails is told by its code", async () => {
   registry.offer("example/liar", await publishedBundle(), { fileSha256: "0".repeat(64) });
-  const page = await started();
+  const page = await running.start();
   const added = await page.catalogAdd({ label: "Mine", url: `${registry.url}/?x` });
   const key = added.snapshot.packages.find(({ title }) => title === "example/liar")?.key;
   if (!key) throw new Error("not found");

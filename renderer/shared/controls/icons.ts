@@ -25,6 +25,7 @@ export {
   GitBranch,
   Image as ImageIcon,
   Keyboard,
+  Library,
   Lightbulb,
   ListChecks,
   LoaderCircle,

@@ -7,6 +7,7 @@ import {
   CircleUserRound,
   Download,
   Keyboard,
+  Library,
   Lightbulb,
   LockKeyhole,
   Mic,
@@ -38,6 +39,7 @@ const icons: Record<SettingsPageId, typeof Search> = {
   "tools:hooks": Webhook,
   "tools:connectors": Plug,
   "tools:browse": Download,
+  "tools:catalogs": Library,
   triggers: Zap,
   delegation: Bot,
 };

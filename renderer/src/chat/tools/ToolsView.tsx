@@ -8,6 +8,8 @@ import rows from "../settings/rows/SettingRows.module.css";
 import type { Navigation } from "../state/navigation.ts";
 import type { ToolRuns } from "../state/toolRuns.ts";
 import { Warning } from "./cards/pieces.tsx";
+import { CatalogsSection } from "./catalogs/CatalogsSection.tsx";
+import { createCatalogs, shownCatalogs } from "./catalogs/catalogs.ts";
 import { ConnectorDetail } from "./details/ConnectorDetail.tsx";
 import { ToolDetail } from "./details/ToolDetail.tsx";
 import { buildAddToolRows, sortAddToolRows } from "./model/addTools.ts";
@@ -30,7 +32,9 @@ export interface ToolsViewProps {
 export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
   const api = usePageApi();
   const view = useMemo(() => createToolsView(api, ask), [api, ask]);
+  const catalogs = useMemo(() => createCatalogs(api, () => void view.reload()), [api, view]);
   useEffect(() => view.start(), [view]);
+  useEffect(() => void catalogs.load(), [catalogs]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins with its own list.
   useLayoutEffect(() => view.search(""), [view, section]);
   useLayoutEffect(() => {
@@ -55,6 +59,7 @@ export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
 
   const state = useStore(view.store, (state) => state);
   const { tools, connectors, query, sortKey, busyTools, busyConnectors, detail } = state;
+  const { catalog, busy: busyCatalog, notice, review } = useStore(catalogs.store, (state) => state);
   const { installed, installable } = useToolRows(state);
   const openTool = (id: string) => open({ kind: "tool", id });
   const onRun = ({ name }: InstalledToolRow) => actions.runToolNow(name);
@@ -70,6 +75,9 @@ export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
     browse: filterToolRows(installable, search),
   };
   const isShown = (id: keyof typeof shown) => (search ? shown[id].length > 0 : id === section);
+  const inCatalogs = useMemo(() => shownCatalogs(catalog, search), [catalog, search]);
+  const hasCatalogHits = Object.values(inCatalogs).some((rows) => rows.length > 0);
+  const isCatalogsShown = search ? hasCatalogHits || notice || review : section === "catalogs";
 
   const tool = detail?.kind === "tool" && installed.find(({ name }) => name === detail.id);
   const connector = detail?.kind === "connector" && connectors.find(({ id }) => id === detail.id);
@@ -112,6 +120,8 @@ export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
           onSetClient={(...client) => void view.setClient(...client)}
           onAsk={actions.askAboutConnector}
           onSetConfig={(...values) => void view.setConfig(...values)}
+          overrideBusy={busyCatalog !== ""}
+          onOverride={(...override) => void catalogs.setConfinementOverride(...override)}
         />
       )}
       {!tool && !connector && state.loaded && (
@@ -159,9 +169,13 @@ export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
               onTry={actions.tryCatalogTool}
             />
           )}
-          {search && section !== "hooks" && Object.values(shown).every((rows) => rows.length === 0) && (
-            <p>No tools match “{search}”.</p>
+          {isCatalogsShown && (
+            <CatalogsSection isHit={search !== ""} catalogs={catalogs} shown={inCatalogs} />
           )}
+          {search &&
+            section !== "hooks" &&
+            !hasCatalogHits &&
+            Object.values(shown).every((rows) => rows.length === 0) && <p>No tools match “{search}”.</p>}
         </>
       )}
       {tools.length === 0 && !state.loaded && <p className={styles.waiting}>Reading your tools…</p>}

@@ -14,6 +14,7 @@ export const settingsPageLabels = {
   "tools:hooks": "Hooks",
   "tools:connectors": "Connectors",
   "tools:browse": "Add tools",
+  "tools:catalogs": "Catalogs",
   triggers: "Triggers",
   delegation: "Delegation",
 } as const;
@@ -33,6 +34,7 @@ export const toolsPages = [
   ["tools:hooks", "hooks"],
   ["tools:connectors", "connectors"],
   ["tools:browse", "browse"],
+  ["tools:catalogs", "catalogs"],
 ] as const satisfies readonly (readonly [page: SettingsPageId, section: string])[];
 
 export type ToolsSection = (typeof toolsPages)[number][1];
@@ -152,6 +154,7 @@ export const settingsSections = {
       "tools:hooks": "hooks events watch schedule automations",
       "tools:connectors": "connectors mcp servers accounts oauth sign in integrations",
       "tools:browse": "add tools install browse catalog try now",
+      "tools:catalogs": "catalogs private registry generic registry sources sync mcpb",
     },
   },
   triggers: {

@@ -3,6 +3,8 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import { fakeMain } from "../../../../../testing/fakeMain.ts";
+import { PageApiProvider } from "../../../../shared/state/pageApi.ts";
 import { ConnectorDetail } from "./ConnectorDetail.tsx";
 
 const actions = {
@@ -11,6 +13,8 @@ const actions = {
   onAsk: vi.fn(),
   onSetClient: vi.fn(),
   onSetConfig: vi.fn(),
+  overrideBusy: false,
+  onOverride: vi.fn(),
 };
 const connector: ConnectorRow = {
   id: "shop",
@@ -34,9 +38,14 @@ beforeEach(() => {
 });
 afterEach(() => act(() => page.unmount()));
 
+const { api } = fakeMain({});
 const draw = (fields: Partial<ConnectorRow>) =>
   act(() =>
-    page.render(<ConnectorDetail connector={{ ...connector, ...fields }} busy={false} {...actions} />),
+    page.render(
+      <PageApiProvider value={api}>
+        <ConnectorDetail connector={{ ...connector, ...fields }} busy={false} {...actions} />
+      </PageApiProvider>,
+    ),
   );
 const button = (text: string) =>
   [...document.querySelectorAll("button")].find(({ textContent }) => textContent?.trim() === text);

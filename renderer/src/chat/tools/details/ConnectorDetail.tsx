@@ -9,10 +9,10 @@ import { ConnectorAuthButton, ConnectorStatus } from "../cards/ConnectorCard.tsx
 import { Badge, ConnectorIcon, LabeledValue, OutsideLink, Warning } from "../cards/pieces.tsx";
 import { connectorStatusLine, isUsedWithoutConnection } from "../model/connectorStatus.ts";
 import { ConnectorClientBox, ConnectorConfigForm } from "./ConnectorForms.tsx";
+import { ConnectorRuntime, type ConnectorRuntimeProps } from "./ConnectorRuntime.tsx";
 import styles from "./Details.module.css";
 
-export interface ConnectorDetailProps {
-  connector: ConnectorRow;
+export interface ConnectorDetailProps extends ConnectorRuntimeProps {
   busy: boolean;
   onBack(): void;
   onSignIn(connector: ConnectorRow): void;
@@ -24,6 +24,7 @@ export interface ConnectorDetailProps {
 
 export function ConnectorDetail(props: ConnectorDetailProps) {
   const { connector, busy, onBack, onSignIn, onAsk, onSetClient, onSetConfig } = props;
+  const { overrideBusy, onOverride } = props;
   const { icon, kind, unlocks, summary, effectiveTrust, available, availabilityReason } = connector;
   const { auth, routable, connection, provenance = {}, prerequisites = [], install = {} } = connector;
   const { author, license, registries = [], url } = provenance;
@@ -78,6 +79,7 @@ export function ConnectorDetail(props: ConnectorDetailProps) {
         </section>
       )}
       <dl className={styles.facts}>
+        <ConnectorRuntime connector={connector} overrideBusy={overrideBusy} onOverride={onOverride} />
         <LabeledValue label="Provenance">
           {joinLabel([
             ...(author ? [{ mivo: `by ${quoteLabel(author)}` }] : []),

@@ -40,6 +40,8 @@ export type ToolsDetail = { kind: "tool" | "connector"; id: string };
 export interface ToolsView {
   store: Store<ToolsViewState>;
   start(): () => void;
+  /** Reads tools and connectors again. */
+  reload(): Promise<void>;
   search(text: string): void;
   sortBy(key: AddToolSortKey): void;
   open(detail: ToolsDetail | null): void;
@@ -85,6 +87,11 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
     const { loaded, tools } = store.get();
     const isMissing = loaded && detail?.kind === "tool" && !tools.some(({ name }) => name === detail.id);
     store.set(isMissing ? { detail: null, query: detail.id } : { detail });
+  }
+
+  async function reload(): Promise<void> {
+    const [connectors] = await Promise.all([api.listConnectors().catch(() => null), readTools()]);
+    if (connectors) store.set({ connectors });
   }
 
   async function load(): Promise<void> {
@@ -142,6 +149,7 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
         void readTools();
       });
     },
+    reload,
     search: (query) => store.set({ query, detail: null }),
     sortBy: (sortKey) => store.set({ sortKey }),
     open,
