@@ -57,11 +57,27 @@ test("no view has a serious fault, and at four times its size the text box has r
   await chat.waitForSelector("pre[tabindex='0']");
   expect(await faults()).toEqual([]);
 
-  await chat.setViewport({ width: 320, height: 256 });
+  await chat.setViewport({ width: 1280, height: 1024 });
+  await chat.evaluate(`document.documentElement.style.zoom = "4"`);
   const width = () => chat.$eval("textarea", (box) => (box as { clientWidth: number }).clientWidth);
   await until(async () => (await width()) > 180, "the text box to have room");
   await chat.locator("aria/Show sidebar").click();
   await chat.waitForSelector("nav");
   expect(await width()).toBeGreaterThan(180);
   expect(await faults()).toEqual([]);
+});
+
+test("no page of the settings has a serious fault, and each opens by key", async () => {
+  const { chat } = program;
+  await chat.waitForSelector("textarea");
+  await chat.keyboard.down("Control");
+  await chat.keyboard.press(",");
+  await chat.keyboard.up("Control");
+  const pages = await chat.waitForSelector("nav[aria-label='Settings navigation']");
+  for (const button of (await pages?.$$("button")) ?? []) {
+    await button.focus();
+    await chat.keyboard.press("Enter");
+    await chat.waitForSelector("fieldset:not(:disabled)");
+    expect(await faults()).toEqual([]);
+  }
 });

@@ -2,6 +2,7 @@
 import { useEffect, useMemo, useRef } from "react";
 import { escapeConsumed } from "../../shared/controls/popUps.ts";
 import { createQuestions, QuestionDialog } from "../../shared/controls/Question.tsx";
+import { NarrowPage } from "../../shared/shell/narrowPage.ts";
 import { followKeyboardLayout, windowShortcutOf } from "../../shared/shortcuts/keyPresses.ts";
 import { PageApiProvider, pageApi } from "../../shared/state/pageApi.ts";
 import { useStore } from "../../shared/state/store.ts";
@@ -28,7 +29,7 @@ export function ChatApp() {
           const box = textbox.current;
           if (box && document.activeElement === box) box.closest("main")?.focus({ preventScroll: true });
         },
-        narrow: matchMedia("(max-width: 560px)"),
+        narrow: new NarrowPage(560),
       }),
     [questions],
   );

@@ -69,7 +69,7 @@ export function SettingRow({
   const { rows } = useShownSettings();
   if (row && !rows.has(row)) return null;
   return (
-    <div className={styles.row} data-stacked={stacked} data-inactive={inactive !== undefined}>
+    <div className={styles.row} data-stacked={stacked} {...inactiveRow(inactive)}>
       <ResetMark mark={mark} inactive={inactive} />
       <div className={styles.about}>
         {label && (
@@ -100,7 +100,7 @@ export function CheckboxSetting({
   const { value, mark } = useSetting(field);
   if (!useShownSettings().rows.has(field)) return null;
   return (
-    <div className={styles.row} data-inactive={inactive !== undefined}>
+    <div className={styles.row} {...inactiveRow(inactive)}>
       <ResetMark mark={mark} inactive={inactive} />
       <label className={styles.checkbox}>
         <input
@@ -180,6 +180,11 @@ function SavingMark({ mark }: { mark: RowMark | undefined }) {
       {mark.saving && <LoaderCircle size={13} role="img" aria-label="Saving" />}
     </span>
   );
+}
+
+/** Read out as what it looks like. */
+function inactiveRow(reason: string | undefined) {
+  return reason === undefined ? {} : { "data-inactive": true, role: "group", "aria-disabled": true };
 }
 
 /** A bar at the edge of a row that isn't as it came, and the way back. */

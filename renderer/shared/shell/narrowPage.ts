@@ -1,0 +1,15 @@
+/** Whether the page is at most so wide. Unlike a media query it follows when the user enlarges the page. */
+export class NarrowPage extends EventTarget {
+  matches: boolean;
+
+  constructor(mostPx: number, page = document.getElementById("root") ?? document.body) {
+    super();
+    this.matches = page.clientWidth <= mostPx;
+    new ResizeObserver(() => {
+      const matches = page.clientWidth <= mostPx;
+      if (matches === this.matches) return;
+      this.matches = matches;
+      this.dispatchEvent(new Event("change"));
+    }).observe(page);
+  }
+}
