@@ -110,23 +110,35 @@ export function registerHookHandlers({ pages, env }: Program, options: HookHandl
     return hooksSettings();
   });
 
+  /** Answers the chats that stay, since the user went on with them. */
+  async function putAwayRuns(id: string, disposition: HookDeletionDisposition): Promise<Set<string>> {
+    const kept = new Set<string>();
+    if (disposition === "keep") return kept;
+    for (const { sessionId } of store.invocations(id)) {
+      if (!sessionId) continue;
+      if (await sessions.hasAttendedTurn(sessionId)) kept.add(sessionId);
+      else if (disposition === "archive") chats.removal.archive(sessionId);
+      else chats.removal.remove(sessionId);
+    }
+    return kept;
+  }
+
   pages.handle("deleteHook", async (_, { id, sessionDisposition, rememberDisposition }) => {
     const disposition = dispositionOf(sessionDisposition) ?? hooksSettings().deletionDisposition;
     if (disposition === "ask") return { ok: false, needsDisposition: true } as const;
     found(store.get(id));
+    // Looking through its chats takes a moment, in which nothing new may begin.
+    sources.close(id);
     dispatcher.stop(id);
-    for (const { sessionId } of store.invocations(id)) {
-      // What the user went on with is theirs.
-      if (disposition === "keep" || !sessionId || (await sessions.hasAttendedTurn(sessionId))) continue;
-      if (disposition === "archive") chats.removal.archive(sessionId);
-      else chats.removal.remove(sessionId);
+    try {
+      store.disposeInvocations(id, disposition, await putAwayRuns(id, disposition));
+      store.delete(id);
+      if (rememberDisposition === true) {
+        await settings.changes.change({ hookDeletionDisposition: disposition });
+      }
+    } finally {
+      sources.sync();
     }
-    store.disposeInvocations(id, disposition);
-    store.delete(id);
-    if (rememberDisposition === true) {
-      await settings.changes.change({ hookDeletionDisposition: disposition });
-    }
-    sources.sync();
     tellChange(id, "deleted");
     const hook = detailOf(id);
     return { ok: true, hook, hooks: views.listSummaries(), sessions: chats.listRows() } as const;

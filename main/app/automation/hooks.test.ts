@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { HookChange, HookInput } from "../../../common/hooks/hookViews.ts";
@@ -71,4 +71,36 @@ test("a file dropped into a watched folder starts one run, whose approval can be
   const opened = await page.loadSession(first.sessionId);
   expect(opened.hookProvenance).toMatchObject({ hookId: id, name: "Inbox", deleted: false });
   expect((await page.hookInvocations(id)).at(-1)?.unread).toBe(false);
+}, 30_000);
+
+test("a schedule goes on after a restart, no point of it runs twice, and a deleted hook takes its chats along", async () => {
+  const { service } = program;
+  const page = await program.start();
+  for (let run = 0; run < 20; run++) service.answer(says("Tidy."));
+  const everySecond = { schedule: "", intervalMs: 1000, anchorAt: 1 };
+  const { id } = await page.createHook({
+    ...fileHook(""),
+    name: "Tidy",
+    source: { kind: "schedule", eventType: "schedule.tick", label: "Schedule", config: everySecond },
+  });
+  const { sessionId: continued } = await untilRun(page, id, 1, "succeeded");
+  program.shell.app.quit();
+
+  const later = await program.start();
+  await untilRun(later, id, 2, "succeeded");
+  await later.pauseHook(id);
+  const runs = await later.hookInvocations(id);
+  expect(new Set(runs.map(({ eventId }) => eventId)).size).toBe(runs.length);
+  expect(await later.testHookEvent(id)).toEqual({ ok: false, reason: "hook-not-enabled" });
+
+  const answered = next(later.onBusy, ({ busy }) => !busy);
+  expect(await later.followUpSession(continued, "Where?")).toBe(true);
+  await answered;
+  expect(await later.deleteHook({ id })).toEqual({ ok: false, needsDisposition: true });
+  const deletion = await later.deleteHook({ id, sessionDisposition: "delete", rememberDisposition: true });
+  const left = { title: "Deleted hook · Tidy", hookId: id };
+  expect(deletion).toMatchObject({ ok: true, hooks: [], sessions: [left], hook: { status: "deleted" } });
+  expect(await later.hookInvocations(id)).toMatchObject([{ sessionId: continued }]);
+  expect(readdirSync(join(program.folder, "data/sessions"))).toEqual([continued]);
+  expect(await later.getHooksSettings()).toMatchObject({ deletionDisposition: "delete" });
 }, 30_000);

@@ -277,17 +277,19 @@ export class HookStore {
     return this.get(hookId)?.approvals.find((approval) => approval.always && isFor(approval, key)) ?? null;
   }
 
-  /** Answers the sessions of the hook's runs, as they were before. */
-  disposeInvocations(hookId: string, disposition: HookDeletionDisposition): string[] {
-    const isMeant = (invocation: HookInvocation) => invocation.hookId === hookId;
-    const { invocations } = this.#state;
-    if (disposition === "delete") this.#save({ invocations: invocations.filter((one) => !isMeant(one)) });
-    if (disposition === "archive") {
-      this.#save({
-        invocations: invocations.map((one) => (isMeant(one) ? { ...one, archived: true } : one)),
-      });
-    }
-    return invocations.filter(isMeant).flatMap(({ sessionId }) => sessionId || []);
+  /** What becomes of the records of a hook's runs with it; those whose chats are kept must still lead there. */
+  disposeInvocations(
+    hookId: string,
+    disposition: HookDeletionDisposition,
+    keptSessions: ReadonlySet<string>,
+  ): void {
+    if (disposition !== "archive" && disposition !== "delete") return;
+    this.#save({
+      invocations: this.#state.invocations.flatMap((run) => {
+        if (run.hookId !== hookId || keptSessions.has(run.sessionId)) return run;
+        return disposition === "archive" ? { ...run, archived: true } : [];
+      }),
+    });
   }
 
   /** The user brought the chat of a run back from the archive. */

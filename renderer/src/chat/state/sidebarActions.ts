@@ -69,7 +69,6 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
           store.set(({ search }) => ({ search: mergeSearchResults(search, batch) })),
         ),
         api.onBusy(refreshSessions),
-        api.onHookChanged(refreshSessions),
         api.onEvent(({ event, foreground }) => {
           if (foreground && beginsTurn(event)) refreshSessions();
         }),
@@ -79,6 +78,13 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
           // Who saw it end has read it; a session is marked as read when it is loaded.
           if (hasEnded && view === "session") void api.loadSession(shownSession).catch(() => {});
           store.set({ runningJobs: new Set(running) });
+          refreshSessions();
+        }),
+        api.onHookChanged(({ hookId }) => {
+          const { view, shownSession, hookProvenance } = store.get();
+          // The same for the run of a hook.
+          const isShown = view === "session" && shownSession && hookProvenance?.hookId === hookId;
+          if (isShown) void api.loadSession(shownSession).catch(() => {});
           refreshSessions();
         }),
       ];

@@ -1,0 +1,141 @@
+import { appendFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { ScheduleSource } from "../../../common/hooks/hookSource.ts";
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
+import { openFileCreatedSource } from "./fileCreatedSource.ts";
+import type { HookEvent } from "./hookEvent.ts";
+import { parseHookSource } from "./parseHookSource.ts";
+import { nextDayTimeFire, openScheduleSource } from "./scheduleSource.ts";
+
+const minute = 60_000;
+const day = 24 * 60 * minute;
+const at = (daysOfWeek: number[], hour: number, minute = 0) => ({
+  intervalMs: day,
+  daysOfWeek,
+  timeOfDay: { hour, minute },
+});
+const everyDay = [0, 1, 2, 3, 4, 5, 6];
+
+test.each<[config: object, stored: object]>([
+  [{ schedule: "every 15 minutes" }, { intervalMs: 15 * minute }],
+  [{ schedule: " 15m " }, { intervalMs: 15 * minute }],
+  [{ schedule: "every minute" }, { intervalMs: minute }],
+  [{ schedule: "Every  2h" }, { intervalMs: 120 * minute }],
+  [{ schedule: "every 15 minutes", intervalMs: 120_000 }, { intervalMs: 120_000 }],
+  [{ intervalMs: 500 }, { intervalMs: 1000 }],
+  [{ intervalMs: 30 * day }, { intervalMs: 7 * day }],
+  [{ schedule: "Every Monday at 9AM", intervalMs: 5000 }, at([1], 9)],
+  [{ schedule: "mondays at 9:05 pm" }, at([1], 21, 5)],
+  [{ schedule: "weekdays at 9am" }, at([1, 2, 3, 4, 5], 9)],
+  [{ schedule: "weekends at 12pm" }, at([0, 6], 12)],
+  [{ schedule: "every day at 07:30" }, at(everyDay, 7, 30)],
+  [{ schedule: "every day at 12am" }, at(everyDay, 0)],
+  [{ daysOfWeek: [3, 1, 1], timeOfDay: { hour: 9, minute: 5 } }, at([1, 3], 9, 5)],
+])("reads the schedule %j", (config, stored) => {
+  const source = parseHookSource({ kind: "schedule", config });
+  expect(source).toEqual({ type: "schedule", anchorAt: 0, ...stored });
+  expect(parseHookSource(source)).toEqual(source);
+});
+
+test.each([
+  [{ type: "schedule", schedule: "hourly" }, /requires an interval/],
+  [{ type: "schedule", schedule: "every minutes" }, /requires an interval/],
+  [{ type: "schedule", schedule: "every 0 minutes" }, /requires an interval/],
+  [{ type: "schedule", schedule: "every day at 9" }, /requires an interval/],
+  [{ type: "schedule", schedule: "every day at 13pm", intervalMs: 1000 }, /requires an interval/],
+  [{ type: "schedule" }, /requires an interval/],
+  [{ type: "file", path: " " }, /^hook file source requires a directory$/],
+  [{ type: "webhook" }, /^unsupported hook source: webhook$/],
+  [{}, /^unsupported hook source: missing$/],
+])("refuses the source %j", (source, reason) => {
+  expect(() => parseHookSource(source)).toThrow(reason);
+});
+
+/** A clock whose timers stand still while the machine sleeps. */
+function sleepyClock(start: number) {
+  let time = start;
+  let timer: { action: () => void; ms: number } | null = null;
+  return {
+    now: () => time,
+    schedule(action: () => void, ms: number) {
+      const mine = { action, ms };
+      timer = mine;
+      return () => {
+        if (timer === mine) timer = null;
+      };
+    },
+    run(ms: number) {
+      while (timer && timer.ms <= ms) {
+        const { action, ms: passed } = timer;
+        timer = null;
+        time += passed;
+        ms -= passed;
+        action();
+      }
+      if (timer) timer.ms -= ms;
+      time += ms;
+    },
+    sleep(ms: number) {
+      time += ms;
+    },
+    isWaiting: () => timer !== null,
+  };
+}
+
+test("a schedule keeps to its grid, and tells once of what the machine slept past", () => {
+  const start = Date.UTC(2026, 0, 5, 10, 2, 30);
+  const clock = sleepyClock(start);
+  const fired: number[] = [];
+  const source: ScheduleSource = { type: "schedule", intervalMs: 5 * minute, anchorAt: start - 150_000 };
+  const onEvent = ({ eventId, occurredAt }: HookEvent) => {
+    expect(eventId).toBe(`schedule:${occurredAt}`);
+    fired.push((occurredAt - start) / minute);
+  };
+  const close = openScheduleSource({ source, onEvent, now: clock.now, schedule: clock.schedule });
+  clock.run(8 * minute);
+  expect(fired).toEqual([2.5, 7.5]);
+  clock.sleep(60 * minute);
+  clock.run(minute);
+  expect(fired).toEqual([2.5, 7.5, 12.5]);
+  clock.run(5 * minute);
+  expect(fired).toEqual([2.5, 7.5, 12.5, 72.5]);
+  close();
+  expect(clock.isWaiting()).toBe(false);
+});
+
+test("a time of the day is that of the wall's clock, and never now", () => {
+  const monday = new Date(2026, 0, 5, 9);
+  const mondays = { daysOfWeek: [1], timeOfDay: { hour: 9, minute: 0 } };
+  expect(new Date(nextDayTimeFire(monday.getTime(), mondays))).toEqual(new Date(2026, 0, 12, 9));
+  expect(new Date(nextDayTimeFire(monday.getTime() - 1, mondays))).toEqual(monday);
+});
+
+test("a file is told of once it is whole, and a lost folder at once", async () => {
+  const directory = join(temporaryFolder(), "in");
+  mkdirSync(directory);
+  const events: HookEvent[] = [];
+  const lost = vi.fn();
+  const close = openFileCreatedSource({
+    directory,
+    recursive: false,
+    pattern: ".pdf",
+    settleMs: 200,
+    onEvent: (event) => void events.push(event),
+    onLost: lost,
+  });
+  const download = join(directory, "report.pdf");
+  writeFileSync(join(directory, "gone.pdf"), "x");
+  writeFileSync(join(directory, "notes.txt"), "x");
+  setTimeout(() => rmSync(join(directory, "gone.pdf")), 50);
+  for (let part = 0; part < 20; part++) {
+    appendFileSync(download, "part ");
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  await vi.waitFor(() => expect(events).toHaveLength(1), 5000);
+  expect(events[0]).toMatchObject({ summary: "File created: report.pdf", payload: { size: 100 } });
+  renameSync(directory, `${directory}-moved`);
+  await vi.waitFor(() => expect(lost).toHaveBeenCalledOnce(), 5000);
+  expect(events).toHaveLength(1);
+  close();
+});
