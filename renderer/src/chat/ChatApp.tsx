@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef } from "react";
 import { escapeConsumed } from "../../shared/controls/popUps.ts";
 import { createQuestions, QuestionDialog } from "../../shared/controls/Question.tsx";
 import { NarrowPage } from "../../shared/shell/narrowPage.ts";
-import { followKeyboardLayout, windowShortcutOf } from "../../shared/shortcuts/keyPresses.ts";
+import { keyboardLayoutMap, matchInWindowShortcut } from "../../shared/shortcuts/keyPresses.ts";
 import { PageApiProvider, pageApi } from "../../shared/state/pageApi.ts";
 import { useStore } from "../../shared/state/store.ts";
 import styles from "./ChatApp.module.css";
@@ -38,10 +38,10 @@ export function ChatApp() {
     return root.start();
   }, [root]);
   useEffect(() => {
-    const layout = followKeyboardLayout();
+    const layout = keyboardLayoutMap();
     const onKey = (event: KeyboardEvent) => {
       if (event.isComposing) return;
-      const shortcut = windowShortcutOf(event, root.api.platform, layout.current());
+      const shortcut = matchInWindowShortcut(event, root.api.platform, layout.current());
       if (shortcut === "open-settings" || shortcut === "toggle-trigger-bar") {
         event.preventDefault();
         if (shortcut === "open-settings") root.openSettings();

@@ -15,7 +15,7 @@ import { HookActivity } from "./hooks/HookActivity.tsx";
 import styles from "./MainPane.module.css";
 import { IncomingTasks } from "./remote/IncomingTasks.tsx";
 import type { ChatRoot } from "./state/chatRoot.ts";
-import { isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
+import { type ChatWindowState, isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
 import { CaptionButtons, hasOwnTitleBar } from "./titleBar/CaptionButtons.tsx";
 import { SessionTabs } from "./trajectory/SessionTabs.tsx";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
@@ -118,8 +118,11 @@ function ConnectBanner({ root }: { root: ChatRoot }) {
   );
 }
 
+const noSuggestions: ChatWindowState["suggestions"] = [];
+
 function Conversation({ root }: { root: ChatRoot }) {
-  const { isEmpty, emptyText, folder, sessionId, waiting } = useStore(root.store, (state) => ({
+  const { isEmpty, emptyText, folder, sessionId, waiting, suggestions } = useStore(root.store, (state) => ({
+    suggestions: state.busy ? noSuggestions : state.suggestions,
     waiting: shownApprovals(state).length,
     isEmpty: state.events.length === 0 && shownApprovals(state).length === 0,
     emptyText: state.emptyText,
@@ -129,7 +132,12 @@ function Conversation({ root }: { root: ChatRoot }) {
   return isEmpty || !sessionId ? (
     <div className={styles.welcome}>
       {emptyText && (
-        <EmptyTranscript text={emptyText} folder={folder} onChooseFolder={() => void root.chooseFolder()} />
+        <EmptyTranscript
+          text={emptyText}
+          folder={folder}
+          suggestions={suggestions}
+          onChooseFolder={() => void root.chooseFolder()}
+        />
       )}
     </div>
   ) : (

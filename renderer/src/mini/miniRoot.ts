@@ -55,7 +55,7 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
   let heardBusy = false;
   let heardOfApprovals = false;
 
-  function takePrefill({ text, prefillKey, inputRange }: Omit<PrefillMessage, "triggerId">): void {
+  function applyPrefill({ text, prefillKey, inputRange }: Omit<PrefillMessage, "triggerId">): void {
     if (!prefillKey || prefillKey === draftKey) return;
     draftChanges++;
     draftKey = prefillKey;
@@ -74,7 +74,7 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
       ...(!heardBusy && { busy, state }),
       ...(!heardBusy && !heardOfApprovals && needsApproval && { needsApproval }),
     });
-    if (own === refreshes && before === draftChanges && prefill) takePrefill({ ...draft, text: prefill });
+    if (own === refreshes && before === draftChanges && prefill) applyPrefill({ ...draft, text: prefill });
     composer.focus();
   }
 
@@ -132,7 +132,7 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
           store.set({ needsApproval: pending > 0 });
         }),
         api.onMiniError(({ text }) => store.set({ error: text || "Task failed" })),
-        api.onMiniPrefill(takePrefill),
+        api.onMiniPrefill(applyPrefill),
         api.onTriggerDraftResolved(({ token, status }) => {
           draftChanges++;
           if (token !== draftKey) return;

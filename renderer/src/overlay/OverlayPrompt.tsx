@@ -1,10 +1,12 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { CaptureView } from "../../../common/pages/pageRecords.ts";
-import { TriangleAlert } from "../../shared/controls/icons.ts";
+import { IconButton, keepFocus } from "../../shared/controls/controls.tsx";
+import { Mic, TriangleAlert } from "../../shared/controls/icons.ts";
 import { pageApi } from "../../shared/state/pageApi.ts";
 import { frontAppLabel } from "../../shared/text/frontAppLabel.ts";
 import { captureMode } from "./captureModes.ts";
 import styles from "./OverlayPrompt.module.css";
+import { useOverlayDictation } from "./useOverlayDictation.ts";
 
 /** Asks what is to be done with a capture. */
 export function OverlayPrompt() {
@@ -25,13 +27,18 @@ export function OverlayPrompt() {
   const caption = frontAppLabel(context);
   const isNamed = capture !== null && (!thumbnail || mode.alwaysNamed);
 
-  function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
+  function submit(voice: boolean) {
+    const text = prompt.current?.value.trim() ?? "";
+    if (text || mode.mayBeEmpty) void api.submit(text, { voice });
+  }
+  const dictation = useOverlayDictation(api, prompt, submit);
+  const isListening = dictation.step === "listening";
+
+  function onKeyDown(event: KeyboardEvent) {
     // The keys of an input method belong to it until it has composed its text.
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Escape") void api.cancel();
-    if (event.key !== "Enter") return;
-    const text = event.currentTarget.value.trim();
-    if (text || mode.mayBeEmpty) void api.submit(text, { voice: false });
+    if (event.key === "Enter") submit(dictation.isDictated());
   }
 
   return (
@@ -50,16 +57,34 @@ export function OverlayPrompt() {
       )}
       {windowMiss && <Warning text={windowMiss} />}
       {!configured && <Warning text="Not connected — open Morvane Mivo and connect your Morvane account." />}
-      <input
-        ref={prompt}
-        type="text"
-        autoComplete="off"
-        dir="auto"
-        aria-label="What to do"
-        placeholder={mode.placeholder}
-        onFocus={() => void api.warm().catch(() => {})}
-        onKeyDown={onKeyDown}
-      />
+      {dictation.error && <Warning text={dictation.error} />}
+      <div className={styles.field}>
+        <input
+          ref={prompt}
+          type="text"
+          autoComplete="off"
+          dir="auto"
+          aria-label="What to do"
+          placeholder={
+            isListening
+              ? "Listening — speak your task, it runs when you finish the sentence"
+              : mode.placeholder
+          }
+          onFocus={() => void api.warm().catch(() => {})}
+          onKeyDown={onKeyDown}
+        />
+        <IconButton
+          className={styles.microphone}
+          label={isListening ? "Stop dictation" : "Start dictation"}
+          title={isListening ? "Stop dictation" : "Speak the task instead of typing it"}
+          aria-pressed={isListening}
+          disabled={dictation.step === "starting"}
+          onMouseDown={keepFocus}
+          onClick={dictation.toggle}
+        >
+          <Mic size={18} />
+        </IconButton>
+      </div>
     </main>
   );
 }

@@ -4,6 +4,7 @@ import type {
   ApprovalRequest,
   ImageAttachment,
   SessionApprovalView,
+  SuggestedIntent,
 } from "../../../../common/pages/pageRecords.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type {
@@ -81,6 +82,8 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   /** The composer holds what a trigger has prepared, which the main process knows by the key. */
   triggerDraft: { key: string } | null;
   triggers: readonly Trigger[];
+  /** What the user may want to ask for in a new chat. */
+  suggestions: readonly SuggestedIntent[];
   /** Null while no trigger is edited. */
   editedTrigger: Partial<Trigger> | null;
   draftFolder: WorkingFolderView | null;
@@ -135,6 +138,7 @@ export function initialChatState(stored: {
     selection: null,
     triggerDraft: null,
     triggers: [],
+    suggestions: [],
     editedTrigger: null,
     draftFolder: null,
     gitContext: null,

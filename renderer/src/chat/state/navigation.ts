@@ -131,9 +131,15 @@ export function createNavigation(
       const ends = [
         api.onEvent(onEvent),
         api.onNewChat(() => void navigation.startNewChat()),
+        api.onSuggestions(({ suggestions }) => store.set({ suggestions })),
         api.onShowSettings(() => navigation.openSettings()),
         api.onShowTools(() => navigation.openSettings("tools:installed")),
       ];
+      // What was told while the page was loading.
+      api.suggestionFeed().then(
+        (feed) => store.set({ suggestions: (feed ?? []).filter(({ source }) => source === "speculation") }),
+        () => {},
+      );
       return () => {
         for (const end of ends) end();
       };

@@ -30,7 +30,7 @@ export function createTriggerActions(
   /** Drafts that came or went: an answer from before is out of date. */
   let draftChanges = 0;
 
-  function takePrefill({ text, prefillKey: key, inputRange }: PrefillMessage): void {
+  function applyComposerPrefill({ text, prefillKey: key, inputRange }: PrefillMessage): void {
     if (!key || key === store.get().triggerDraft?.key) return;
     draftChanges++;
     void startNewChat();
@@ -72,7 +72,7 @@ export function createTriggerActions(
     followTriggers() {
       const ends = [
         api.onTriggersChanged(({ triggers }) => store.set({ triggers })),
-        api.onComposerPrefill(takePrefill),
+        api.onComposerPrefill(applyComposerPrefill),
         api.onTriggerDraftResolved(({ token, status }) => {
           draftChanges++;
           if (token !== store.get().triggerDraft?.key) return;
@@ -87,7 +87,7 @@ export function createTriggerActions(
       const before = draftChanges;
       api.triggerDraftBootstrap().then(
         (prefill) => {
-          if (prefill && before === draftChanges) takePrefill(prefill);
+          if (prefill && before === draftChanges) applyComposerPrefill(prefill);
         },
         () => {},
       );

@@ -1,18 +1,24 @@
+import type { SuggestedIntent } from "../../../../common/pages/pageRecords.ts";
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { Folder } from "../../../shared/controls/icons.ts";
+import { usePageApi } from "../../../shared/state/pageApi.ts";
+import { suggestionLabel } from "../../../shared/text/suggestionLabel.ts";
 import styles from "./EmptyTranscript.module.css";
 
 /** What stands in place of the rows until there are any. */
 export function EmptyTranscript({
   text,
   folder,
+  suggestions,
   onChooseFolder,
 }: {
   text: string;
   folder: WorkingFolderView | null;
+  suggestions: readonly SuggestedIntent[];
   onChooseFolder: () => void;
 }) {
+  const api = usePageApi();
   return (
     <div className={styles.empty}>
       <p>{text}</p>
@@ -21,6 +27,19 @@ export function EmptyTranscript({
           <Folder size={15} />
           {folder.text}
           <Button onClick={onChooseFolder}>{folder.usable ? "Change folder" : "Choose folder…"}</Button>
+        </div>
+      )}
+      {suggestions.length > 0 && (
+        <div className={styles.suggestions}>
+          {suggestions.map((suggestion) => (
+            <Button
+              key={suggestion.intent}
+              onPointerEnter={() => void api.warm().catch(() => {})}
+              onClick={() => void api.startChat(suggestion.intent, suggestion.destination?.locator)}
+            >
+              {suggestionLabel(suggestion)}
+            </Button>
+          ))}
         </div>
       )}
     </div>

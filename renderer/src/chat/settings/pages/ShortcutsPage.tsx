@@ -8,10 +8,10 @@ import {
 } from "../../../../../common/shortcuts/shortcutBindings.ts";
 import { Button, IconButton } from "../../../../shared/controls/controls.tsx";
 import { X } from "../../../../shared/controls/icons.ts";
-import { displayChord } from "../../../../shared/shortcuts/chordDisplay.ts";
+import { displayAccelerator } from "../../../../shared/shortcuts/chordDisplay.ts";
 import {
   type CustomShortcuts,
-  createCustomShortcuts,
+  customShortcutModel,
   registrationFailureText,
 } from "../../../../shared/shortcuts/customShortcuts.ts";
 import { ShortcutRecorder } from "../../../../shared/shortcuts/ShortcutRecorder.tsx";
@@ -50,7 +50,7 @@ export function ShortcutsPage({ onOpenTool }: { onOpenTool(name: string): void }
 
 function Shortcuts({ onOpenTool }: { onOpenTool(name: string): void }) {
   const api = usePageApi();
-  const custom = useMemo(() => createCustomShortcuts(api), [api]);
+  const custom = useMemo(() => customShortcutModel(api), [api]);
   useEffect(() => custom.follow(), [custom]);
   const failures = useStore(custom.store, (state) => state.failures);
   return (
@@ -98,7 +98,7 @@ function ChordRow({ field, label, accelerator, help, failure }: ChordRowProps) {
         label={label}
         platform={platform}
         value={value}
-        placeholder={displayChord(accelerator, platform)}
+        placeholder={displayAccelerator(accelerator, platform)}
         failure={registrationFailureText(failure, value, platform)}
         onCommit={(chord) => panel.setNow(field, chord)}
       />

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { Trigger } from "../../../../../common/triggers/trigger.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { Plus, Zap } from "../../../../shared/controls/icons.ts";
-import { displayChord } from "../../../../shared/shortcuts/chordDisplay.ts";
+import { displayAccelerator } from "../../../../shared/shortcuts/chordDisplay.ts";
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
 import { TriggerEditor } from "../../triggers/TriggerEditor.tsx";
 import { triggerSummary } from "../../triggers/triggerEditing.ts";
@@ -41,7 +41,7 @@ function Triggers() {
             <b>{trigger.name}</b>
             <span>{triggerSummary(trigger)}</span>
           </div>
-          {trigger.hotkey && <kbd>{displayChord(trigger.hotkey, platform)}</kbd>}
+          {trigger.hotkey && <kbd>{displayAccelerator(trigger.hotkey, platform)}</kbd>}
           {!trigger.pinned && <small>Not in the trigger bar</small>}
           <Button aria-label={`Edit ${trigger.name}`} onClick={() => setEdited(trigger)}>
             Edit

@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { shortcutBindingId } from "../../../../../common/shortcuts/shortcutBindings.ts";
 import {
-  createCustomShortcuts,
+  customShortcutModel,
   registrationFailureText,
 } from "../../../../shared/shortcuts/customShortcuts.ts";
 import { ShortcutRecorder } from "../../../../shared/shortcuts/ShortcutRecorder.tsx";
@@ -12,7 +12,7 @@ import styles from "./Details.module.css";
 /** The keys that start a task with a tool in mind. */
 export function ToolShortcutField({ tool }: { tool: string }) {
   const api = usePageApi();
-  const custom = useMemo(() => createCustomShortcuts(api), [api]);
+  const custom = useMemo(() => customShortcutModel(api), [api]);
   useEffect(() => custom.follow(), [custom]);
   const target = { kind: "tool", tool } as const;
   const id = shortcutBindingId(target);
