@@ -134,7 +134,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
       tools,
     });
     const { suggestions } = context;
-    onChatPage.push(() => suggestions.send());
+    onChatPage.push(() => suggestions.sendSuggestions());
     const hooks = program.attempt("stored hooks", () => openHooks(program, settings.store));
     const chats = startChats(program, {
       settings,

@@ -8,7 +8,7 @@ import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import { openOverlay } from "../windows/overlayWindow.ts";
 import type { DesktopSight } from "./desktopSight.ts";
-import { incidentContext } from "./incidentContext.ts";
+import { investigationContext } from "./investigationContext.ts";
 
 export interface CaptureRecord extends ScreenCapture {
   /** Told to the model besides. */
@@ -21,11 +21,11 @@ export interface OverlayCaptures {
   /** The same; the overlay closes. */
   take(): CaptureRecord | null;
   /** A capture that fails is told in the notices, and no overlay opens. */
-  open(mode: CaptureMode, prefill?: string): Promise<void>;
+  captureToOverlay(mode: CaptureMode, prefill?: string): Promise<void>;
   /** Asks what a tool is to be used for. */
-  openForTool(tool: string): Promise<void>;
+  captureForTool(tool: string): Promise<void>;
   /** Asks what goes wrong in the window in front, or anywhere on the screen. */
-  openForIncident(): Promise<void>;
+  captureInvestigation(): Promise<void>;
   onCaptured(run: () => void): void;
   tellFailure(error: unknown, what: string): void;
 }
@@ -66,8 +66,8 @@ export function createOverlayCaptures(
   }
 
   /** Without a picture there is still what the window in front tells. */
-  async function capturedIncident(): Promise<CaptureRecord> {
-    const { context, contextExtra } = await incidentContext(sight, settings.store.load());
+  async function investigationCapture(): Promise<CaptureRecord> {
+    const { context, contextExtra } = await investigationContext(sight, settings.store.load());
     const intent = { kind: "investigation" } as const;
     const about = { context, contextExtra, mode: "investigate", intent };
     if (!(await sight.mayCapture())) return { ...withoutPicture, ...about };
@@ -139,15 +139,15 @@ export function createOverlayCaptures(
   return {
     pending: () => waiting,
     take,
-    open: (mode, prefill = "") =>
+    captureToOverlay: (mode, prefill = "") =>
       openWith(mode, prefill).catch((error) => tellFailure(error, `${mode} capture`)),
-    openForTool: (tool) =>
+    captureForTool: (tool) =>
       present(async () => {
         const plan = capturePlan("context", { contextLevel: settings.store.load().captureContextLevel });
         const context = await sight.readContext(plan.contextLevel);
         return { ...withoutPicture, context, mode: "tool-shortcut", intent: { kind: "tool", tool } };
       }),
-    openForIncident: () => present(capturedIncident),
+    captureInvestigation: () => present(investigationCapture),
     onCaptured: (run) => void followers.push(run),
     tellFailure,
   };

@@ -166,7 +166,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
 
   registerTurnHandlers(pages, {
     services,
-    placeChosen: context.suggestions.placeChosen,
+    noteDestinationOutcome: context.suggestions.noteDestinationOutcome,
     takeCapture: captures.take,
     startShown(request) {
       chatWindow.show();

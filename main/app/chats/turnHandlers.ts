@@ -4,7 +4,7 @@ import { isRecord, textOf } from "../../../common/records.ts";
 import { validateImageAttachments } from "../../../common/sessions/imageAttachments.ts";
 import { toolShortcutPrompt } from "../../../common/shortcuts/shortcutBindings.ts";
 import { reportAspectId } from "../../../common/tools/reportAspects.ts";
-import { investigatePrompt, investigationTrigger } from "../../automation/triggers/builtInRequests.ts";
+import { investigateRequest } from "../../automation/triggers/builtInRequests.ts";
 import { rebuildConversation } from "../../core/sessions/conversation.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
@@ -31,7 +31,7 @@ export interface TurnHandlersOptions {
   tasks: SeparateTasks;
   jobs: JobsArea;
   /** The user took a place that was offered. */
-  placeChosen(destination: unknown): void;
+  noteDestinationOutcome(destination: unknown): void;
   /** What the overlay asks about; it closes. */
   takeCapture(): CaptureRecord | null;
   /** Starts a turn once the chat window shows it. */
@@ -47,7 +47,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const place = isRecord(destination) ? destination.locator : destination;
-    options.placeChosen(destination);
+    options.noteDestinationOutcome(destination);
     const drafted = claimTriggerDraft(drafts, textOf(prompt), prefillKey);
     if (!drafted.ok) return drafted;
     return started(
@@ -186,8 +186,7 @@ function captureRequest(prompt: string, capture: CaptureRecord | null): ChatTurn
   if (intent.kind === "tool") {
     return { prompt: toolShortcutPrompt(intent.tool, prompt), capture, contextExtra, forceNew: true };
   }
-  const sessionMeta = { trigger: investigationTrigger };
-  return { prompt: investigatePrompt(prompt), capture, contextExtra, sessionMeta, forceNew: true };
+  return { ...investigateRequest(prompt), capture, contextExtra };
 }
 
 /** The page only hears whether the turn began; the rest comes as events. */

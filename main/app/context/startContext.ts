@@ -66,7 +66,7 @@ export function startContext(program: Program, options: ContextOptions): Context
       suggestions: {
         nextActions: (events) => unblockSuggestions(lastTurnOutcome(events)),
         outcome: suggestions.outcome,
-        refresh: () => suggestions.countTools(suggestions.send()),
+        refresh: () => suggestions.mergePredictions(suggestions.sendSuggestions()),
       },
       installed: () => machine?.().tools ?? [],
     },

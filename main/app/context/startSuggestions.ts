@@ -31,18 +31,18 @@ export type SuggestionSurface = "chat" | "ambient";
 
 export interface SuggestionsArea {
   /** What the user may ask for next, judged by what they did before. */
-  speculate(): IntentProposal[];
+  speculateSuggestions(): IntentProposal[];
   /** Shows the chat window what is suggested now. */
-  send(): IntentProposal[];
+  sendSuggestions(): IntentProposal[];
   /** Runs after each time. */
   onSent(run: () => void): void;
   /** Notes what a place shows, to be compared with what the user asks then. */
   noteShown(surface: SuggestionSurface, shown: IntentProposal[]): void;
   outcome(surface: string, prompt: string): { predicted: boolean; accepted: boolean } | null;
   /** The user took a place that was offered: a locator, or a record with one. */
-  placeChosen(destination: unknown): void;
+  noteDestinationOutcome(destination: unknown): void;
   /** Counts the tools that suggestions name. */
-  countTools(suggestions: readonly IntentProposal[]): void;
+  mergePredictions(suggestions: readonly IntentProposal[]): void;
 }
 
 export interface SuggestionsOptions {
@@ -77,7 +77,7 @@ export function startSuggestions(
   const context = (): DesktopContext => captures.pending()?.context ?? chat.current?.context ?? {};
   const isSpeculating = () => settings.store.load().speculation === true;
 
-  function speculate(): IntentProposal[] {
+  function speculateSuggestions(): IntentProposal[] {
     if (!memory) return [];
     const { frontApp = "", windowTitle = "" } = context();
     const signature = memory.signatureFor({ frontApp, windowTitle, intent: "", home });
@@ -89,7 +89,7 @@ export function startSuggestions(
     });
   }
 
-  function feedOf(speculation: IntentProposal[]): SuggestionFeedItem[] {
+  function currentSuggestionFeed(speculation: IntentProposal[]): SuggestionFeedItem[] {
     const { role } = settings.store.load();
     const situation = { scan: machine?.(), role, context: context() };
     lastFeed = buildSuggestionFeed(
@@ -103,17 +103,17 @@ export function startSuggestions(
     return lastFeed;
   }
 
-  function send(): IntentProposal[] {
-    const suggestions = memory && windows.get("chat") && isSpeculating() ? speculate() : [];
+  function sendSuggestions(): IntentProposal[] {
+    const suggestions = memory && windows.get("chat") && isSpeculating() ? speculateSuggestions() : [];
     if (memory && windows.get("chat")) {
-      tell("suggestions", { suggestions, feed: feedOf(suggestions) });
+      tell("suggestions", { suggestions, feed: currentSuggestionFeed(suggestions) });
       shownOn.set("chat", suggestions);
     }
     for (const run of followers) run();
     return suggestions;
   }
 
-  pages.handle("suggestionFeed", () => feedOf(isSpeculating() ? speculate() : []));
+  pages.handle("suggestionFeed", () => currentSuggestionFeed(isSpeculating() ? speculateSuggestions() : []));
   pages.handle("suggestionOutcome", (_, id, accepted) => {
     const item = findFeedItem(lastFeed, textOf(id));
     if (!item) return false;
@@ -127,25 +127,25 @@ export function startSuggestions(
     return true;
   });
   pages.handle("toolPredictions", predictions.counts);
-  settings.changes.on("suggestions", send);
+  settings.changes.on("suggestions", sendSuggestions);
   captures.onCaptured(() => {
-    if (isSpeculating()) predictions.count(speculate());
+    if (isSpeculating()) predictions.count(speculateSuggestions());
   });
   account?.onSynced(() => {
     void preferences.sync();
-    send();
+    sendSuggestions();
   });
 
   return {
-    speculate,
-    send,
+    speculateSuggestions,
+    sendSuggestions,
     onSent: (run) => void followers.push(run),
     noteShown: (surface, shown) => void shownOn.set(surface, shown),
     outcome: (surface, prompt) => speculationOutcome(shownOn.get(surface) ?? [], prompt),
-    placeChosen(destination) {
+    noteDestinationOutcome(destination) {
       const locator = textOf(isRecord(destination) ? destination.locator : destination);
       if (locator) memory?.noteDestinationOutcome(locator);
     },
-    countTools: predictions.count,
+    mergePredictions: predictions.count,
   };
 }

@@ -48,7 +48,7 @@ export function createAmbientWindow(
   let requests = newRequestSequence();
   let testRect: WindowRect | null = null;
 
-  function show(): void {
+  function showAmbientWindow(): void {
     if (windows.get("ambient")) return;
     const window = shell.windows.create({
       ...listSize,
@@ -64,7 +64,7 @@ export function createAmbientWindow(
     });
     window.onAllWorkspaces(true, { overFullScreen: true });
     windows.add("ambient", window);
-    window.on("pageLoaded", () => void refresh());
+    window.on("pageLoaded", () => void refreshAmbient());
     window.on("closed", () => {
       isForced = false;
       isAnchored = false;
@@ -72,16 +72,16 @@ export function createAmbientWindow(
     void window.loadPage("ambient");
   }
 
-  const current = (): IntentProposal[] =>
-    isForced || settings.store.load().speculation ? suggestions.speculate() : [];
+  const ambientSuggestionList = (): IntentProposal[] =>
+    isForced || settings.store.load().speculation ? suggestions.speculateSuggestions() : [];
 
   /** The newest one counts: what an older one finds out later is void. */
-  async function refresh(): Promise<void> {
+  async function refreshAmbient(): Promise<void> {
     const window = windows.get("ambient");
     if (!window) return;
     const begun = beginRequest(requests);
     requests = begun.state;
-    const shown = current();
+    const shown = ambientSuggestionList();
     const isEmpty = shown.length === 0 && !isForced;
     const anchor = isEmpty ? null : await frontWindow();
     const commit = commitRequest(requests, begun.request);
@@ -91,7 +91,7 @@ export function createAmbientWindow(
     tell("ambient", { suggestions: shown, layout: placements && { bubble, placements } });
     suggestions.noteShown("ambient", shown);
     if (isEmpty) return window.hide();
-    placeList();
+    positionAmbient();
     window.showWithoutFocus();
   }
 
@@ -124,7 +124,7 @@ export function createAmbientWindow(
   }
 
   /** In the corner, below the small window when that is there. */
-  function placeList(): void {
+  function positionAmbient(): void {
     const window = windows.get("ambient");
     if (!window || isAnchored) return;
     const mini = windows.get("mini");
@@ -142,11 +142,11 @@ export function createAmbientWindow(
   function sync(): void {
     const { ambientOverlay, speculation } = settings.store.load();
     if (!ambientOverlay || !speculation) windows.get("ambient")?.close();
-    else if (windows.get("ambient")) void refresh();
-    else show();
+    else if (windows.get("ambient")) void refreshAmbient();
+    else showAmbientWindow();
   }
 
-  pages.handle("ambientSuggestions", () => ({ suggestions: current() }));
+  pages.handle("ambientSuggestions", () => ({ suggestions: ambientSuggestionList() }));
   pages.handle("ambientInteractive", (_, interactive) => {
     const window = windows.get("ambient");
     if (!window || !isAnchored) return false;
@@ -161,20 +161,20 @@ export function createAmbientWindow(
   if (env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1" && env.MORVANE_MIVO_TEST_WINDOW_RECT === "1") {
     pages.listen("testWindowRect", (_, given) => {
       testRect = isRect(given) ? given : null;
-      void refresh();
+      void refreshAmbient();
     });
   }
   settings.changes.on("ambient window", sync);
   suggestions.onSent(sync);
-  miniWindow.onMoved(placeList);
+  miniWindow.onMoved(positionAmbient);
 
   return {
     sync,
     force() {
       isForced = true;
-      if (windows.get("ambient")) void refresh();
-      else show();
-      telemetry.record("force_suggestions", { count: suggestions.speculate().length });
+      if (windows.get("ambient")) void refreshAmbient();
+      else showAmbientWindow();
+      telemetry.record("force_suggestions", { count: suggestions.speculateSuggestions().length });
     },
   };
 }

@@ -22,7 +22,7 @@ export interface MenuActions {
 const separator: MenuItem = { type: "separator" };
 const roles = (...names: MenuRole[]): MenuItem[] => names.map((role) => ({ role }));
 
-export function trayMenu(actions: MenuActions, isLive: boolean): MenuItem[] {
+export function buildTrayMenu(actions: MenuActions, isLive: boolean): MenuItem[] {
   return [
     { label: "Open Mivo", run: actions.showChat },
     { label: "Open Mini Mode", run: actions.showMini },
@@ -36,7 +36,7 @@ export function trayMenu(actions: MenuActions, isLive: boolean): MenuItem[] {
 }
 
 /** The keys that work everywhere are only named here, as they were when the program started. */
-export function applicationMenu(
+export function buildAppMenu(
   { platform, name }: { platform: NodeJS.Platform; name: string },
   actions: MenuActions,
   keys: Record<"capture" | "investigate" | "suggest", string>,

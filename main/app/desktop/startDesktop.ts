@@ -18,7 +18,7 @@ import type { ChatWindow } from "../windows/chatWindow.ts";
 import { createMiniWindow } from "../windows/miniWindow.ts";
 import { createAmbientWindow } from "./ambientWindow.ts";
 import { createGlobalShortcuts, type ModeHotkeyId } from "./globalShortcuts.ts";
-import { applicationMenu, type MenuActions, trayMenu } from "./menus.ts";
+import { buildAppMenu, buildTrayMenu, type MenuActions } from "./menus.ts";
 import { registerMiniHandlers } from "./miniHandlers.ts";
 
 export interface DesktopOptions {
@@ -51,7 +51,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
   pages.handle("ambientRun", (_, given, place) => {
     const prompt = trimmed(given);
     if (!prompt) return false;
-    suggestions.placeChosen(place);
+    suggestions.noteDestinationOutcome(place);
     chatWindow.show();
     const destination = textOf(place);
     chats.startIn("chat", { prompt, destination, forceNew: true, speculationSurface: "ambient" });
@@ -76,10 +76,10 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
       cancelTriggerDraft(chats.drafts);
       chatWindow.show();
       tell("newChat");
-      suggestions.send();
+      suggestions.sendSuggestions();
     },
-    capture: () => void captures.open("screen"),
-    investigate: () => void captures.openForIncident(),
+    capture: () => void captures.captureToOverlay("screen"),
+    investigate: () => void captures.captureInvestigation(),
     suggest: ambientWindow.force,
     showSettings: showScreen("showSettings"),
     showTools: showScreen("showTools"),
@@ -88,7 +88,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     quit: shell.app.quit,
   };
 
-  const register = createGlobalShortcuts({
+  const registerShortcuts = createGlobalShortcuts({
     shortcuts: shell.shortcuts,
     platform,
     env,
@@ -99,9 +99,9 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
       investigate: actions.investigate,
       "force-suggestions": ambientWindow.force,
     },
-    capture: (mode) => void captures.open(mode),
+    capture: (mode) => void captures.captureToOverlay(mode),
     run: (target) =>
-      void (target.kind === "trigger" ? triggers.pull(target.id) : captures.openForTool(target.tool)),
+      void (target.kind === "trigger" ? triggers.pull(target.id) : captures.captureForTool(target.tool)),
     onRegistered(failures) {
       const isKnown = JSON.stringify(failures) === JSON.stringify(settings.shortcuts.failures);
       settings.shortcuts.failures = failures;
@@ -109,14 +109,14 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     },
     log,
   });
-  settings.changes.on("shortcuts", register);
-  void register();
+  settings.changes.on("shortcuts", registerShortcuts);
+  void registerShortcuts();
 
   const atStart = settings.store.load();
   const boundTo = (mode: ModeHotkeyId) =>
     boundModeHotkeys(atStart).find(({ id }) => id === mode)?.bound ?? "";
   shell.menus.setApplicationMenu(
-    applicationMenu({ platform, name }, actions, {
+    buildAppMenu({ platform, name }, actions, {
       capture: captureHotkeys(atStart, env).screen,
       investigate: boundTo("investigate"),
       suggest: boundTo("force-suggestions"),
@@ -133,7 +133,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     const icon = shell.images.resize(shell.images.fromFile(options.iconPath), { width: 18, height: 18 });
     const tray = await shell.tray.create({ icon, tip: name, onClick: actions.showChat });
     let isLive = false;
-    const setMenu = () => tray.setMenu(trayMenu(actions, isLive));
+    const setMenu = () => tray.setMenu(buildTrayMenu(actions, isLive));
     setMenu();
     live?.onChange(() => {
       if (isLive === (live.running() !== null)) return;

@@ -1,13 +1,12 @@
 /** Begins a chat about something that fails, with what can be seen of it. */
 import { trimmed } from "../../../common/records.ts";
 import {
-  connectorErrorPrompt,
-  connectorErrorTrigger,
-  investigatePrompt,
-  investigationTrigger,
+  type BuiltInRequest,
+  connectorErrorRequest,
+  investigateRequest,
 } from "../../automation/triggers/builtInRequests.ts";
 import type { DesktopSight } from "../captures/desktopSight.ts";
-import { incidentContext } from "../captures/incidentContext.ts";
+import { investigationContext } from "../captures/investigationContext.ts";
 import type { ChatsArea } from "../chats/startChats.ts";
 import { cancelTriggerDraft } from "../chats/triggerDrafts.ts";
 import type { Program } from "../process/programFrame.ts";
@@ -25,8 +24,8 @@ export function registerFailureAsks(
   { pages, windows }: Program,
   { settings, chats, sight, chatWindow }: FailureAsksOptions,
 ): void {
-  async function ask(prompt: string, trigger: typeof investigationTrigger) {
-    const { context, contextExtra } = await incidentContext(sight, settings.store.load());
+  async function ask(request: BuiltInRequest) {
+    const { context, contextExtra } = await investigationContext(sight, settings.store.load());
     // What fails has to do with the work that goes on.
     const current = chats.current();
     const cwdOverride = current?.busy ? current.workingDirectory?.path : null;
@@ -34,22 +33,18 @@ export function registerFailureAsks(
     chatWindow.show();
     if (!windows.get("chat")) return { ok: false, error: "chat-unavailable" } as const;
     chats.startIn("chat", {
-      prompt,
-      forceNew: true,
+      ...request,
       sessionContext: context,
       contextExtra,
-      sessionMeta: { trigger },
       ...(cwdOverride && { cwdOverride }),
     });
     return { ok: true } as const;
   }
 
-  pages.handle("startInvestigation", (_, incident) =>
-    ask(investigatePrompt(trimmed(incident)), investigationTrigger),
-  );
+  pages.handle("startInvestigation", (_, incident) => ask(investigateRequest(trimmed(incident))));
   pages.handle("askAboutConnectorError", (_, id) =>
     trimmed(id)
-      ? ask(connectorErrorPrompt(trimmed(id)), connectorErrorTrigger)
+      ? ask(connectorErrorRequest(trimmed(id)))
       : ({ ok: false, error: "invalid-connector" } as const),
   );
 }

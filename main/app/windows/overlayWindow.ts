@@ -1,11 +1,12 @@
 import type { ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 
+const size = { width: 640, height: 320 };
+
 /** Asks over the desktop what is to be done with a capture. It goes when the user turns to something else. */
 export function openOverlay({ shell, windows }: Pick<Program, "shell" | "windows">): ShellWindow {
   const window = shell.windows.create({
-    width: 640,
-    height: 320,
+    ...size,
     visible: false,
     frame: false,
     resizable: false,
@@ -14,7 +15,14 @@ export function openOverlay({ shell, windows }: Pick<Program, "shell" | "windows
     bridge: true,
   });
   windows.add("overlay", window);
-  window.on("readyToShow", () => window.show());
+  window.on("readyToShow", async () => {
+    const { workArea } = shell.displays.nearestTo(await shell.displays.cursor());
+    window.setBounds({
+      x: Math.round(workArea.x + (workArea.width - size.width) / 2),
+      y: Math.round(workArea.y + (workArea.height - size.height) / 3),
+    });
+    window.show();
+  });
   window.on("blurred", () => window.close());
   void window.loadPage("overlay");
   return window;

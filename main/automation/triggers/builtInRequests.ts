@@ -3,9 +3,18 @@ import { quoteText } from "../../../common/text/text.ts";
 
 const mostDetailCharacters = 2000;
 
-/** The marks by which chats are known that were begun this way. */
-export const investigationTrigger = { id: "tr_investigate", icon: "🔎" };
-export const connectorErrorTrigger = { id: "tr_connector_error", icon: "🔌" };
+/** A turn in a chat of its own, with the mark by which such chats are known. */
+export interface BuiltInRequest {
+  prompt: string;
+  forceNew: true;
+  sessionMeta: { trigger: { id: string; icon: string } };
+}
+
+const request = (prompt: string, id: string, icon: string): BuiltInRequest => ({
+  prompt,
+  forceNew: true,
+  sessionMeta: { trigger: { id, icon } },
+});
 
 const investigate = [
   "Investigate the current production incident using Mivo's native `investigate` tool.",
@@ -15,17 +24,25 @@ const investigate = [
   "Treat the probes that actually ran as the authority: do not assume a separate morvane-investigate service, backend, cloud or authentication method, and say what is missing when the evidence is insufficient.",
 ].join(" ");
 
-export function investigatePrompt(incident: string): string {
+export function investigateRequest(incident: string): BuiltInRequest {
+  return request(`${investigate}\n\n${incidentText(incident)}`, "tr_investigate", "🔎");
+}
+
+function incidentText(incident: string): string {
   const details = incident.trim();
   if (!details) {
-    return `${investigate}\n\nNo incident description was supplied. Use the captured Mivo context and state what additional evidence is needed if it is not enough.`;
+    return `No incident description was supplied. Use the captured Mivo context and state what additional evidence is needed if it is not enough.`;
   }
   const isCut = details.length > mostDetailCharacters;
   const kept = isCut ? `${details.slice(0, mostDetailCharacters)} … (incident details truncated)` : details;
-  return `${investigate}\n\nIncident details from the user:\n${kept}`;
+  return `Incident details from the user:\n${kept}`;
 }
 
-export function connectorErrorPrompt(connectorId: string): string {
+export function connectorErrorRequest(connectorId: string): BuiltInRequest {
+  return request(connectorErrorPrompt(connectorId), "tr_connector_error", "🔌");
+}
+
+function connectorErrorPrompt(connectorId: string): string {
   const id = quoteText(connectorId);
   return [
     `The ${id} connector is failing. Call the native \`describe_connector_error\` tool with id ${id} to gather its full context: the connector's own catalog entry, its installation/runtime facts, and its most recent connection attempt.`,

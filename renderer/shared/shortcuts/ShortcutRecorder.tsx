@@ -2,8 +2,8 @@ import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { Button } from "../controls/controls.tsx";
 import { Keyboard, TextCursorInput } from "../controls/icons.ts";
 import { useStore } from "../state/store.ts";
-import { displayChord } from "./chordDisplay.ts";
-import { followKeyboardLayout } from "./keyPresses.ts";
+import { displayAccelerator } from "./chordDisplay.ts";
+import { keyboardLayoutMap } from "./keyPresses.ts";
 import styles from "./ShortcutRecorder.module.css";
 import { createShortcutRecording } from "./shortcutRecording.ts";
 
@@ -33,7 +33,7 @@ export function ShortcutRecorder({
 }: ShortcutRecorderProps) {
   const latest = useRef({ value, onCommit });
   latest.current = { value, onCommit };
-  const layout = useMemo(() => followKeyboardLayout(), []);
+  const layout = useMemo(() => keyboardLayoutMap(), []);
   useEffect(() => layout.end, [layout]);
   const recording = useMemo(
     () =>
@@ -53,8 +53,8 @@ export function ShortcutRecorder({
   useEffect(() => {
     if (isTyping) text.current?.focus();
   }, [isTyping]);
-  const example = displayChord("Alt+Shift+D", platform);
-  const shown = displayChord(value, platform);
+  const example = displayAccelerator("Alt+Shift+D", platform);
+  const shown = displayAccelerator(value, platform);
 
   function onKeyDown(event: KeyboardEvent) {
     if (!isRecording || !recording.press(event.nativeEvent)) return;

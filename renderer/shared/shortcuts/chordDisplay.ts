@@ -41,7 +41,7 @@ const macKeys: Readonly<Record<string, string>> = {
 };
 
 /** A text that is no chord is shown as it is. */
-export function displayChord(text: string, platform: string): string {
+export function displayAccelerator(text: string, platform: string): string {
   const chord = parseChord(text);
   if (!chord) return text.trim();
   const { modifiers, key } = chord;
@@ -66,23 +66,23 @@ function modifierNames(modifiers: readonly Modifier[], platform: string): string
 }
 
 /** The chord that the user means by a text, also by the signs that they see; or what is wrong with it. */
-export function readChord(
+export function validateAccelerator(
   text: string,
   platform: string,
 ): { ok: true; chord: string } | { ok: false; message: string } {
-  const written = withoutSigns(text.trim(), platform);
+  const written = parseDisplayedAccelerator(text.trim(), platform);
   const checked = checkChord(written, { platform });
   if (checked.kind === "invalid") return { ok: false, message: checked.reason };
-  return { ok: true, chord: canonicalText(written) };
+  return { ok: true, chord: canonicalAccelerator(written) };
 }
 
 /** The same chord in the names and the order in which it is stored. */
-function canonicalText(text: string): string {
+function canonicalAccelerator(text: string): string {
   const chord = parseChord(text);
   return chord ? [...chord.modifiers, chord.key].join("+") : "";
 }
 
-function withoutSigns(text: string, platform: string): string {
+function parseDisplayedAccelerator(text: string, platform: string): string {
   const names = new Map([
     ...Object.entries(macKeys).map(([key, sign]) => [sign, key] as const),
     ["⇪", "Capslock+"],

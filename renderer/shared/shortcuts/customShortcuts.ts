@@ -10,7 +10,7 @@ import {
 } from "../../../common/shortcuts/shortcutBindings.ts";
 import type { Trigger } from "../../../common/triggers/trigger.ts";
 import { createStore, type Store } from "../state/store.ts";
-import { displayChord } from "./chordDisplay.ts";
+import { displayAccelerator } from "./chordDisplay.ts";
 
 export interface CustomShortcutsState {
   /** Null until they are known. */
@@ -29,7 +29,7 @@ export interface CustomShortcuts {
   follow(): () => void;
 }
 
-export function createCustomShortcuts(api: PageApi): CustomShortcuts {
+export function customShortcutModel(api: PageApi): CustomShortcuts {
   const store = createStore<CustomShortcutsState>({
     bindings: null,
     triggers: [],
@@ -101,5 +101,5 @@ export function registrationFailureText(
   if (!failure || failure.accelerator !== chord) return null;
   const by =
     failure.reason === "internal" ? "used by another Mivo shortcut" : "taken by the system or another app";
-  return `${displayChord(chord, platform)} is already ${by} — Mivo couldn't register it. Record a different chord.`;
+  return `${displayAccelerator(chord, platform)} is already ${by} — Mivo couldn't register it. Record a different chord.`;
 }

@@ -45,18 +45,18 @@ export type PressedKeys =
   | { kind: "unusable" };
 
 /** Tab and Escape stay what they are for, whatever is held with them. */
-export function readKeyPress(press: KeyPress, platform: string, layout: KeyboardLayout): PressedKeys {
+export function classifyKeyEvent(press: KeyPress, platform: string, layout: KeyboardLayout): PressedKeys {
   const { key } = press;
   if (key === "Tab" || key === "Escape") return { kind: "refused", key };
   const modifiers = heldModifiers(press, platform);
   if (isModifierKey(press)) return { kind: "partial", modifiers };
-  const name = keyName(press, layout);
+  const name = keyNameFromEvent(press, layout);
   return name ? { kind: "chord", chord: [...modifiers, name].join("+") } : { kind: "unusable" };
 }
 
 /** The shortcut of the chat window that was pressed. */
-export function windowShortcutOf(press: KeyPress, platform: string, layout: KeyboardLayout) {
-  const pressed = readKeyPress(press, platform, layout);
+export function matchInWindowShortcut(press: KeyPress, platform: string, layout: KeyboardLayout) {
+  const pressed = classifyKeyEvent(press, platform, layout);
   if (pressed.kind !== "chord") return null;
   const chord = canonicalChord(pressed.chord, platform);
   const shortcut = windowShortcuts.find(({ accelerator }) => canonicalChord(accelerator, platform) === chord);
@@ -77,7 +77,7 @@ function isModifierKey({ key, code }: KeyPress): boolean {
 }
 
 /** By the character that the user sees on the key, where that is known. */
-function keyName({ key, code }: KeyPress, layout: KeyboardLayout): string | null {
+function keyNameFromEvent({ key, code }: KeyPress, layout: KeyboardLayout): string | null {
   const character = layout?.get(code) ?? "";
   const place = /^(?:Key([A-Z])|Digit(\d)|(F\d{1,2}))$/.exec(code)?.slice(1).find(Boolean);
   const onPad = /^Numpad(\d)$/.exec(code);
@@ -97,7 +97,7 @@ interface LayoutService extends EventTarget {
 }
 
 /** Follows the layout that the user has chosen; the answer is what holds at present. */
-export function followKeyboardLayout(service = (navigator as { keyboard?: LayoutService }).keyboard): {
+export function keyboardLayoutMap(service = (navigator as { keyboard?: LayoutService }).keyboard): {
   current(): KeyboardLayout;
   end(): void;
 } {

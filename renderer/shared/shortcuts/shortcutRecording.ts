@@ -1,7 +1,7 @@
 /** How a chord is recorded by pressing it, or written as a text. */
 import { createStore, type Store } from "../state/store.ts";
-import { displayChord, partialChordText, readChord } from "./chordDisplay.ts";
-import { heldModifiers, type KeyboardLayout, type KeyPress, readKeyPress } from "./keyPresses.ts";
+import { displayAccelerator, partialChordText, validateAccelerator } from "./chordDisplay.ts";
+import { classifyKeyEvent, heldModifiers, type KeyboardLayout, type KeyPress } from "./keyPresses.ts";
 
 export interface RecordingState {
   /** The chord is written, not pressed. */
@@ -56,7 +56,7 @@ export function createShortcutRecording(options: ShortcutRecordingOptions): Shor
   }
 
   function submit(): void {
-    const read = readChord(store.get().typed, platform);
+    const read = validateAccelerator(store.get().typed, platform);
     if (read.ok) {
       store.set({ typed: read.chord });
       commit(read.chord);
@@ -68,7 +68,7 @@ export function createShortcutRecording(options: ShortcutRecordingOptions): Shor
     begin: () => store.set({ isRecording: true, announcement: invitation }),
     leave: () => store.set({ ...idle, announcement: "" }),
     press(press) {
-      const pressed = readKeyPress(press, platform, layout());
+      const pressed = classifyKeyEvent(press, platform, layout());
       switch (pressed.kind) {
         case "refused":
           if (pressed.key === "Tab") return false;
@@ -81,8 +81,8 @@ export function createShortcutRecording(options: ShortcutRecordingOptions): Shor
           store.set({ pressed: "", error: "Mivo can't record that key here — use Type instead." });
           return true;
         case "chord": {
-          const shown = displayChord(pressed.chord, platform);
-          const read = readChord(pressed.chord, platform);
+          const shown = displayAccelerator(pressed.chord, platform);
+          const read = validateAccelerator(pressed.chord, platform);
           if (read.ok) {
             store.set({ ...idle, announcement: `Recorded ${shown}.` });
             commit(read.chord);

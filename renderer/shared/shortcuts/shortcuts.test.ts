@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { fakeMain } from "../../../testing/fakeMain.ts";
-import { displayChord, partialChordText, readChord } from "./chordDisplay.ts";
-import { createCustomShortcuts } from "./customShortcuts.ts";
-import { type KeyPress, readKeyPress, windowShortcutOf } from "./keyPresses.ts";
+import { displayAccelerator, partialChordText, validateAccelerator } from "./chordDisplay.ts";
+import { customShortcutModel } from "./customShortcuts.ts";
+import { classifyKeyEvent, type KeyPress, matchInWindowShortcut } from "./keyPresses.ts";
 import { createShortcutRecording, type ShortcutRecording } from "./shortcutRecording.ts";
 
 const press = (code: string, held = "", key = code): KeyPress => ({
@@ -20,7 +20,7 @@ test.each([
   ["command+alt+pgup", "⌥⌘⇞", "Win+Alt+PageUp", "Super+Alt+PageUp"],
   [" Hyper+Q", "Hyper+Q", "Hyper+Q", "Hyper+Q"],
 ])("%j is shown as the system writes it", (chord, mac, windows, linux) => {
-  const shown = ["darwin", "win32", "linux"].map((platform) => displayChord(chord, platform));
+  const shown = ["darwin", "win32", "linux"].map((platform) => displayAccelerator(chord, platform));
   expect(shown).toEqual([mac, windows, linux]);
 });
 
@@ -31,11 +31,14 @@ test.each([
   ["ctrl + shift + b", "linux", "Control+Shift+B"],
   ["Ctrl++", "linux", "Control+Plus"],
 ])("%j on %s means a chord", (text, platform, chord) => {
-  expect(readChord(text, platform)).toEqual({ ok: true, chord });
+  expect(validateAccelerator(text, platform)).toEqual({ ok: true, chord });
 });
 
 test("a chord that can't be bound is refused in words", () => {
-  expect(readChord("Shift+B", "linux")).toEqual({ ok: false, message: expect.stringMatching(/^Add Ctrl/) });
+  expect(validateAccelerator("Shift+B", "linux")).toEqual({
+    ok: false,
+    message: expect.stringMatching(/^Add Ctrl/),
+  });
 });
 
 test.each([
@@ -47,14 +50,14 @@ test.each([
   [press("Tab", "s"), { kind: "refused", key: "Tab" }],
   [press("MediaPlayPause", "c"), { kind: "unusable" }],
 ])("pressing %j", (pressed, expected) => {
-  expect(readKeyPress(pressed, "linux", new Map([["KeyQ", "a"]]))).toEqual(expected);
+  expect(classifyKeyEvent(pressed, "linux", new Map([["KeyQ", "a"]]))).toEqual(expected);
 });
 
 test("keys held without an end are shown as such, and the window hears its own shortcuts", () => {
   expect(partialChordText(["Alt", "Shift"], "darwin")).toBe("⌥⇧…");
   expect(partialChordText(["Alt"], "linux")).toBe("Alt+…");
-  expect(windowShortcutOf(press("KeyB", "cs"), "linux", null)).toBe("toggle-trigger-bar");
-  expect(windowShortcutOf(press("Comma", "c"), "darwin", null)).toBeNull();
+  expect(matchInWindowShortcut(press("KeyB", "cs"), "linux", null)).toBe("toggle-trigger-bar");
+  expect(matchInWindowShortcut(press("Comma", "c"), "darwin", null)).toBeNull();
 });
 
 describe("a shortcut field", () => {
@@ -114,7 +117,7 @@ test("each binding is added to what is stored then, and a refused one is told at
     listTriggers: () => ({ triggers: [trigger] }),
     saveTrigger: () => ({ ok: false, errors: ["Taken."], triggers: [trigger] }),
   });
-  const custom = createCustomShortcuts(main.api);
+  const custom = customShortcutModel(main.api);
   custom.follow();
   await Promise.all([
     custom.bind({ kind: "tool", tool: "glob" }, "Alt+O"),

@@ -133,6 +133,8 @@ export async function openX11Windows(display: DisplayConnection, programName: st
     await display.write(wid, "_NET_WM_USER_TIME", "CARDINAL", [withFocus ? 1 : 0]);
     tell("MapWindow", wid);
     if (!withFocus) return tell("RaiseWindow", wid);
+    // The manager gives the focus only to a window that says beforehand that it takes it.
+    await setFocusable(wid, true);
     const hasManager = (await display.read(root, "_NET_SUPPORTING_WM_CHECK")).length > 0;
     if (hasManager) return display.askManager(wid, "_NET_ACTIVE_WINDOW", [byProgram, 0, 0]);
     tell("RaiseWindow", wid);

@@ -5,7 +5,7 @@ import { capturePlan } from "../../context/desktop/capturePlan.ts";
 import type { DesktopSight } from "./desktopSight.ts";
 
 /** What may have to do with a failure that the user asks about: the window in front, and the text they copied. */
-export async function incidentContext(
+export async function investigationContext(
   sight: DesktopSight,
   { captureContextLevel }: Pick<Settings, "captureContextLevel">,
 ): Promise<{ context: DesktopContext; contextExtra: string }> {

@@ -1,0 +1,91 @@
+/** The program on a real desktop, reached from another program's window. */
+import { type ChildProcess, spawn } from "node:child_process";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openNativeDesktop } from "../main/platform/native/openNativeDesktop.ts";
+import { until } from "../testing/browserWindows.ts";
+import { type LinuxDesktop, startLinuxDesktop } from "../testing/linuxDesktop.ts";
+import { type StartedProgram, startedProgram } from "./startedProgram.ts";
+
+let desktop: LinuxDesktop;
+let program: StartedProgram;
+let other: ChildProcess;
+
+beforeAll(async () => {
+  desktop = await startLinuxDesktop();
+  const { DISPLAY, DBUS_SESSION_BUS_ADDRESS } = desktop.env;
+  program = await startedProgram({ env: { DISPLAY, DBUS_SESSION_BUS_ADDRESS } });
+  other = spawn("xfce4-panel", ["--preferences"], { env: desktop.env, stdio: "ignore" });
+  await until(async () => (await focused()).includes("Panel Preferences"), "another program's window");
+}, 90_000);
+
+afterAll(async () => {
+  other?.kill("SIGKILL");
+  try {
+    await program?.end();
+  } finally {
+    await desktop?.end();
+  }
+}, 30_000);
+
+/** The name and the size of the window that has the focus. */
+const focused = () => desktop.user("getwindowfocus", "getwindowname", "getwindowgeometry");
+
+/** A test that looks into a window while it opens would take the focus from it. */
+const hasFocus = (size: string) =>
+  until(async () => (await focused()).includes(`Geometry: ${size}`), `a window of ${size}`);
+
+const chatText = () => program.chat.evaluate("document.querySelector('main').textContent");
+
+test("a shortcut captures the screen, and what is typed then begins a chat about it", async () => {
+  await until(async () => {
+    // The keys are taken a moment after the first window is there.
+    await desktop.user("key", "alt+shift+d", "sleep", "1");
+    return (await focused()).includes("640x320");
+  }, "the overlay");
+  await desktop.user("type", "What is this?");
+  await desktop.user("key", "Return");
+  await until(async () => String(await chatText()).includes("What is this?"), "the chat");
+  await until(() => program.service.chats().length > 0, "the question to arrive");
+  expect(JSON.stringify(program.service.chats()[0]?.messages.at(-1))).toContain("image_url");
+}, 60_000);
+
+test("the small window goes on with the chat, and gives its place back", async () => {
+  await desktop.user("key", "alt+shift+m");
+  await hasFocus("460x116");
+  const visible = () => desktop.user("search", "--onlyvisible", "--class", "Morvane Mivo");
+  await until(async () => !(await visible()).includes("\n"), "the chat window to step aside");
+  await desktop.user("type", "And this?");
+  await desktop.user("key", "Return");
+  await until(() => program.service.chats().length > 1, "the second question to arrive");
+  await desktop.user("key", "Escape");
+  await until(async () => (await focused()).includes("Morvane Mivo"), "the chat window");
+  expect(await chatText()).toContain("And this?");
+}, 60_000);
+
+test("the icon in the panel brings the closed window back", async () => {
+  await program.chat.close();
+  const native = await openNativeDesktop({
+    platform: "linux",
+    name: "Test",
+    id: "test",
+    env: desktop.env,
+    log() {},
+    onGone() {},
+  });
+  try {
+    let place = -1;
+    await until(async () => {
+      const { width = 0, pixels = [] } = (await native.pictures?.screen()) ?? {};
+      // The only violet thing in the panel.
+      place = Array.from({ length: width }).findIndex((_, x) => {
+        const [red = 0, green = 0, blue = 0] = pixels.slice((14 * width + x) * 4, (14 * width + x) * 4 + 3);
+        return blue > 180 && red > 70 && blue - green > 80 && red - green > 10;
+      });
+      return place > 0;
+    }, "the icon");
+    await desktop.user("mousemove", String(place + 2), "14", "click", "1");
+    await until(async () => (await focused()).includes("Morvane Mivo"), "the window");
+  } finally {
+    await native.close();
+  }
+}, 60_000);
