@@ -216,7 +216,11 @@ export type InstallationHealth =
 
 export type PublicInstallation = Omit<InstallationRecord, "path" | "contentDigest" | "contentFiles">;
 
-export interface ListedPackage extends CatalogPackage {
+/** What pages are told of a package: a registry may list thousands. */
+export interface ListedPackage
+  extends Pick<CatalogPackage, "key" | "keyId" | "source" | "title" | "description" | "version"> {
+  /** A server on the web, a program, or neither that is known. */
+  form: "remote" | "packaged" | "metadata";
   availability:
     | { state: "available"; action: "install"; format: "mcpb" }
     | { state: "discoverable"; reason: "unsupported-artifact" };

@@ -109,11 +109,14 @@ export class Installations {
     try {
       await runtime.healthCheck(applyCapabilityData(staged.connector, data));
       const bundle = await adapter.finalize(staged);
-      undo = async () => {
-        await runtime.deactivate(keyId);
-        if (store.list().some((record) => record.keyId === keyId)) store.remove(keyId);
-        await adapter.discard(bundle.path);
-      };
+      undo = () =>
+        allSteps([
+          () => runtime.deactivate(keyId),
+          async () => {
+            if (store.list().some((record) => record.keyId === keyId)) store.remove(keyId);
+          },
+          () => adapter.discard(bundle.path),
+        ]);
       const others = await this.#restore(this.#records);
       const { connector, ...files } = bundle;
       const { id, kind: _, createdAt: __, rollback: ___, ...terms } = plan;
@@ -273,6 +276,13 @@ export class Installations {
   #time(): string {
     return new Date(this.#options.now()).toISOString();
   }
+}
+
+/** Takes each step also when one before it failed, and fails then at the end. */
+async function allSteps(steps: readonly (() => Promise<void>)[]): Promise<void> {
+  const failures: unknown[] = [];
+  for (const step of steps) await step().catch((error) => failures.push(error));
+  if (failures.length > 0) throw failures[0];
 }
 
 function publicInstallation(record: InstallationRecord): PublicInstallation {

@@ -48,7 +48,8 @@ test.each<[string, Partial<DistributionRuntime>, string]>([
   const distribution = await withCatalog(runtime);
   await expect(installFirst(distribution)).rejects.toMatchObject({ code });
   expect((await distribution.list()).installations).toEqual([]);
-  if (code !== "rollback-failed") expect(bundles()).toEqual([]);
+  expect(bundles()).toEqual([]);
+  expect((await distributionIn(folder).list()).installations).toEqual([]);
 });
 
 test("only what was reviewed is installed, and only once", async () => {
@@ -96,6 +97,38 @@ test("a catalog keeps what it listed while it can't be read, and takes it along 
     packages: [],
     installations: [{ title: "a/tool" }],
   });
+});
+
+test("the user's word lets a bundle run unconfined, outlasts a restart and can be taken back", async () => {
+  const told: unknown[] = [];
+  const activate: DistributionRuntime["activate"] = async (entries, { allowBlocked } = {}) => {
+    told.push([entries.map(({ confinementOverride }) => confinementOverride?.grantedBy), allowBlocked]);
+    return [];
+  };
+  const runtime = { healthCheck: async () => {}, deactivate: async () => {}, activate };
+  await installFirst(await withCatalog());
+  const distribution = distributionIn(folder, { runtime });
+  const keyId = (await distribution.list()).installations[0]?.keyId ?? "";
+  await expect(distribution.grantConfinementOverride(keyId, " ")).rejects.toMatchObject({
+    code: "invalid-confinement-override",
+  });
+  await expect(distribution.revokeConfinementOverride("x")).rejects.toMatchObject({
+    code: "installation-not-found",
+  });
+  await distribution.grantConfinementOverride(keyId, " me ");
+  const next = distributionIn(folder, { runtime });
+  await next.revokeConfinementOverride(keyId);
+  expect(told).toEqual([
+    [[undefined], undefined],
+    [["me"], false],
+    [["me"], undefined],
+    [[undefined], true],
+  ]);
+  const failingNext = distributionIn(folder, { runtime: { ...runtime, activate: failing } });
+  await expect(failingNext.grantConfinementOverride(keyId, "me")).rejects.toMatchObject({
+    code: "rollback-failed",
+  });
+  expect((await distributionIn(folder).list()).installations[0]).not.toHaveProperty("confinementOverride");
 });
 
 test("what can't be read isn't overwritten, and what was changed isn't started", async () => {

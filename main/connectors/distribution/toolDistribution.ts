@@ -203,12 +203,21 @@ export class ToolDistribution {
 
   #adopt(snapshot: CatalogSnapshot): void {
     this.#snapshot = snapshot;
-    this.#listed = snapshot.packages.map((offered) => ({
-      ...offered,
-      availability: this.#descriptorOf(offered)
-        ? { state: "available", action: "install", format: "mcpb" }
-        : { state: "discoverable", reason: "unsupported-artifact" },
-    }));
+    this.#listed = snapshot.packages.map((offered) => {
+      const { key, keyId, source, title, description, version, remotes, packages } = offered;
+      return {
+        key,
+        keyId,
+        source,
+        title,
+        description,
+        version,
+        form: remotes.length > 0 ? "remote" : packages.length > 0 ? "packaged" : "metadata",
+        availability: this.#descriptorOf(offered)
+          ? { state: "available", action: "install", format: "mcpb" }
+          : { state: "discoverable", reason: "unsupported-artifact" },
+      };
+    });
   }
 
   #descriptorOf({ packages }: CatalogPackage): InstallableDescriptor | undefined {

@@ -3,9 +3,11 @@ import { createHash } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { CatalogSnapshot } from "../../../../common/connectors/distribution.ts";
 import { deepFreeze, errorText, isRecord, parseJson } from "../../../../common/records.ts";
 import { atomicWriteFile } from "../../../core/files/atomicWrite.ts";
+import { fileFingerprint } from "../../../core/files/fileFingerprint.ts";
 import { acquireFileLock, type FileLock, FileLockBusyError } from "../../../core/files/fileLock.ts";
 import { DistributionError } from "../keys/distributionError.ts";
 
@@ -13,6 +15,8 @@ const staleLockMs = 60_000;
 
 export class CatalogSnapshotCache {
   readonly #file: string;
+  /** What the file held when it was last read or written: a large one takes a while to check. */
+  #known: { fingerprint: string | undefined; snapshot: CatalogSnapshot | null } | null = null;
 
   constructor(file: string) {
     this.#file = file;
@@ -20,11 +24,21 @@ export class CatalogSnapshotCache {
 
   /** Null when there is none, or somebody changed it. */
   async read(): Promise<CatalogSnapshot | null> {
+    const fingerprint = this.#fingerprint();
+    if (!this.#known || this.#known.fingerprint !== fingerprint) {
+      this.#known = { fingerprint, snapshot: await this.#readFile() };
+    }
+    return this.#known.snapshot;
+  }
+
+  async #readFile(): Promise<CatalogSnapshot | null> {
     const stored = parseJson(await readFile(this.#file, "utf8").catch(() => ""));
     if (!isRecord(stored) || !isRecord(stored.integrity) || !isSnapshot(stored.snapshot)) return null;
     const { algorithm, digest } = stored.integrity;
-    const isWhole = algorithm === "sha256" && digest === digestOf(stored.snapshot);
-    return isWhole ? deepFreeze(stored.snapshot) : null;
+    await nextTurn();
+    if (algorithm !== "sha256" || digest !== digestOf(stored.snapshot)) return null;
+    await nextTurn();
+    return deepFreeze(stored.snapshot);
   }
 
   /** Throws "stale-snapshot" when somebody has published the same generation or a later one. */
@@ -36,10 +50,16 @@ export class CatalogSnapshotCache {
         throw new DistributionError("stale-snapshot", "Catalog generation must advance monotonically");
       }
       const integrity = { algorithm: "sha256", digest: digestOf(snapshot) };
+      await nextTurn();
       await atomicWriteFile(this.#file, `${JSON.stringify({ snapshot, integrity }, null, 2)}\n`);
+      this.#known = { fingerprint: this.#fingerprint(), snapshot };
     } finally {
       lock.release();
     }
+  }
+
+  #fingerprint(): string | undefined {
+    return fileFingerprint(this.#file)?.fingerprint;
   }
 
   #lock(): FileLock {

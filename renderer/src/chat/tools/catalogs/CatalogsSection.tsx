@@ -12,7 +12,7 @@ import styles from "./Catalogs.module.css";
 import type { Catalogs, ShownCatalogs } from "./catalogs.ts";
 import {
   bundleRuntimeWord,
-  distributionWord,
+  formWords,
   type ListedInstallation,
   orphanState,
   packageState,
@@ -198,7 +198,7 @@ const CatalogPackageRow = memo(function CatalogPackageRow({
       facts={[
         `Version ${offered.version}`,
         ...(runtime ? [bundleRuntimeWord(runtime)] : []),
-        distributionWord(offered),
+        formWords[offered.form],
       ]}
       {...planning}
     />

@@ -95,10 +95,11 @@ export function sourceBadge({ status }: CatalogSourceState): Pick<RowState, "bad
 }
 
 /** In what shape a package comes. */
-export function distributionWord({ remotes, packages }: ListedPackage): string {
-  if (remotes.length > 0) return "remote MCP";
-  return packages.length > 0 ? "packaged MCP" : "metadata only";
-}
+export const formWords: Readonly<Record<ListedPackage["form"], string>> = {
+  remote: "remote MCP",
+  packaged: "packaged MCP",
+  metadata: "metadata only",
+};
 
 const runtimeWords: Readonly<Record<string, string>> = {
   node: "bundled Node.js",
