@@ -77,6 +77,7 @@ export async function startedProgram({
         MORVANE_BASE_URL: service.baseUrl,
         MORVANE_API_KEY: "test-key",
         MORVANE_MIVO_UPDATE_REPO: "",
+        MORVANE_MIVO_FEEDS_URL: "",
         MORVANE_MODEL: "morvane-1",
         ...ownEnv,
       },

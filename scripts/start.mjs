@@ -26,6 +26,7 @@ if (!args.includes("--demo")) {
     MORVANE_MIVO_USER_DATA: userData,
     MORVANE_BASE_URL: service.baseUrl,
     MORVANE_MIVO_UPDATE_REPO: "",
+    MORVANE_MIVO_FEEDS_URL: "",
     MORVANE_API_KEY: "demo",
     MORVANE_MODEL: "demo",
   });

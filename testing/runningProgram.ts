@@ -56,6 +56,7 @@ export function programForTests(): RunningProgram {
         MORVANE_BASE_URL: service.baseUrl,
         MORVANE_API_KEY: "test-key",
         MORVANE_MIVO_UPDATE_REPO: "",
+        MORVANE_MIVO_FEEDS_URL: "",
         ...env,
       },
       contents,

@@ -18,6 +18,7 @@ import { startVoice } from "./companion/startVoice.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
 import { startDesktop } from "./desktop/startDesktop.ts";
+import { startFeeds } from "./feeds/startFeeds.ts";
 import { startDelegation } from "./jobs/startDelegation.ts";
 import { startJobs } from "./jobs/startJobs.ts";
 import { startWatches } from "./jobs/startWatches.ts";
@@ -108,6 +109,10 @@ function startProgram(program: Program, contents: ProgramContents): void {
       sessions.store.cleanup();
     });
     settings.changes.on("tools", tools.rebuild);
+    const feeds = program.attempt("feeds", () =>
+      startFeeds(program, { settings: settings.store, telemetry, notifications }),
+    );
+    feeds?.follow("intelligence", tools.rebuild);
     const agents = program.attempt("delegation", () =>
       startDelegation(program, { settings, jobs, tools, agentQuery }),
     );
@@ -120,6 +125,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
         tools,
         account: account ?? undefined,
         catalog: connectorCatalog,
+        feeds: feeds ?? undefined,
         projectPath,
       }),
     );

@@ -5,6 +5,7 @@ import type { UnknownRecord } from "../../records.ts";
 import type { RemotePatch, RemoteStatus } from "../../remote/remoteStatus.ts";
 import type { ActivityHistoryCleared, ActivityHistoryStatus } from "../../settings/activityHistory.ts";
 import type { CreditBalance, SignInOutcome } from "../../settings/consoleAccount.ts";
+import type { FeedStatus, FeedUpdate } from "../../settings/feedStatus.ts";
 import type { MachineShape } from "../../settings/machineShape.ts";
 import type { SettingsSnapshot } from "../../settings/settingsSnapshot.ts";
 import type { InstallOutcome, UpdateOffer } from "../../updateOffer.ts";
@@ -28,9 +29,9 @@ export const settingsRequests = {
   activityHistoryResume: request<[], ActivityHistoryStatus>(),
   activityHistoryClear: request<[choice?: unknown], ActivityHistoryCleared>(),
   installUpdate: request<[], InstallOutcome>(),
-  feedsStatus: request<[]>(),
-  checkFeeds: request<[]>("mivo:feeds-check"),
-  updateFeedItem: request<[key: string]>("mivo:feeds-update"),
+  feedsStatus: request<[], FeedStatus>(),
+  checkFeeds: request<[], FeedStatus>("mivo:feeds-check"),
+  updateFeedItem: request<[key: string], FeedUpdate & { state: FeedStatus }>("mivo:feeds-update"),
   systemScan: request<[], MachineShape & { summary: string }>(),
 
   // Sign-in
@@ -48,7 +49,7 @@ export const settingsEvents = {
   showSettings: eventOnceLoaded("chat"),
   notifications: event<NotificationFeed>(),
   updateAvailable: eventOnceLoaded<UpdateOffer>("chat"),
-  feedsChanged: event<unknown>(),
+  feedsChanged: event<FeedStatus>(),
   loginPending: event<{
     userCode: string;
     verificationUri: string;

@@ -2,9 +2,10 @@ import { join } from "node:path";
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import { errorText } from "../../../common/records.ts";
 import { catalogForAudience } from "../../connectors/catalog/builtinCatalog.ts";
-import { buildConnectorTools } from "../../connectors/connectorTools.ts";
+import { buildConnectorTools, listCliConnectorCatalog } from "../../connectors/connectorTools.ts";
 import { createInstalledRuntime } from "../../connectors/distribution/distributionRuntime.ts";
 import { buildRuntimeComposition } from "../../connectors/distribution/runtimeComposition.ts";
+import { deliveredCatalogEntries } from "../../connectors/feeds/deliveredConnectors.ts";
 import { createMcpConnectionManager } from "../../connectors/manager/connectionManager.ts";
 import { createCloudConnectorAuth } from "../../connectors/signin/authSource.ts";
 import { createConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
@@ -15,6 +16,7 @@ import { isOnPath } from "../../core/process/searchPath.ts";
 import { normalizeConnectorConfig } from "../../core/settings/connectorConfig.ts";
 import type { ConnectorHooks } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
+import type { FeedsArea } from "../feeds/startFeeds.ts";
 import type { Program } from "../process/programFrame.ts";
 import { keychainSecretBox } from "../settings/keychainSecretBox.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -29,6 +31,8 @@ export interface ConnectorsOptions {
   /** Its sign-in serves the makers' own connector. */
   account?: Pick<AccountArea, "managementToken" | "renewToken">;
   catalog: readonly ConnectorCatalogEntry[];
+  /** They bring connectors that can be shown. */
+  feeds?: FeedsArea;
   /** What the system starts to open the program's links while it isn't installed. */
   projectPath?: string;
 }
@@ -36,12 +40,16 @@ export interface ConnectorsOptions {
 /** Connects the services of others, whose tools join those of the program as they come and go. */
 export function startConnectors(
   program: Program,
-  { settings, tools, account, catalog: known, projectPath }: ConnectorsOptions,
+  { settings, tools, account, catalog: known, feeds, projectPath }: ConnectorsOptions,
 ): ConnectorHooks {
   const { shell, env, home, userDataDir, log, pages, tell, attempt, atQuit } = program;
   const config = () => settings.store.load().connectorConfig;
   const isDemo = env.MORVANE_MIVO_DEMO_REHEARSAL === "1";
-  const catalog = () => catalogForAudience(known, { audience: settings.audience(), isDemo });
+  const ownIds = [...known, ...listCliConnectorCatalog()].map(({ id }) => id);
+  const catalog = () => [
+    ...catalogForAudience(known, { audience: settings.audience(), isDemo }),
+    ...deliveredCatalogEntries(ownIds),
+  ];
   const hasBin = (name: string) => isOnPath(name, { env, home });
   let isEnded = false;
 
@@ -138,6 +146,7 @@ export function startConnectors(
   }));
   settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, known);
   settings.changes.on("connectors", connectAll);
+  feeds?.follow("connectors", tellSoon);
   registerConnectorHandlers(pages, {
     catalog,
     manager,

@@ -92,6 +92,8 @@ export const settingsSections = {
       roundBudget:
         "round budget tool use rounds per message loop limit how many steps investigation long task iterations",
       allowlist: "always allowed commands allowlist always allow rules",
+      feedUpdates:
+        "data updates delivery feeds tool intelligence connector catalog automatic download version revision check for updates history auto update disable per item turn off inherit",
     },
   },
   proactive: {

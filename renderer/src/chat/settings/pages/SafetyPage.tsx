@@ -2,6 +2,7 @@
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { FeedsRow } from "./FeedsRow.tsx";
 
 const allowlistPlaceholder =
   "One rule per line, e.g.\nmake\nnpm run lint\nmake build (in /Users/you/project)";
@@ -22,6 +23,7 @@ export function SafetyPage() {
       </CheckboxSetting>
       <RoundBudgetRow />
       <AllowlistRow />
+      <FeedsRow />
     </SettingsSection>
   );
 }

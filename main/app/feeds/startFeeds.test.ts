@@ -1,0 +1,41 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type FeedsService, startFeedsService } from "../../../testing/feedsService.ts";
+import { programForTests } from "../../../testing/runningProgram.ts";
+
+const running = programForTests();
+let service: FeedsService;
+beforeEach(async () => {
+  service = await startFeedsService();
+});
+afterEach(() => service.end());
+
+test("delivered rules and connectors are used at once and after a restart, and replacing them is told once", async () => {
+  const guidance = (note: string) => ({ format: 1, revision: 1, guidance: [{ tool: "grep", note }] });
+  const entries = [{ id: "shop", title: "Shop", summary: "Sells things", trust: "publisher" }];
+  service.deliver("intelligence/tools", guidance("Ask twice."));
+  service.deliver("connectors/shops", { format: 1, entries });
+  const env = { MORVANE_MIVO_FEEDS_URL: service.url };
+  let page = await running.start(env);
+  const noteOf = async () => (await page.listTools()).find(({ name }) => name === "grep")?.description;
+  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask twice."));
+  expect((await page.listConnectors()).find(({ id }) => id === "shop")).toMatchObject({ title: "Shop" });
+  const notices = async () =>
+    (await page.notificationsFeed()).notifications.filter(({ kind }) => kind.startsWith("FEED_"));
+  expect(await notices()).toEqual([]);
+
+  running.shell.app.quit();
+  service.deliver("intelligence/tools", guidance("Ask thrice."), { title: "Tools", version: "2" });
+  page = await running.start(env);
+  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask thrice."));
+  await page.checkFeeds();
+  expect(await notices()).toMatchObject([{ kind: "FEED_ITEM_APPLIED", title: "Tools updated to v2" }]);
+
+  service.deliver("models/served", { format: 1, entries: [] });
+  await page.saveSettings({ feedUpdates: { models: "manual" } });
+  const { feeds } = await page.checkFeeds();
+  expect(feeds.map(({ feed }) => feed)).toEqual(["intelligence", "connectors", "models"]);
+  expect(await page.updateFeedItem("models/served")).toMatchObject({
+    status: "applied",
+    state: { feeds: [{}, {}, { items: [{ status: "installed" }] }] },
+  });
+});

@@ -1,0 +1,126 @@
+/** Takes in what the makers deliver between releases, and tells the user and the program's areas about it. */
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { makerEndpoints } from "../../../common/makerEndpoints.ts";
+import { textOf } from "../../../common/records.ts";
+import type { FeedUpdate } from "../../../common/settings/feedStatus.ts";
+import { DeliveryFeeds, type FeedCheckResult } from "../../connectors/feeds/deliveryFeeds.ts";
+import { feedHandlers } from "../../connectors/feeds/feedHandlers.ts";
+import { atomicWriteFileSync } from "../../core/files/atomicWrite.ts";
+import type { SettingsStore } from "../../core/settings/settingsStore.ts";
+import type { NotificationCenter } from "../notifications/notificationCenter.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+
+export interface FeedsOptions {
+  settings: SettingsStore;
+  telemetry: Pick<TelemetryArea, "record">;
+  notifications: Pick<NotificationCenter, "announceOnce">;
+}
+
+export interface FeedsArea {
+  /** Runs whenever something else of a feed is in force. */
+  follow(feed: string, run: () => void): void;
+  check(): Promise<FeedCheckResult>;
+  update(key: string): Promise<FeedUpdate>;
+  status: DeliveryFeeds["status"];
+}
+
+const checkIntervalMs = 6 * 3_600_000;
+
+export function startFeeds(
+  { shell, env, userDataDir, log, pages, tell, attempt }: Program,
+  { settings, telemetry, notifications }: FeedsOptions,
+): FeedsArea {
+  const file = join(userDataDir, "feeds.json");
+  const feeds = new DeliveryFeeds({
+    url: env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds,
+    appVersion: shell.app.version,
+    platform: shell.app.platform,
+    handlers: feedHandlers,
+    readState: () => (existsSync(file) ? readFileSync(file, "utf8") : null),
+    writeState: (text) => atomicWriteFileSync(file, text),
+    readScope() {
+      const { managementToken, workspaceId } = settings.load();
+      return managementToken && workspaceId ? `workspace:${workspaceId}` : "public";
+    },
+    readToken: () => settings.load().managementToken,
+    choices: () => settings.load().feedUpdates,
+    log,
+  });
+  const followers: [feed: string, run: () => void][] = [];
+
+  function applyChanges(changed: readonly string[]): void {
+    if (changed.length === 0) return;
+    for (const [feed, run] of followers) if (changed.includes(feed)) attempt(`${feed} feed`, run);
+    tell("feedsChanged", feeds.status());
+  }
+
+  /** Each revision is told once, however often it is found. */
+  function raiseNotices({ applied, available }: FeedCheckResult): void {
+    const rows = feeds.status().feeds.flatMap(({ items }) => items);
+    for (const { key, title, version, revision, notes, offered, history } of rows) {
+      const previous = history[0]?.previousVersion;
+      if (applied.includes(key) && previous) {
+        notifications.announceOnce(`feed-applied-${key}-${revision}`, {
+          kind: "FEED_ITEM_APPLIED",
+          title: `${title} updated to v${version}`,
+          detail: notes || `Mivo took this on its own, replacing v${previous}.`,
+          link: "settings",
+        });
+      }
+      if (available.includes(key) && offered) {
+        notifications.announceOnce(`feed-available-${key}-${offered.revision}`, {
+          kind: "FEED_ITEM_AVAILABLE",
+          title: `${title} v${offered.version} is available`,
+          detail: offered.notes || "This install asks before taking data updates.",
+          link: "settings",
+        });
+      }
+    }
+  }
+
+  async function check(): Promise<FeedCheckResult> {
+    const result = await feeds.check();
+    applyChanges(result.changed);
+    raiseNotices(result);
+    return result;
+  }
+
+  async function checkByItself(): Promise<void> {
+    const { errors, applied, available } = await check();
+    for (const error of errors) log(`morvane-mivo: feed check — ${error}`);
+    for (const item of applied) telemetry.record("feed_item_applied", { item });
+    if (available.length > 0) tell("feedsChanged", feeds.status());
+  }
+
+  async function update(key: string): Promise<FeedUpdate> {
+    const outcome = await feeds.update(key);
+    if (outcome.status === "applied") applyChanges([key.split("/")[0] ?? ""]);
+    return outcome;
+  }
+
+  pages.handle("feedsStatus", () => feeds.status());
+  pages.handle("checkFeeds", async () => {
+    await check();
+    return feeds.status();
+  });
+  pages.handle("updateFeedItem", async (_, key) => ({
+    ...(await update(textOf(key))),
+    state: feeds.status(),
+  }));
+
+  if (feeds.enabled) {
+    const { applied, errors } = feeds.loadCached();
+    for (const error of errors) log(`morvane-mivo: feed not applied — ${error}`);
+    if (applied.length > 0) log(`morvane-mivo: applied from cache — ${applied.join(", ")}`);
+    setImmediate(() => void checkByItself());
+    setInterval(() => void checkByItself(), checkIntervalMs).unref();
+  }
+  return {
+    follow: (feed, run) => void followers.push([feed, run]),
+    check,
+    update,
+    status: () => feeds.status(),
+  };
+}

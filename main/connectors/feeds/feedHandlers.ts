@@ -1,0 +1,52 @@
+/** Who understands the documents of each feed. */
+
+import { parseModelRegistry, setRegistryEntries } from "../../core/model/modelRegistry.ts";
+import { installSafetyPack, parseSafetyPack } from "../../safety/commands/safetyPack.ts";
+import { parseCatalogFeedDocument, setDeliveredConnectors } from "./deliveredConnectors.ts";
+import type { FeedHandler } from "./deliveryFeeds.ts";
+
+export const feedHandlers: readonly FeedHandler[] = [
+  {
+    feed: "intelligence",
+    title: "Tool intelligence",
+    summary:
+      "What Mivo knows about its tools: when to reach for one, what a particular failure means, and which commands turned out to deserve asking.",
+    apply(installed, about) {
+      const read = installed.map(({ document }) => parseSafetyPack(document, about));
+      const pack = read.find(({ pack }) => pack)?.pack ?? null;
+      installSafetyPack(pack);
+      return pack ? "" : (read[0]?.error ?? "");
+    },
+  },
+  {
+    feed: "connectors",
+    title: "Connector catalog",
+    summary:
+      "The connectors and tools Mivo can offer, so a new one reaches you without waiting for a release.",
+    apply: (installed) => gather(installed, parseCatalogFeedDocument, setDeliveredConnectors),
+  },
+  {
+    feed: "models",
+    title: "Model registry",
+    summary:
+      "Served models Mivo could not otherwise discover — a deployment behind a variant gateway answers no model listing — and what has been established about each. Nothing here changes the endpoint your requests go to.",
+    apply: (installed) => gather(installed, parseModelRegistry, setRegistryEntries),
+  },
+];
+
+/** Publishes the entries of all documents; of two with one id, that of the newer document. */
+function gather<Entry extends { id: string }>(
+  installed: readonly { document: unknown }[],
+  parse: (document: unknown) => { entries: Entry[]; error: string },
+  publish: (entries: Entry[]) => void,
+): string {
+  const found = new Map<string, Entry>();
+  let firstError = "";
+  for (const { document } of installed) {
+    const { entries, error } = parse(document);
+    firstError ||= error;
+    for (const entry of entries) if (!found.has(entry.id)) found.set(entry.id, entry);
+  }
+  publish([...found.values()]);
+  return found.size === 0 ? firstError : "";
+}
