@@ -95,3 +95,28 @@ test("a refused token is renewed once; what fails is told without its secrets", 
   expect(log).toContain(`[mcp:example.com] ${error}`);
   expect(log.join()).not.toContain("hunter22");
 });
+
+test("a stream without events ends the connection, and a server that hangs doesn't keep it open", async () => {
+  const fetch = vi.fn(async (_: unknown, { method, body }: RequestInit = {}) => {
+    // The end of the session.
+    if (method === "DELETE") return new Promise<Response>(() => {});
+    const { id, method: asked } = body ? JSON.parse(String(body)) : {};
+    if (asked === "initialize") {
+      const result = {
+        protocolVersion: "2025-06-18",
+        capabilities: {},
+        serverInfo: { name: "n", version: "1" },
+      };
+      return Response.json({ jsonrpc: "2.0", id, result }, { headers: { "mcp-session-id": "s" } });
+    }
+    if (asked !== "tools/call") return new Response(null, { status: asked ? 202 : 405 });
+    const endless = new ReadableStream({ pull: (stream) => stream.enqueue(new Uint8Array(1024 ** 2)) });
+    return new Response(endless, { headers: { "content-type": "text/event-stream" } });
+  });
+  const { client, events } = connect({ url: "https://example.com/mcp", fetch });
+  await client.start();
+  await expect(client.callTool("any")).rejects.toThrow();
+  const error = "MCP server (example.com) sent a message of over 64 MB";
+  expect(events.at(-1)).toEqual({ type: "status", status: "closed", expected: false, error });
+  await client.stop();
+});

@@ -1,4 +1,5 @@
 /** Speaks MCP with a server on the web; the protocol itself is the library's. */
+import { setTimeout as pause } from "node:timers/promises";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { errorText, type UnknownRecord } from "../../../common/records.ts";
@@ -13,7 +14,9 @@ import {
   type McpClientEffects,
   type McpClientEvent,
   type McpHandshake,
+  mostMessageBytes,
   tellEvent,
+  tooLongMessage,
 } from "./mcpClient.ts";
 import { createMcpRequests } from "./mcpRequests.ts";
 
@@ -33,7 +36,8 @@ export interface HttpMcpClientOptions extends McpClientEffects {
   authProvider?: McpAuthProvider;
 }
 
-const mostAnswerBytes = 64 * 1024 ** 2;
+/** How long a server may take to end its session. */
+const endMs = 1000;
 
 export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
   const {
@@ -89,7 +93,9 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     if (response.ok) {
       if (!isStopping) lastError = null;
       const isWhole = answered.get("content-type")?.includes("json") && status === 200;
-      return isWhole ? copy((await readBody(response, mostAnswerBytes)) as Buffer<ArrayBuffer>) : response;
+      return isWhole
+        ? copy((await readBody(response, mostMessageBytes)) as Buffer<ArrayBuffer>)
+        : bounded(response);
     }
     // The server offers no stream of events, or no end of sessions.
     if (status === 405 && ["GET", "DELETE"].includes(init.method ?? "GET")) return response;
@@ -100,6 +106,23 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     if (hadSession && !isStopping && isSessionLost(status, body)) void client?.close();
     // The library puts the body into its errors, so that it gets no other than the user.
     return copy(said);
+  }
+
+  /** A stream may go on for ever, but not with one event. */
+  function bounded({ body, status, statusText, headers }: Response): Response {
+    let unfinishedBytes = 0;
+    const limit = new TransformStream<Uint8Array, Uint8Array>({
+      transform(bytes, stream) {
+        const chunk = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+        const end = Math.max(chunk.lastIndexOf("\n\n"), chunk.lastIndexOf("\n\r\n"));
+        unfinishedBytes = end < 0 ? unfinishedBytes + chunk.length : chunk.length - end;
+        if (unfinishedBytes <= mostMessageBytes) return stream.enqueue(bytes);
+        recordError(`MCP server (${label}) ${tooLongMessage}`);
+        stream.terminate();
+        void client?.close();
+      },
+    });
+    return new Response(body?.pipeThrough(limit) ?? null, { status, statusText, headers });
   }
 
   async function prepare(): Promise<[Client, StreamableHTTPClientTransport]> {
@@ -164,7 +187,10 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
       if (isStopping) return;
       isStopping = true;
       isRunning = false;
-      if (transport?.sessionId) await transport.terminateSession().catch(() => {});
+      if (transport?.sessionId) {
+        const ended = transport.terminateSession().catch(() => {});
+        await Promise.race([ended, pause(endMs, undefined, { ref: false })]);
+      }
       await client?.close();
     },
     isRunning: () => isStarted && isRunning && !isStopping,

@@ -124,17 +124,18 @@ test("a cancelled call is called off at the server, one that takes too long isn'
   ]);
 });
 
-/** A server that shakes hands and then only sleeps, without one of its pipes. */
-const sleeper = (pipe: string): string[] => [
+/** A server that shakes hands and then becomes something else. */
+const turncoat = (command: string): string[] => [
   "-c",
-  `read line; echo '{"jsonrpc":"2.0","id":1,"result":{}}'; exec sleep 30 ${pipe}`,
+  `read line; echo '{"jsonrpc":"2.0","id":1,"result":{}}'; exec ${command}`,
 ];
 
 describe("a server that goes away ends the client and nothing else", () => {
   test.each([
     ["by exiting", process.execPath, scripted("process.exit(3)"), /exited \(code 3, signal null\)$/],
-    ["by closing its input", "/bin/sh", sleeper("0<&-"), /closed its input: .+$/],
-    ["by closing its output", "/bin/sh", sleeper("1>&-"), /closed its output$/],
+    ["by closing its input", "/bin/sh", turncoat("sleep 30 0<&-"), /closed its input: .+$/],
+    ["by closing its output", "/bin/sh", turncoat("sleep 30 1>&-"), /closed its output$/],
+    ["by never ending a line", "/bin/sh", turncoat("cat /dev/zero"), /sent a message of over 64 MB$/],
   ])("%s", async (_, command, args, reason) => {
     const { client, closed } = connect(args, { command });
     await client.start();

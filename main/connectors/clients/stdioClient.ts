@@ -1,6 +1,6 @@
 /** Speaks MCP with a program that it starts: JSON-RPC over the program's input and output, a message a line. */
 import { type ChildProcess, spawn as spawnChild } from "node:child_process";
-import { errorText, isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 import { clipText, indentText } from "../../../common/text/text.ts";
 import { LineSplitter } from "../../core/files/lineSplitter.ts";
 import {
@@ -12,7 +12,9 @@ import {
   type McpClientEvent,
   type McpHandshake,
   type McpProgress,
+  mostMessageBytes,
   tellEvent,
+  tooLongMessage,
 } from "./mcpClient.ts";
 import { createMcpRequests } from "./mcpRequests.ts";
 import { endServer } from "./serverProcess.ts";
@@ -94,13 +96,16 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
     stdin?.on("error", (error) => failSoon(`closed its input: ${error.message}`));
 
     const lines = new LineSplitter();
+    let unfinishedBytes = 0;
     stdout?.on("data", (bytes: Buffer) => {
-      try {
-        for (const line of lines.push(bytes)) readLine(line);
-      } catch (error) {
-        // A line can be too long to be one text.
-        fail(`stdout failed: ${errorText(error)}`);
-      }
+      if (isClosed) return;
+      const end = bytes.lastIndexOf("\n");
+      unfinishedBytes = end < 0 ? unfinishedBytes + bytes.length : bytes.length - end - 1;
+      if (unfinishedBytes > mostMessageBytes) fail(tooLongMessage);
+      else for (const line of lines.push(bytes)) readLine(line);
+      // Others get their turn between two pieces, however fast these come.
+      stdout.pause();
+      setImmediate(() => stdout.resume());
     });
     stdout?.on("error", (error) => fail(`stdout failed: ${error.message}`));
     stdout?.on("end", () => failSoon("closed its output"));

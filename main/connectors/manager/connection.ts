@@ -10,6 +10,7 @@ import type { McpPromptTemplate } from "../../turn/prompt/promptTemplates.ts";
 import type { McpCallRuntime } from "../calls/callRuntime.ts";
 import type { McpClient } from "../clients/mcpClient.ts";
 import type { BrokeredLaunch, LaunchFindings } from "../launch/prepareLaunch.ts";
+import type { ServerLog } from "./serverLog.ts";
 
 export interface Connection extends LaunchFindings, Offered {
   /** As it was when this connection was begun. */
@@ -31,8 +32,11 @@ export interface Connection extends LaunchFindings, Offered {
   reading: Promise<void> | null;
   /** The server has changed what it offers since. */
   readAgain: boolean;
-  /** The last lines that it logged. */
-  lines: string[];
+  /** When it was last read because of that. */
+  rereadAt: number;
+  /** Waits until it may be again. */
+  nextReading: ReturnType<typeof setTimeout> | null;
+  log: ServerLog;
 }
 
 /** What a server offers to turns. */

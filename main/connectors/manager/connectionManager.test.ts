@@ -254,6 +254,25 @@ test("changes are read again, and a failure to do so keeps what was known", asyn
   );
 });
 
+test("a server that announces a change whenever it is read isn't read without end", async () => {
+  const { made, hooks, options } = standIns();
+  const timers = { setTimeout: vi.fn(), clearTimeout: vi.fn() };
+  const { manager } = createManager({
+    ...options,
+    catalog: [connector("a", { command: "a" })],
+    timers: timers as unknown as typeof globalThis,
+    now: () => 0,
+  });
+  const { list } = hooks;
+  hooks.list = async () => {
+    made[0]?.tell({ type: "tools-changed" });
+    return list();
+  };
+  await manager.connectAll();
+  await vi.waitFor(() => expect(timers.setTimeout).toHaveBeenCalledExactlyOnceWith(expect.anything(), 1000));
+  expect(made[0]?.listings).toBe(4);
+});
+
 test("only who is signed in is connected, and what may not run unconfined doesn't", async () => {
   const { made, options } = standIns();
   const confinement: ConfinementPolicy = {

@@ -24,8 +24,10 @@ import type { ConnectionManager, ConnectionManagerOptions } from "./managerOptio
 import { createPerCallTarget } from "./perCallTarget.ts";
 import { readServer } from "./readServer.ts";
 import { createReconnects } from "./reconnects.ts";
+import { createServerLog } from "./serverLog.ts";
 
-const keptLogLines = 20;
+/** Some servers announce a change whenever they are read, and would be read without end. */
+const rereadPauseMs = 1000;
 
 export function createMcpConnectionManager(options: ConnectionManagerOptions = {}): ConnectionManager {
   const {
@@ -107,7 +109,13 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       isStarting: true,
       reading: null,
       readAgain: false,
-      lines: [],
+      rereadAt: Number.NEGATIVE_INFINITY,
+      nextReading: null,
+      log: createServerLog({
+        now,
+        pass: onLog,
+        onFlood: () => log(id, "it logs too much: the rest of this second is left out"),
+      }),
     };
     const former = connections.get(id);
     connections.set(id, connection);
@@ -159,13 +167,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     const remote = isRemote(connector);
     const runtimeProblem = perCallRuntimeProblem(connector, remote);
     if (runtimeProblem) throw new LaunchRefusal(runtimeProblem);
-    const effects: McpClientEffects = {
-      onLog(line) {
-        const clean = redactSecrets(line).clean;
-        connection.lines = [...connection.lines, clean].slice(-keptLogLines);
-        onLog?.(clean);
-      },
-    };
+    const effects: McpClientEffects = { onLog: connection.log.write };
     const onEvent = (event: McpClientEvent) => react(connection, event);
     if (remote) {
       const authProvider = signIn ? (auth?.provider(id) ?? undefined) : undefined;
@@ -213,12 +215,27 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   function react(connection: Connection, event: McpClientEvent): void {
     if (!isCurrent(connection) || !isOpen(connection)) return;
     if (event.type !== "status") {
-      if (connection.client) void read(connection, connection.client).catch(() => {});
+      readSoon(connection);
     } else if (event.status === "closed" && !event.expected) {
       const reason = event.error ?? "MCP server closed";
       if (connection.isStarting) connection.lostWhileStarting = reason;
       else fail(connection, reason, true);
     }
+  }
+
+  /** For what a server announces. */
+  function readSoon(connection: Connection): void {
+    if (connection.reading) connection.readAgain = true;
+    if (connection.reading || connection.nextReading) return;
+    const readNow = () => {
+      connection.nextReading = null;
+      connection.rereadAt = now();
+      const { client } = connection;
+      if (client && isCurrent(connection)) void read(connection, client).catch(() => {});
+    };
+    const waitMs = connection.rereadAt + rereadPauseMs - now();
+    if (waitMs <= 0) readNow();
+    else connection.nextReading = timers.setTimeout(readNow, waitMs);
   }
 
   /** One reading at a time; what changes meanwhile is read by one more after it. Fails only during the launch. */
@@ -227,11 +244,13 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       connection.readAgain = true;
       return connection.reading;
     }
-    connection.reading = readOnce(connection, client).finally(() => {
+    // Begun a moment later, so that it is known to be under way from its first step on.
+    const begun = Promise.resolve().then(() => readOnce(connection, client));
+    connection.reading = begun.finally(() => {
       connection.reading = null;
-      if (!connection.readAgain || !isCurrent(connection) || connection.client !== client) return;
+      if (!connection.readAgain) return;
       connection.readAgain = false;
-      void read(connection, client).catch(() => {});
+      readSoon(connection);
     });
     return connection.reading;
   }
@@ -255,7 +274,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       });
       if (isStale()) return;
       Object.assign(connection, offered, { status: "connected", error: null, errorDetail: undefined });
-      connection.lines = [];
+      connection.log.clear();
       if (isFirst) reconnects.noteConnected(id);
     } catch (error) {
       if (isStale()) return;
@@ -271,8 +290,8 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   function fail(connection: Connection, failure: string, mayRetry: boolean): void {
     const { id } = connection.connector;
     const reason = redactSecrets(failure).clean;
-    const { client, lines } = connection;
-    const detail = lines.join("\n");
+    const { client } = connection;
+    const detail = connection.log.tail();
     const hint = dotnetFailureHint(`${reason}\n${detail}`, { env: processEnv, platform, ...env });
     Object.assign(connection, nothingOffered, {
       status: "error",
@@ -290,6 +309,8 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   async function release(client: McpClient | null, connection: Connection): Promise<void> {
     const { disposeBroker } = connection;
     connection.disposeBroker = undefined;
+    if (connection.nextReading) timers.clearTimeout(connection.nextReading);
+    connection.nextReading = null;
     await client?.stop().catch(() => {});
     await disposeQuietly(disposeBroker);
   }
