@@ -5,16 +5,27 @@ type InputBindings = Readonly<Record<string, string>>;
 
 const screenBinding = "capture.pngBase64";
 
-export function stripBoundInputs(schema: unknown, bindings: InputBindings = {}): UnknownRecord {
-  if (!isRecord(schema)) return { type: "object", properties: {} };
+export function stripBoundInputs(given: unknown, bindings: InputBindings = {}): UnknownRecord {
+  const schema = objectSchema(given);
   const { properties, required } = schema;
   const isFree = (name: unknown) => typeof name !== "string" || !Object.hasOwn(bindings, name);
-  if (!isRecord(properties) || Object.keys(bindings).length === 0) return schema;
+  if (Object.keys(bindings).length === 0) return schema;
   return {
     ...schema,
     properties: Object.fromEntries(Object.entries(properties).filter(([name]) => isFree(name))),
     ...(Array.isArray(required) && { required: required.filter(isFree) }),
   };
+}
+
+/**
+ * Model services take only objects with properties as arguments, and refuse the whole request over one tool that asks
+ * for something else. Of alternatives the model sees all that any of them knows; the server checks what it gets.
+ */
+function objectSchema(given: unknown): UnknownRecord & { properties: UnknownRecord } {
+  const { oneOf, anyOf, allOf, not: _, enum: __, ...schema } = isRecord(given) ? given : {};
+  const known = [oneOf, anyOf, allOf].flat().concat(schema).filter(isRecord);
+  const properties = known.map((part) => part.properties).filter(isRecord);
+  return { ...schema, type: "object", properties: Object.assign({}, ...properties) };
 }
 
 export function fillBoundInputs(

@@ -113,6 +113,22 @@ test("files outside of what a connector was reviewed for are never passed to it"
   expect(await tool.run({ files: { path: "in/here.txt" } }, {})).toMatchObject({ exitCode: 0 });
 });
 
+test.each([
+  ["nothing", undefined, {}],
+  ["a text", { type: "string" }, {}],
+  ["no properties", { type: "object" }, {}],
+  [
+    "alternatives",
+    {
+      anyOf: [{ properties: { id: { type: "string" } } }, { properties: { name: {} } }],
+      properties: { all: {} },
+    },
+    { id: { type: "string" }, name: {}, all: {} },
+  ],
+])("a tool that asks for %s gets arguments that every model service takes", (_, inputSchema, properties) => {
+  expect(toolOf({ inputSchema }).tool.parameters).toEqual({ type: "object", properties });
+});
+
 test("the screen is filled in where a tool reads it, and asked for when it wasn't captured", async () => {
   const inputSchema = {
     type: "object",
