@@ -41,6 +41,7 @@ test.each([
   ["one that quotes hide", "select E'\\''; commit; delete from fruit; select '"],
   ["a prepared one", "prepare /**/ transaction 'x'; delete from fruit"],
   ["another mode for its transaction", "set transaction read write; delete from fruit"],
+  ["a program on the server", "copy (select 1) to program 'true'"],
   [
     "another mode for the session",
     "set session characteristics as transaction read write; delete from fruit",

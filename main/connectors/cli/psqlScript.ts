@@ -68,10 +68,10 @@ function skipBlank(sql: string, start: number): number {
   }
 }
 
-/** Throws on what would end the transaction that keeps a query from writing. */
-function refuseTransactionEnd(sql: string): void {
+/** Throws on what would end the transaction that keeps a query from writing, and on what writes in spite of it. */
+function refuseWayAround(sql: string): void {
   for (const statement of sqlStatements(sql)) {
-    const [word] = /^(?:commit|end|rollback|abort|prepare)\b/i.exec(statement) ?? [];
+    const [word] = /^(?:commit|end|rollback|abort|prepare|copy)\b/i.exec(statement) ?? [];
     if (!word) continue;
     const isPreparedQuery =
       word.toLowerCase() === "prepare" &&
@@ -92,7 +92,7 @@ function restricted(sql: string): string {
 
 /** For `psql -1`: once something was read, the transaction can't be made writable again. */
 export function readOnlyScript(sql: string): string {
-  refuseTransactionEnd(rejectPsqlMetaCommands(sql));
+  refuseWayAround(rejectPsqlMetaCommands(sql));
   return [
     "\\set QUIET on",
     "set transaction read only;",
