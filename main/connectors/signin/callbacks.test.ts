@@ -5,7 +5,6 @@ import {
   protocolClientRegistration,
   redirectBlockReason,
   type SchemeHost,
-  shouldQuitForCallback,
 } from "./schemeCallback.ts";
 
 const ends: (() => void)[] = [];
@@ -74,15 +73,11 @@ test.each([
   },
 );
 
-test("on Windows the installer's starter opens links, and a copy that only brings one ends", () => {
+test("on Windows the installer's starter opens links", () => {
   const execPath = "C:\\Apps\\mivo\\app-1.2.0\\Mivo.exe";
   expect(protocolClientRegistration({ platform: "win32", execPath, isPackaged: true })).toEqual({
     scheme: "morvane-mivo",
     path: "C:\\Apps\\mivo\\Update.exe",
     args: ["--processStart", "Mivo.exe", "--process-start-args", '"%1"'],
   });
-  const argv = ["Mivo.exe", "morvane-mivo://oauth/callback?code=c"];
-  expect(shouldQuitForCallback({ platform: "win32", supported: false, argv })).toBe(true);
-  expect(shouldQuitForCallback({ platform: "win32", supported: true, argv })).toBe(false);
-  expect(shouldQuitForCallback({ platform: "win32", supported: false, argv: ["Mivo.exe"] })).toBe(false);
 });

@@ -55,7 +55,13 @@ test("a user signs in through the browser; tokens are renewed in time, and given
   const [renewed, same] = await Promise.all([token(), token()]);
   expect(renewed).not.toBe(old);
   expect(same).toBe(renewed);
+  const { write } = vault;
+  vault.write = (...entry) => {
+    write(...entry);
+    throw new Error("The disk is full, but the vault knows it.");
+  };
   await onUnauthorized();
+  vault.write = write;
   expect(await token()).not.toBe(renewed);
   expect(opened).toHaveBeenCalledOnce();
 

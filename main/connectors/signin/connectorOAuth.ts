@@ -94,6 +94,14 @@ export function createConnectorOAuth({
   ): OAuthClientProvider {
     let verifier = "";
     const isRenewal = !redirect;
+    function save(fields: ConnectorCredentialRecord): void {
+      try {
+        update(id, fields);
+      } catch (error) {
+        // What the vault can't write it knows all the same: a full disk needn't end a renewal.
+        if (!isRenewal) throw error;
+      }
+    }
     return {
       redirectUrl,
       clientMetadata: {
@@ -111,13 +119,12 @@ export function createConnectorOAuth({
         const known = !given || clientInformation?.client_id === given.client_id ? clientInformation : given;
         return known as ReturnType<OAuthClientProvider["clientInformation"]>;
       },
-      saveClientInformation: (clientInformation) =>
-        update(id, { clientInformation: { ...clientInformation } }),
+      saveClientInformation: (clientInformation) => save({ clientInformation: { ...clientInformation } }),
       tokens: () => read(id).tokens as ReturnType<OAuthClientProvider["tokens"]>,
       saveTokens(tokens) {
         // The user may have signed out while the service made them.
         if (isRenewal && !read(id).tokens) throw new Error(expired);
-        update(id, { tokens: { ...tokens }, tokenSavedAt: now() });
+        save({ tokens: { ...tokens }, tokenSavedAt: now() });
       },
       async redirectToAuthorization(url) {
         checkOAuthEndpoint(url, { allowLoopback: false });
@@ -129,11 +136,11 @@ export function createConnectorOAuth({
       },
       codeVerifier: () => verifier,
       discoveryState: () => read(id).discoveryState as never,
-      saveDiscoveryState: (discoveryState) => update(id, { discoveryState: { ...discoveryState } }),
+      saveDiscoveryState: (discoveryState) => save({ discoveryState: { ...discoveryState } }),
       invalidateCredentials(scope) {
         if (scope === "verifier") return;
         const isDropped = (part: typeof scope) => scope === "all" || scope === part;
-        update(id, {
+        save({
           ...(isDropped("client") && { clientInformation: undefined }),
           ...(isDropped("tokens") && { tokens: undefined, tokenSavedAt: undefined }),
           ...(isDropped("discovery") && { discoveryState: undefined }),
@@ -299,11 +306,14 @@ export function createConnectorOAuth({
     async disconnect(id) {
       const entry = entryOf(id);
       const record = read(id);
-      // Gone here first: the service may be slow, or down.
-      vault.delete(id);
-      errors.delete(id);
-      onChange?.(id);
-      await revoke(entry, record).catch(() => {});
+      try {
+        // Gone here first: the service may be slow, or down.
+        vault.delete(id);
+      } finally {
+        errors.delete(id);
+        onChange?.(id);
+        await revoke(entry, record).catch(() => {});
+      }
       return { ok: true };
     },
     provider(id) {

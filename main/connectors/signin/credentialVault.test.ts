@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import fs, { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCredentialVault } from "./credentialVault.ts";
 
 /** Seals for one user only. */
@@ -53,6 +53,27 @@ test.each(["not JSON", '{"version":2,"records":{"a":"sealed"}}'])(
     expect(readFileSync(join(folder, aside ?? ""), "utf8")).toBe(text);
   },
 );
+
+test("what a full disk doesn't take is known all the same, and saved with the next change", () => {
+  const options = { file: join(folder, "credentials.json"), secretBox: boxOf("me") };
+  const vault = createCredentialVault(options);
+  vault.write("a", { redirectUri: "old" });
+  vault.write("b", { redirectUri: "b" });
+  const full = vi.spyOn(fs, "fsyncSync").mockImplementation(() => {
+    throw new Error("no space left on device");
+  });
+  try {
+    expect(() => vault.write("a", { redirectUri: "new" })).toThrow("no space");
+    expect(() => vault.delete("b")).toThrow("no space");
+  } finally {
+    full.mockRestore();
+  }
+  expect([vault.read("a"), vault.read("b")]).toEqual([{ redirectUri: "new" }, null]);
+  expect(readdirSync(folder)).toEqual(["credentials.json"]);
+  vault.write("c", {});
+  const restarted = createCredentialVault(options);
+  expect([restarted.read("a"), restarted.read("b")]).toEqual([{ redirectUri: "new" }, null]);
+});
 
 test("without secure storage nothing is read or written", () => {
   const vault = createCredentialVault({ file: join(folder, "credentials.json") });

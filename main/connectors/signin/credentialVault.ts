@@ -19,7 +19,10 @@ export interface ConnectorCredentialRecord {
   redirectUri?: string;
 }
 
-/** All of it is synchronous, and fails where credentials can't be kept safely. */
+/**
+ * All of it is synchronous, and fails where credentials can't be kept safely. What fails only because the file can't be
+ * written holds for as long as the program runs, and is saved with the next change.
+ */
 export interface CredentialVault {
   read(connectorId: string): ConnectorCredentialRecord | null;
   write(connectorId: string, record: ConnectorCredentialRecord): void;
@@ -59,37 +62,49 @@ export function createCredentialVault({
     return secretBox;
   }
 
+  /**
+   * What the file lacks, by connector, since it couldn't be written; null where an entry is to go. Services give some
+   * tokens only once: a disk that is full for a while must not sign the user out.
+   */
+  const unsaved = new Map<string, string | null>();
+
   /** Null for a file that this program can't have written so. */
-  function stored(): Record<string, string> | null {
+  function inFile(): Map<string, string> | null {
     let text: string;
     try {
       text = fs.readFileSync(file, "utf8");
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return new Map();
       throw new ConnectorAuthError("credential-store-corrupt", "Connector credentials could not be read.");
     }
     const document = parseJson(text);
     if (!isRecord(document) || document.version !== version || !isRecord(document.records)) return null;
     const entries = Object.entries(document.records);
-    return Object.fromEntries(
-      entries.filter((entry): entry is [string, string] => typeof entry[1] === "string"),
-    );
+    return new Map(entries.filter((entry): entry is [string, string] => typeof entry[1] === "string"));
   }
 
-  function store(change: (records: Map<string, string>) => void): void {
-    const known = stored();
+  function stored(): Map<string, string> {
+    const records = inFile() ?? new Map<string, string>();
+    for (const [id, sealed] of unsaved) {
+      if (sealed === null) records.delete(id);
+      else records.set(id, sealed);
+    }
+    return records;
+  }
+
+  function change(connectorId: string, sealed: string | null): void {
+    unsaved.set(connectorId, sealed);
     // It may be a newer program's, or worth mending by hand.
-    if (!known) fs.renameSync(file, `${file}.unreadable-${Date.now()}`);
-    const records = new Map(Object.entries(known ?? {}));
-    change(records);
+    if (!inFile()) fs.renameSync(file, `${file}.unreadable-${Date.now()}`);
     fs.mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-    atomicWriteFileSync(file, `${JSON.stringify({ version, records: Object.fromEntries(records) })}\n`);
+    atomicWriteFileSync(file, `${JSON.stringify({ version, records: Object.fromEntries(stored()) })}\n`);
+    unsaved.clear();
   }
 
   return {
     read(connectorId) {
       const { decrypt } = box();
-      const sealed = new Map(Object.entries(stored() ?? {})).get(connectorId);
+      const sealed = stored().get(connectorId);
       if (sealed === undefined) return null;
       try {
         const record = parseJson(decrypt(sealed));
@@ -100,13 +115,12 @@ export function createCredentialVault({
       }
     },
     write(connectorId, record) {
-      const sealed = box().encrypt(JSON.stringify(record));
-      store((records) => records.set(connectorId, sealed));
+      change(connectorId, box().encrypt(JSON.stringify(record)));
     },
     delete(connectorId) {
       box();
-      if (!Object.hasOwn(stored() ?? {}, connectorId)) return false;
-      store((records) => records.delete(connectorId));
+      if (!stored().has(connectorId)) return false;
+      change(connectorId, null);
       return true;
     },
     available: () => secretBox?.available === true,

@@ -143,19 +143,6 @@ export function findSchemeCallback(values: readonly string[]): string | null {
   return values.find((value) => parseSchemeCallback(value) !== null) ?? null;
 }
 
-/** Whether this copy was only started by the browser, to hand a link over to the one that runs. */
-export function shouldQuitForCallback({
-  platform,
-  supported,
-  argv,
-}: {
-  platform: NodeJS.Platform;
-  supported: boolean;
-  argv: readonly string[];
-}): boolean {
-  return platform === "win32" && !supported && findSchemeCallback(argv) !== null;
-}
-
 /** Why the answer of a connector's sign-in page can't be received here, or null. */
 export function redirectBlockReason(
   { redirectPolicy }: Pick<ConnectorAuth, "redirectPolicy">,
