@@ -1,7 +1,7 @@
 /** Adds up how the agent's turns went, from what memory kept of them. */
-import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import type { UsageSummary } from "../../../common/usageSummary.ts";
-import { estimateTurnCost, type ModelRates, modelRates } from "./modelRates.ts";
+import { type ModelRates, modelRates } from "./modelRates.ts";
+import { readTurn, type TurnUsage, type UsedTurn } from "./usedTurn.ts";
 
 const dayMs = 86_400_000;
 
@@ -20,179 +20,150 @@ export function clampUsageDays(days: unknown): number {
 
 export function summarizeUsage(
   episodes: readonly unknown[],
-  options: UsageSummaryOptions = {},
+  { now = 0, days = 7, bucketMs = dayMs, rates = modelRates }: UsageSummaryOptions = {},
 ): UsageSummary {
-  const { rates = modelRates } = options;
-  const now = amount(options.now) ?? 0;
-  const days = Math.max(1, Math.floor(options.days ?? 7));
-  const bucketMs = Math.max(1, Math.floor(options.bucketMs ?? dayMs));
-  const startMs = now - days * dayMs;
-
-  const turns = { total: 0, measured: 0, completed: 0, stopped: 0, errored: 0, unattended: 0 };
-  const whole: number[] = [];
-  const active: number[] = [];
-  const sums = { approvalWaits: 0, modelSamples: 0, toolRuns: 0, timedToolRuns: 0 };
-  let approvalMs: number | null = null;
-  let modelMs: number | null = null;
-  let toolMs: number | null = null;
-  const tokens = {
-    prompt: null as number | null,
-    completion: null as number | null,
-    total: null as number | null,
+  const period = {
+    startMs: now - Math.max(1, Math.floor(days)) * dayMs,
+    endMs: now,
+    bucketMs: Math.max(1, Math.floor(bucketMs)),
   };
-  let turnsReported = 0;
-  let turnsWithModel = 0;
-  let cost: number | null = null;
-  const models = new Set<string>();
-  const unpriced = new Set<string>();
-  const tools = new Map<string, { runs: number; totalMs: number | null }>();
-  const buckets = Array.from({ length: Math.max(1, Math.ceil((now - startMs) / bucketMs)) }, (_, index) => ({
-    startMs: startMs + index * bucketMs,
-    endMs: Math.min(now, startMs + (index + 1) * bucketMs),
-    turns: 0,
-    measuredTurns: 0,
-    whole: [] as number[],
-    active: [] as number[],
-    totalTokens: null as number | null,
-    estimatedCostUsd: null as number | null,
-  }));
-
-  function addTokens(told: UnknownRecord, model: string, bucket: (typeof buckets)[number]): void {
-    turnsReported++;
-    const [prompt, completion] = [amount(told.prompt), amount(told.completion)];
-    const total = amount(told.total) ?? addNullable(prompt, completion);
-    tokens.prompt = addNullable(tokens.prompt, prompt);
-    tokens.completion = addNullable(tokens.completion, completion);
-    tokens.total = addNullable(tokens.total, total);
-    bucket.totalTokens = addNullable(bucket.totalTokens, total);
-    const price = estimateTurnCost({ prompt, completion }, model, rates);
-    if (price === null && model && !Object.hasOwn(rates, model)) unpriced.add(model);
-    cost = addNullable(cost, price);
-    bucket.estimatedCostUsd = addNullable(bucket.estimatedCostUsd, price);
-  }
-
-  for (const episode of episodes) {
-    if (!isRecord(episode)) continue;
-    const { ts, outcome, usage, origin } = episode;
-    if (typeof ts !== "number" || !(ts >= startMs && ts <= now)) continue;
-    const bucket = buckets[Math.min(buckets.length - 1, Math.floor((ts - startMs) / bucketMs))];
-    if (!bucket) continue;
-    turns.total++;
-    bucket.turns++;
-    if (outcome === "accepted" || outcome === "completed") turns.completed++;
-    else if (outcome === "error") turns.errored++;
-    else if (typeof outcome === "string" && outcome) turns.stopped++;
-    if (episode.unattended === true || (isRecord(origin) && origin.surface === "hook")) turns.unattended++;
-    if (!isRecord(usage)) continue;
-
-    turns.measured++;
-    bucket.measuredTurns++;
-    const waitedMs = amount(usage.approvalMs);
-    approvalMs = addNullable(approvalMs, waitedMs);
-    sums.approvalWaits += amount(usage.approvalWaits) ?? 0;
-    const turnMs = amount(usage.turnMs);
-    if (turnMs !== null) {
-      const activeMs = Math.max(0, turnMs - (waitedMs ?? 0));
-      for (const { list, ms } of [
-        { list: whole, ms: turnMs },
-        { list: bucket.whole, ms: turnMs },
-        { list: active, ms: activeMs },
-        { list: bucket.active, ms: activeMs },
-      ]) {
-        list.push(ms);
-      }
-    }
-    const rounds = amount(usage.modelRounds) ?? 0;
-    modelMs = addNullable(modelMs, amount(usage.modelMs));
-    if (amount(usage.modelMs) !== null) sums.modelSamples += rounds;
-    if (rounds > 0) turnsWithModel++;
-    const runs = amount(usage.toolRuns) ?? 0;
-    toolMs = addNullable(toolMs, amount(usage.toolMs));
-    sums.toolRuns += runs;
-    if (amount(usage.toolMs) !== null) sums.timedToolRuns += runs;
-    for (const entry of Array.isArray(usage.tools) ? usage.tools.filter(isRecord) : []) {
-      const tool = trimmed(entry.tool);
-      if (!tool) continue;
-      const known = tools.get(tool) ?? { runs: 0, totalMs: null };
-      tools.set(tool, {
-        runs: known.runs + (amount(entry.runs) ?? 0),
-        totalMs: addNullable(known.totalMs, amount(entry.ms)),
-      });
-    }
-    const model = typeof usage.model === "string" ? usage.model : "";
-    if (model) models.add(model);
-    if (isRecord(usage.tokens)) addTokens(usage.tokens, model, bucket);
-  }
-
+  const turns = episodes
+    .flatMap((episode) => readTurn(episode, rates) ?? [])
+    .filter(({ ts }) => ts >= period.startMs && ts <= now);
+  const used = turns.flatMap(({ usage }) => usage ?? []);
+  const ended = (end: UsedTurn["end"]) => turns.filter((turn) => turn.end === end).length;
   return {
-    period: { startMs, endMs: now, bucketMs },
+    period,
     turns: {
-      ...turns,
-      unmeasured: turns.total - turns.measured,
-      successRate: meanOrNull(turns.completed, turns.total),
+      total: turns.length,
+      measured: used.length,
+      unmeasured: turns.length - used.length,
+      completed: ended("completed"),
+      stopped: ended("stopped"),
+      errored: ended("errored"),
+      unattended: turns.filter(({ unattended }) => unattended).length,
+      successRate: meanOrNull(ended("completed"), turns.length),
     },
-    latency: {
-      turnMeanMs: mean(whole),
-      turnMedianMs: percentile(whole, 0.5),
-      turnP90Ms: percentile(whole, 0.9),
-      turnSamples: whole.length,
-      activeMeanMs: mean(active),
-      activeMedianMs: percentile(active, 0.5),
-      activeP90Ms: percentile(active, 0.9),
-      activeSamples: active.length,
-      approvalMs,
-      approvalWaits: sums.approvalWaits,
-      modelMeanMs: meanOrNull(modelMs, sums.modelSamples),
-      modelSamples: sums.modelSamples,
-      toolMeanMs: meanOrNull(toolMs, sums.timedToolRuns),
-      toolRuns: sums.toolRuns,
-    },
-    tokens:
-      turnsReported === 0
-        ? null
-        : { ...tokens, turnsReported, turnsUnreported: Math.max(0, turnsWithModel - turnsReported) },
-    cost: {
-      estimatedUsd: cost,
-      currency: "USD",
-      basis: cost === null ? "unavailable" : "estimate",
-      reason: costReason(cost, turnsReported > 0, models, unpriced),
-      modelsWithoutRate: [...unpriced].sort(),
-    },
-    tools: [...tools]
-      .map(([tool, { runs, totalMs }]) => ({ tool, runs, totalMs, meanMs: meanOrNull(totalMs, runs) }))
-      .sort(
-        (one, other) =>
-          (other.totalMs ?? 0) - (one.totalMs ?? 0) ||
-          other.runs - one.runs ||
-          one.tool.localeCompare(other.tool),
-      ),
-    buckets: buckets.map(({ whole, active, ...bucket }) => ({
-      ...bucket,
-      meanTurnMs: mean(whole),
-      meanActiveMs: mean(active),
-    })),
+    latency: latencyOf(used),
+    tokens: tokensOf(used),
+    cost: costOf(used, rates),
+    tools: toolsOf(used),
+    buckets: bucketsOf(turns, period),
   };
 }
 
-function costReason(
-  cost: number | null,
-  hasTokens: boolean,
-  models: ReadonlySet<string>,
-  unpriced: ReadonlySet<string>,
-): string | null {
-  const list = (names: ReadonlySet<string>) => [...names].sort().join(", ");
-  if (cost !== null) return unpriced.size > 0 ? `partial: no rate for ${list(unpriced)}` : null;
-  if (!hasTokens) return "the service reported no token usage for these turns";
-  return `no published rate for ${list(models) || "this model"}`;
+function latencyOf(used: readonly TurnUsage[]): UsageSummary["latency"] {
+  const whole = known(used, "turnMs");
+  const active = known(used, "activeMs");
+  const timed = (time: "modelMs" | "toolMs") => used.filter((turn) => turn[time] !== null);
+  const modelSamples = countOf(timed("modelMs"), "modelRounds");
+  return {
+    turnMeanMs: mean(whole),
+    turnMedianMs: percentile(whole, 0.5),
+    turnP90Ms: percentile(whole, 0.9),
+    turnSamples: whole.length,
+    activeMeanMs: mean(active),
+    activeMedianMs: percentile(active, 0.5),
+    activeP90Ms: percentile(active, 0.9),
+    activeSamples: active.length,
+    approvalMs: sumOrNull(known(used, "approvalMs")),
+    approvalWaits: countOf(used, "approvalWaits"),
+    modelMeanMs: meanOrNull(sumOrNull(known(used, "modelMs")), modelSamples),
+    modelSamples,
+    toolMeanMs: meanOrNull(sumOrNull(known(used, "toolMs")), countOf(timed("toolMs"), "toolRuns")),
+    toolRuns: countOf(used, "toolRuns"),
+  };
 }
 
-/** A number as it may be counted, or null. */
-function amount(value: unknown): number | null {
-  return typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : null;
+function tokensOf(used: readonly TurnUsage[]): UsageSummary["tokens"] {
+  const told = used.flatMap(({ tokens }) => tokens ?? []);
+  if (told.length === 0) return null;
+  return {
+    prompt: sumOrNull(known(told, "prompt")),
+    completion: sumOrNull(known(told, "completion")),
+    total: sumOrNull(known(told, "total")),
+    turnsReported: told.length,
+    turnsUnreported: Math.max(0, used.filter(({ modelRounds }) => modelRounds > 0).length - told.length),
+  };
 }
 
-function addNullable(sum: number | null, value: number | null): number | null {
-  return value === null ? sum : (sum ?? 0) + value;
+function costOf(used: readonly TurnUsage[], rates: ModelRates): UsageSummary["cost"] {
+  const estimatedUsd = sumOrNull(known(used, "costUsd"));
+  const isTold = used.some(({ tokens }) => tokens);
+  const models = modelsOf(used);
+  const modelsWithoutRate = modelsOf(used.filter(({ tokens }) => tokens)).filter(
+    (model) => !Object.hasOwn(rates, model),
+  );
+  let reason: string | null = null;
+  if (estimatedUsd !== null) {
+    if (modelsWithoutRate.length > 0) reason = `partial: no rate for ${modelsWithoutRate.join(", ")}`;
+  } else if (isTold) reason = `no published rate for ${models.join(", ") || "this model"}`;
+  else reason = "the service reported no token usage for these turns";
+  const basis = estimatedUsd === null ? "unavailable" : "estimate";
+  return { estimatedUsd, currency: "USD", basis, reason, modelsWithoutRate };
+}
+
+function modelsOf(used: readonly TurnUsage[]): string[] {
+  return [...new Set(used.map(({ model }) => model).filter(Boolean))].sort();
+}
+
+function toolsOf(used: readonly TurnUsage[]): UsageSummary["tools"] {
+  const tools = new Map<string, TurnUsage["tools"]>();
+  for (const run of used.flatMap((turn) => turn.tools)) {
+    const runs = tools.get(run.tool) ?? [];
+    tools.set(run.tool, runs);
+    runs.push(run);
+  }
+  return [...tools]
+    .map(([tool, entries]) => {
+      const runs = countOf(entries, "runs");
+      const totalMs = sumOrNull(known(entries, "ms"));
+      return { tool, runs, totalMs, meanMs: meanOrNull(totalMs, runs) };
+    })
+    .sort(
+      (one, other) =>
+        (other.totalMs ?? 0) - (one.totalMs ?? 0) ||
+        other.runs - one.runs ||
+        one.tool.localeCompare(other.tool),
+    );
+}
+
+function bucketsOf(
+  turns: readonly UsedTurn[],
+  { startMs, endMs, bucketMs }: UsageSummary["period"],
+): UsageSummary["buckets"] {
+  const length = Math.max(1, Math.ceil((endMs - startMs) / bucketMs));
+  const buckets = Array.from({ length }, (): UsedTurn[] => []);
+  // What ended just now belongs to the last one.
+  for (const turn of turns) {
+    buckets[Math.min(buckets.length - 1, Math.floor((turn.ts - startMs) / bucketMs))]?.push(turn);
+  }
+  return buckets.map((bucket, index) => {
+    const used = bucket.flatMap(({ usage }) => usage ?? []);
+    return {
+      startMs: startMs + index * bucketMs,
+      endMs: Math.min(endMs, startMs + (index + 1) * bucketMs),
+      turns: bucket.length,
+      measuredTurns: used.length,
+      meanTurnMs: mean(known(used, "turnMs")),
+      meanActiveMs: mean(known(used, "activeMs")),
+      totalTokens: tokensOf(used)?.total ?? null,
+      estimatedCostUsd: sumOrNull(known(used, "costUsd")),
+    };
+  });
+}
+
+/** The values that were measured. */
+function known<Key extends string>(records: readonly { [K in Key]: number | null }[], key: Key): number[] {
+  return records.flatMap((record) => record[key] ?? []);
+}
+
+function countOf<Key extends string>(records: readonly { [K in Key]: number }[], key: Key): number {
+  return sumOrNull(known(records, key)) ?? 0;
+}
+
+function sumOrNull(values: readonly number[]): number | null {
+  return values.length === 0 ? null : values.reduce((sum, value) => sum + value, 0);
 }
 
 function meanOrNull(sum: number | null, count: number): number | null {
@@ -200,10 +171,7 @@ function meanOrNull(sum: number | null, count: number): number | null {
 }
 
 function mean(values: readonly number[]): number | null {
-  return meanOrNull(
-    values.reduce((sum, value) => sum + value, 0),
-    values.length,
-  );
+  return meanOrNull(sumOrNull(values), values.length);
 }
 
 /** The nearest value that so many don't go beyond. */
