@@ -1,13 +1,17 @@
 /** The life of the program: what it prepares, what it builds when the desktop is ready, and how it ends. */
 import { resolve } from "node:path";
 import type { ConnectorCatalogEntry } from "../../common/connectors/connectorEntry.ts";
+import { createSharedRoutines } from "../automation/routines/store/sharedRoutines.ts";
 import type { RemoteService } from "../companion/remote/remoteService.ts";
 import { ensureLoginShellEnv } from "../core/process/loginShellEnv.ts";
 import type { AgentQuery } from "../jobs/agents/agentRuntime.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
 import { startAccount } from "./account/startAccount.ts";
+import { registerRoutineHandlers } from "./automation/routineHandlers.ts";
 import { openHooks, startHooks } from "./automation/startHooks.ts";
+import { startRoutines } from "./automation/startRoutines.ts";
+import { startToolbelts } from "./automation/startToolbelts.ts";
 import { createDesktopSight } from "./captures/desktopSight.ts";
 import { createOverlayCaptures } from "./captures/overlayCaptures.ts";
 import { startChats } from "./chats/startChats.ts";
@@ -109,8 +113,14 @@ function startProgram(program: Program, contents: ProgramContents): void {
       sessions.store.cleanup();
     });
     settings.changes.on("tools", tools.rebuild);
+    const sharedRoutines = createSharedRoutines();
     const feeds = program.attempt("feeds", () =>
-      startFeeds(program, { settings: settings.store, telemetry, notifications }),
+      startFeeds(program, {
+        settings: settings.store,
+        telemetry,
+        notifications,
+        routines: sharedRoutines.routinesFeedHandler,
+      }),
     );
     feeds?.follow("intelligence", tools.rebuild);
     const agents = program.attempt("delegation", () =>
@@ -141,6 +151,9 @@ function startProgram(program: Program, contents: ProgramContents): void {
     });
     const { suggestions } = context;
     onChatPage.push(() => suggestions.sendSuggestions());
+    const routines = program.attempt("routines", () =>
+      startRoutines(program, { settings, tools, chosenAgent: agents?.chosen }),
+    );
     const hooks = program.attempt("stored hooks", () => openHooks(program, settings.store));
     const chats = startChats(program, {
       settings,
@@ -155,14 +168,25 @@ function startProgram(program: Program, contents: ProgramContents): void {
       notifications,
       captures,
       hooks: hooks ?? undefined,
+      routineSkill: routines?.routineSkillForTools,
     });
     const { services } = chats;
+    const { tellCatalog } = registerRoutineHandlers(program, {
+      engine: routines,
+      shared: sharedRoutines,
+      tools,
+      services,
+      chat: sessions.chat,
+    });
+    feeds?.follow("routines", tellCatalog);
     if (hooks) {
       program.attempt("hooks", () =>
         startHooks(program, { hooks, settings, chats, chatWindow, notifications }),
       );
     }
     program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
+    // The first tools that it sees are the ones that aren't new, so that all have to be there.
+    program.attempt("toolbelts", () => startToolbelts(program, { tools, toolTrials }));
     const { isFamiliar } = context;
     let remote: RemoteService | null = null;
     const live = program.attempt("voice", () =>
@@ -192,6 +216,8 @@ function startProgram(program: Program, contents: ProgramContents): void {
         notifications,
         remote,
         retentionPolicy: sessions.retention,
+        routines,
+        recentEpisodes: context.recentEpisodes,
       }),
     );
     program.attempt("desktop", () =>

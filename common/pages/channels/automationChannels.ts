@@ -10,7 +10,18 @@ import type {
   HookSummary,
   HooksSettings,
 } from "../../hooks/hookViews.ts";
-import type { UnknownRecord } from "../../records.ts";
+import type {
+  CatalogRoutine,
+  ImportedRoutine,
+  ListedRoutine,
+  Routine,
+  RoutineAttempt,
+  RoutineAttemptRequest,
+  RoutineBundle,
+  RoutineDraftNote,
+  RoutineLists,
+  RoutineReply,
+} from "../../routines/routine.ts";
 import type { HistoryRow } from "../../sessions/sessionRecords.ts";
 import type { HookDeletionDisposition } from "../../settings/settings.ts";
 import type { PulledTrigger, Trigger, TriggerDeletion, TriggerSave } from "../../triggers/trigger.ts";
@@ -60,17 +71,32 @@ export const automationRequests = {
   >("mivo:hook-test-event"),
 
   // Routines
-  listRoutines: request<[]>("mivo:routines-list"),
-  saveRoutine: request<[input: UnknownRecord, id?: string]>("mivo:routine-save"),
-  deleteRoutine: request<[id: string]>("mivo:routine-delete"),
-  attemptRoutine: request<[attempt: UnknownRecord]>("mivo:routine-attempt"),
-  patchRoutine: request<[patch: UnknownRecord]>("mivo:routine-patch"),
-  draftRoutine: request<[source: UnknownRecord]>("mivo:routine-draft"),
-  draftRoutineFromSentence: request<[source: UnknownRecord]>("mivo:routine-draft-sentence"),
-  exportRoutine: request<[id: string]>("mivo:routine-export"),
-  importRoutine: request<[bundle: unknown]>("mivo:routine-import"),
-  routineCatalog: request<[]>(),
-  installCatalogRoutine: request<[id: string]>("mivo:routine-catalog-install"),
+  listRoutines: request<[], RoutineLists>("mivo:routines-list"),
+  saveRoutine: request<[input: object, id?: string], RoutineReply<{ routine: Routine }>>("mivo:routine-save"),
+  deleteRoutine: request<[id: string], { ok: boolean; routines: ListedRoutine[] }>("mivo:routine-delete"),
+  attemptRoutine: request<[attempt: RoutineAttemptRequest], RoutineReply<RoutineAttempt>>(
+    "mivo:routine-attempt",
+  ),
+  patchRoutine: request<
+    [patch: { id: string; stepId: string; candidateId: string }],
+    RoutineReply<{ routine: Routine }>
+  >("mivo:routine-patch"),
+  draftRoutine: request<
+    [source: { sessionId: string; name: string; description: string }],
+    RoutineReply<{ routine: Routine; notes: RoutineDraftNote[] }>
+  >("mivo:routine-draft"),
+  draftRoutineFromSentence: request<
+    [source: { sentence: string; name?: string; description?: string; cwd?: string }],
+    RoutineReply<RoutineAttempt & { source: string; notes: RoutineDraftNote[] }>
+  >("mivo:routine-draft-sentence"),
+  exportRoutine: request<[id: string], { ok: true; bundle: RoutineBundle } | { ok: false; error: string }>(
+    "mivo:routine-export",
+  ),
+  importRoutine: request<[bundle: unknown], RoutineReply<ImportedRoutine>>("mivo:routine-import"),
+  routineCatalog: request<[], { catalog: CatalogRoutine[] }>(),
+  installCatalogRoutine: request<[id: string], RoutineReply<ImportedRoutine> & { catalog: CatalogRoutine[] }>(
+    "mivo:routine-catalog-install",
+  ),
 };
 
 export const automationEvents = {
@@ -78,5 +104,5 @@ export const automationEvents = {
   triggersChanged: event<{ triggers: Trigger[] }>(),
   triggerDraftResolved: event<{ token: string; status: string }>(),
   hookChanged: event<HookChange>(),
-  routineCatalogChanged: event<{ catalog: unknown }>(),
+  routineCatalogChanged: event<{ catalog: CatalogRoutine[] }>(),
 };

@@ -9,6 +9,7 @@ import type {
 } from "../../connectors/distribution.ts";
 import type { RuntimeComposition } from "../../connectors/runtimeComposition.ts";
 import type { UnknownRecord } from "../../records.ts";
+import type { ToolbeltReply, ToolbeltSnapshot } from "../../tools/toolbelts.ts";
 import type { ToolRow } from "../../tools/toolRow.ts";
 import type { TriedTool } from "../pageRecords.ts";
 import { event, eventOnceLoaded, request } from "./pageOperation.ts";
@@ -38,20 +39,28 @@ export const toolRequests = {
   catalogRevokeConfinementOverride: request<[keyId: string], CatalogMutationResult>(),
 
   // Toolbelts
-  listToolbelts: request<[]>("mivo:toolbelts-list"),
-  createToolbelt: request<[input: UnknownRecord]>("mivo:toolbelt-create"),
-  renameToolbelt: request<[input: UnknownRecord]>("mivo:toolbelt-rename"),
-  deleteToolbelt: request<[input: unknown]>("mivo:toolbelt-delete"),
-  addToolbeltTool: request<[input: UnknownRecord]>("mivo:toolbelt-add-tool"),
-  removeToolbeltTool: request<[input: UnknownRecord]>("mivo:toolbelt-remove-tool"),
-  reorderToolbeltTools: request<[input: UnknownRecord]>("mivo:toolbelt-reorder"),
-  setToolbeltAskOnInstall: request<[input: unknown]>("mivo:toolbelt-set-ask-on-install"),
-  resolveToolbeltInstallPrompt: request<[input: unknown]>("mivo:toolbelt-resolve-install-prompt"),
+  listToolbelts: request<[], ToolbeltSnapshot>("mivo:toolbelts-list"),
+  createToolbelt: request<[input: { name: string; tools?: readonly string[] }], ToolbeltReply>(
+    "mivo:toolbelt-create",
+  ),
+  renameToolbelt: request<[input: { id: string; name: string }], ToolbeltReply>("mivo:toolbelt-rename"),
+  deleteToolbelt: request<[id: string], ToolbeltReply>("mivo:toolbelt-delete"),
+  addToolbeltTool: request<[input: { id: string; tool: string }], ToolbeltReply>("mivo:toolbelt-add-tool"),
+  removeToolbeltTool: request<[input: { id: string; tool: string }], ToolbeltReply>(
+    "mivo:toolbelt-remove-tool",
+  ),
+  reorderToolbeltTools: request<[input: { id: string; tools: readonly string[] }], ToolbeltReply>(
+    "mivo:toolbelt-reorder",
+  ),
+  setToolbeltAskOnInstall: request<[asks: boolean], ToolbeltReply>("mivo:toolbelt-set-ask-on-install"),
+  resolveToolbeltInstallPrompt: request<[tools?: readonly string[]], ToolbeltReply>(
+    "mivo:toolbelt-resolve-install-prompt",
+  ),
 };
 
 export const toolEvents = {
   showTools: eventOnceLoaded("chat"),
   connectorsChanged: event<ConnectorRow[]>(),
-  toolbeltsChanged: event<unknown>(),
-  toolbeltInstallPrompt: event<{ tools: unknown[] }>(),
+  toolbeltsChanged: event<ToolbeltSnapshot>(),
+  toolbeltInstallPrompt: event<{ tools: string[] }>(),
 };

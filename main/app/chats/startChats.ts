@@ -46,6 +46,7 @@ export interface ChatsOptions {
   notifications: Pick<NotificationsArea, "add">;
   captures: OverlayCaptures;
   hooks?: KnownHooks;
+  routineSkill?: TurnServices["routineSkill"];
 }
 
 export interface ChatsArea {
@@ -67,7 +68,7 @@ export interface ChatsArea {
 export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
   const { settings, telemetry, sessions, tools, chatWindow, jobs, context, connectors, toolTrials } = options;
-  const { notifications, captures, hooks } = options;
+  const { notifications, captures, hooks, routineSkill } = options;
   const { store, snapshots, chat, traceModel } = sessions;
   const { platform, arch, isPackaged } = shell.app;
 
@@ -100,6 +101,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     },
     observeTools: telemetry.observeTools,
     connectors,
+    routineSkill,
     ...context.forTurns,
   };
 

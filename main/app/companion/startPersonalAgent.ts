@@ -1,9 +1,12 @@
 import { join } from "node:path";
+import { maintenanceProposals } from "../../automation/routines/maintenanceProposals.ts";
+import type { RoutineEngine } from "../../automation/routines/routineEngine.ts";
 import {
   createPersonalAgent,
   type PersonalAgentOptions,
 } from "../../companion/personal/loop/personalAgent.ts";
 import type { RemoteService } from "../../companion/remote/remoteService.ts";
+import type { ContextArea } from "../context/startContext.ts";
 import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -12,12 +15,17 @@ export interface PersonalOptions extends Pick<PersonalAgentOptions, "retentionPo
   settings: Pick<SettingsArea, "changes">;
   notifications: Pick<NotificationsArea, "add">;
   remote: Pick<RemoteService, "publishBrief"> | null;
+  routines: Pick<RoutineEngine, "list"> | null;
+  recentEpisodes: ContextArea["recentEpisodes"];
 }
+
+/** The last turns by which it is told how routines fared. */
+const episodesForMaintenance = 2000;
 
 /** Looks every hour, if the user wants it, at what waits for them. */
 export function startPersonalAgent(
   { env, userDataDir, log, atQuit }: Program,
-  { settings, notifications, remote, ...options }: PersonalOptions,
+  { settings, notifications, remote, routines, recentEpisodes, ...options }: PersonalOptions,
 ): void {
   const agent = createPersonalAgent({
     ...options,
@@ -25,6 +33,12 @@ export function startPersonalAgent(
     env,
     notify: notifications.add,
     publishBrief: remote?.publishBrief,
+    maintenanceProposals: (record) =>
+      maintenanceProposals({
+        ...record,
+        routines: routines?.list() ?? [],
+        episodes: recentEpisodes?.(episodesForMaintenance),
+      }),
     log,
   });
   settings.changes.on("personal agent", agent.sync);

@@ -1,5 +1,6 @@
 /** What the program knows of the user's work besides the present chat. */
 
+import type { UnknownRecord } from "../../../common/records.ts";
 import { lastTurnOutcome, unblockSuggestions } from "../../context/suggestions/unblockSuggestions.ts";
 import type { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
@@ -26,6 +27,8 @@ export interface ContextArea {
   suggestions: SuggestionsArea;
   /** Whether the user worked at a path lately. */
   isFamiliar(path: string): boolean;
+  /** What memory keeps of the last turns; missing without a memory. */
+  recentEpisodes?(limit: number): readonly UnknownRecord[];
 }
 
 export interface ContextOptions {
@@ -72,5 +75,6 @@ export function startContext(program: Program, options: ContextOptions): Context
     },
     suggestions,
     isFamiliar: (path) => memory?.isFamiliar(path) ?? false,
+    recentEpisodes: memory ? (limit) => memory.recentEpisodes(limit) : undefined,
   };
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type FeedsService, startFeedsService } from "../../../testing/feedsService.ts";
-import { programForTests } from "../../../testing/runningProgram.ts";
+import { next, programForTests } from "../../../testing/runningProgram.ts";
 
 const running = programForTests();
 let service: FeedsService;
@@ -33,9 +33,24 @@ test("delivered rules and connectors are used at once and after a restart, and r
   service.deliver("models/served", { format: 1, entries: [] });
   await page.saveSettings({ feedUpdates: { models: "manual" } });
   const { feeds } = await page.checkFeeds();
-  expect(feeds.map(({ feed }) => feed)).toEqual(["intelligence", "connectors", "models"]);
+  expect(feeds.map(({ feed }) => feed)).toEqual(["intelligence", "connectors", "routines", "models"]);
   expect(await page.updateFeedItem("models/served")).toMatchObject({
     status: "applied",
-    state: { feeds: [{}, {}, { items: [{ status: "installed" }] }] },
+    state: { feeds: [{}, {}, {}, { items: [{ status: "installed" }] }] },
+  });
+});
+
+test("a routine that others publish is offered, and installed only when the user takes it", async () => {
+  const page = await running.start({ MORVANE_MIVO_FEEDS_URL: service.url });
+  const routine = { name: "look", steps: [{ tool: "list_dir" }], graduated: true, cleanRuns: 9 };
+  service.deliver("routines/team", { format: 1, routines: [{ id: "ours", routine }] });
+  const offered = next(page.onRoutineCatalogChanged);
+  await page.checkFeeds();
+  expect(await offered).toMatchObject({ catalog: [{ id: "ours", steps: 1, derived: { tier: "safe" } }] });
+  expect((await page.listRoutines()).routines).toEqual([]);
+  expect(await page.installCatalogRoutine("ours")).toMatchObject({
+    ok: true,
+    routines: [{ id: "look", graduated: false, cleanRuns: 0 }],
+    catalog: [],
   });
 });

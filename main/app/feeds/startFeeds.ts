@@ -4,7 +4,11 @@ import { join } from "node:path";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { textOf } from "../../../common/records.ts";
 import type { FeedUpdate } from "../../../common/settings/feedStatus.ts";
-import { DeliveryFeeds, type FeedCheckResult } from "../../connectors/feeds/deliveryFeeds.ts";
+import {
+  DeliveryFeeds,
+  type FeedCheckResult,
+  type FeedHandler,
+} from "../../connectors/feeds/deliveryFeeds.ts";
 import { feedHandlers } from "../../connectors/feeds/feedHandlers.ts";
 import { atomicWriteFileSync } from "../../core/files/atomicWrite.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
@@ -16,6 +20,8 @@ export interface FeedsOptions {
   settings: SettingsStore;
   telemetry: Pick<TelemetryArea, "record">;
   notifications: Pick<NotificationCenter, "announceOnce">;
+  /** Takes in the routines of others. */
+  routines: FeedHandler;
 }
 
 export interface FeedsArea {
@@ -30,14 +36,14 @@ const checkIntervalMs = 6 * 3_600_000;
 
 export function startFeeds(
   { shell, env, userDataDir, log, pages, tell, attempt }: Program,
-  { settings, telemetry, notifications }: FeedsOptions,
+  { settings, telemetry, notifications, routines }: FeedsOptions,
 ): FeedsArea {
   const file = join(userDataDir, "feeds.json");
   const feeds = new DeliveryFeeds({
     url: env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds,
     appVersion: shell.app.version,
     platform: shell.app.platform,
-    handlers: feedHandlers,
+    handlers: feedHandlers(routines),
     readState: () => (existsSync(file) ? readFileSync(file, "utf8") : null),
     writeState: (text) => atomicWriteFileSync(file, text),
     readScope() {

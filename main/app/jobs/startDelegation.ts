@@ -1,3 +1,4 @@
+import type { FrontierConfig } from "../../../common/tools/services.ts";
 import { cachedHarnessDetection } from "../../harness-detect/harnessDetection.ts";
 import { type AgentJobs, agentModel, createAgentJobs } from "../../jobs/agents/agentJobs.ts";
 import { type AgentQuery, createAgentSdkRuntime } from "../../jobs/agents/agentRuntime.ts";
@@ -19,11 +20,16 @@ export interface DelegationOptions {
   agentQuery?: AgentQuery;
 }
 
+export interface DelegationArea extends Pick<AgentJobs, "answer"> {
+  /** The agent that the user chose, with how it is run once. */
+  chosen(): FrontierConfig | undefined;
+}
+
 /** The coding agents of this machine, to which larger work is handed. */
 export function startDelegation(
   { env, pages, atQuit }: Program,
   { settings, jobs, tools, agentQuery }: DelegationOptions,
-): Pick<AgentJobs, "answer"> {
+): DelegationArea {
   const load = () => settings.store.load();
   const hasRuntime = env.MORVANE_MIVO_FRONTIER_RUNTIME === "claude-sdk";
   const agents = createAgentJobs({
@@ -34,14 +40,14 @@ export function startDelegation(
   });
   jobs.stoppedBy(agents.stop);
   const double = createTestFrontierRunner(env);
-  tools.feed(() => {
-    if (double) return { frontier: double };
+  const chosen = (): FrontierConfig | undefined => {
+    if (double) return double;
     const target = chooseDelegationTarget(load().frontier, availableTargets(installedFrontierAgents()));
-    if (!target) return {};
-    return {
-      frontier: { target, runner: runFrontierCli, ...agentModel(target, load()) },
-      dispatch: agents.dispatch,
-    };
+    return target ? { target, runner: runFrontierCli, ...agentModel(target, load()) } : undefined;
+  };
+  tools.feed(() => {
+    const frontier = chosen();
+    return { ...(frontier && { frontier }), ...(frontier?.target && { dispatch: agents.dispatch }) };
   });
   tools.rebuild();
   const detect = cachedHarnessDetection();
@@ -53,5 +59,5 @@ export function startDelegation(
   });
   pages.handle("answerAgentQuestion", (_, answer) => agents.answer(answer));
   atQuit("coding agents", agents.stopAll);
-  return agents;
+  return { answer: agents.answer, chosen };
 }

@@ -6,6 +6,7 @@ const quitOrder = [
   "sign-in",
   "telemetry",
   "hooks",
+  "routines",
   "voice",
   "personal agent",
   "remote devices",

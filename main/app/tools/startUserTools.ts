@@ -3,7 +3,6 @@ import { isRecord, textOf } from "../../../common/records.ts";
 import type { UserToolDefinition } from "../../../common/tools/services.ts";
 import { parseUserTools } from "../../connectors/userTools.ts";
 import { changeUserTools } from "../../connectors/userToolsChange.ts";
-import { isOnPath } from "../../core/process/searchPath.ts";
 import { reservedToolNames } from "../../tools/registry/toolNames.ts";
 import {
   armTool,
@@ -15,6 +14,7 @@ import {
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
+import { toolMachine } from "./toolMachine.ts";
 import type { ToolRegistryService } from "./toolRegistryService.ts";
 import { buildToolList } from "./toolRows.ts";
 
@@ -24,21 +24,21 @@ export interface UserToolsOptions {
   tools: ToolRegistryService;
 }
 
-/** What tools may use of every desktop. */
-const desktopServices = { spawn: true, capture: true, clipboard: true, images: true };
-
 /** Keeps a tool that is tried out to one chat. */
 export interface ToolTrials {
   /** A new chat takes what waits for it, and ends the trial of the one before. */
   claim(sessionId: string): void;
   release(sessionId: string): void;
+  /** Of what is tried out. */
+  names(): string[];
 }
 
 /** The tools that the user makes of commands: those of the settings, and one that is tried out. */
 export function startUserTools(
-  { pages, shell, env, home }: Program,
+  program: Program,
   { settings, telemetry, tools }: UserToolsOptions,
 ): ToolTrials {
+  const { pages } = program;
   let trial: TrialTools<UserToolDefinition> = armTool<UserToolDefinition>(null);
   const parse = (value: unknown) => parseUserTools(value, { reserved: reservedToolNames });
   const namesOf = (known: readonly UserToolDefinition[]) => known.map(({ name }) => name);
@@ -56,15 +56,10 @@ export function startUserTools(
   tools.rebuild();
 
   pages.handle("listTools", () =>
-    buildToolList(
-      tools.current(),
-      {
-        platform: shell.app.platform,
-        hasBin: (name) => isOnPath(name, { env, home }),
-        capabilities: desktopServices,
-      },
-      { trial: namesOf(trial.tools), own: namesOf(parse(settings.store.ownUserTools()).tools) },
-    ),
+    buildToolList(tools.current(), toolMachine(program), {
+      trial: namesOf(trial.tools),
+      own: namesOf(parse(settings.store.ownUserTools()).tools),
+    }),
   );
   pages.handle("tryTool", (_, given): TriedTool => {
     const { name, examplePrompt, proactive } = isRecord(given) ? given : {};
@@ -85,5 +80,6 @@ export function startUserTools(
   return {
     claim: (sessionId) => change(claimArmedTools(trial, sessionId)),
     release: (sessionId) => change(releaseArmedTools(trial, sessionId)),
+    names: () => namesOf(trial.tools),
   };
 }

@@ -16,6 +16,8 @@ export interface ToolRegistryService {
   /** Adds what an area of the program offers to tools; it counts from the next `rebuild` on. */
   feed(source: ToolSource): void;
   rebuild(): void;
+  /** Runs with the present tools, and again after each rebuild. */
+  onRebuild(follow: (registry: ToolRegistry) => void): void;
   /** Tools for one turn whose work is to remember where it came from. */
   buildFor(request: ToolsRequest): ToolRegistry;
 }
@@ -24,12 +26,18 @@ export function createToolRegistryService(): ToolRegistryService {
   const sources: ToolSource[] = [];
   const buildFor = (request: ToolsRequest) =>
     buildToolRegistry(Object.assign({}, ...sources.map((source) => source(request))));
+  const followers: ((registry: ToolRegistry) => void)[] = [];
   let registry = buildFor({});
   return {
     current: () => registry,
     feed: (source) => void sources.push(source),
     rebuild() {
       registry = buildFor({});
+      for (const follow of followers) follow(registry);
+    },
+    onRebuild(follow) {
+      followers.push(follow);
+      follow(registry);
     },
     buildFor,
   };

@@ -1,8 +1,9 @@
 /** Connectors that came with a feed. They can be shown and recommended, but hold nothing that could be started. */
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
-import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, textOf } from "../../../common/records.ts";
 import { shortField } from "../../../common/text/text.ts";
 import { weakerTrust } from "../../../common/tools/trust.ts";
+import { provenanceOf, texts } from "./feedFields.ts";
 import { feedName } from "./feedIndex.ts";
 
 let delivered: readonly ConnectorCatalogEntry[] = [];
@@ -62,23 +63,4 @@ function parseCatalogFeedEntry(value: unknown): ConnectorCatalogEntry | null {
     offerWhen: texts(value.offerWhen, 24, 80),
     delivered: true,
   };
-}
-
-function provenanceOf(value: unknown): ConnectorCatalogEntry["provenance"] {
-  const { author, registries, license, url }: UnknownRecord = isRecord(value) ? value : {};
-  const page = shortField(url, 400);
-  return {
-    author: shortField(author, 80),
-    registries: texts(registries, 24, 80),
-    license: shortField(license, 40),
-    url: URL.canParse(page) && new URL(page).protocol === "https:" ? page : "",
-  };
-}
-
-function texts(value: unknown, most: number, longest: number): string[] {
-  if (!Array.isArray(value)) return [];
-  return value
-    .map((entry) => shortField(entry, longest))
-    .filter(Boolean)
-    .slice(0, most);
 }

@@ -4,8 +4,10 @@ import { parseModelRegistry, setRegistryEntries } from "../../core/model/modelRe
 import { installSafetyPack, parseSafetyPack } from "../../safety/commands/safetyPack.ts";
 import { parseCatalogFeedDocument, setDeliveredConnectors } from "./deliveredConnectors.ts";
 import type { FeedHandler } from "./deliveryFeeds.ts";
+import { gather } from "./feedFields.ts";
 
-export const feedHandlers: readonly FeedHandler[] = [
+/** In the order in which the user sees them. Routines are known to others than the connectors. */
+export const feedHandlers = (routines: FeedHandler): readonly FeedHandler[] => [
   {
     feed: "intelligence",
     title: "Tool intelligence",
@@ -25,6 +27,7 @@ export const feedHandlers: readonly FeedHandler[] = [
       "The connectors and tools Mivo can offer, so a new one reaches you without waiting for a release.",
     apply: (installed) => gather(installed, parseCatalogFeedDocument, setDeliveredConnectors),
   },
+  routines,
   {
     feed: "models",
     title: "Model registry",
@@ -33,20 +36,3 @@ export const feedHandlers: readonly FeedHandler[] = [
     apply: (installed) => gather(installed, parseModelRegistry, setRegistryEntries),
   },
 ];
-
-/** Publishes the entries of all documents; of two with one id, that of the newer document. */
-function gather<Entry extends { id: string }>(
-  installed: readonly { document: unknown }[],
-  parse: (document: unknown) => { entries: Entry[]; error: string },
-  publish: (entries: Entry[]) => void,
-): string {
-  const found = new Map<string, Entry>();
-  let firstError = "";
-  for (const { document } of installed) {
-    const { entries, error } = parse(document);
-    firstError ||= error;
-    for (const entry of entries) if (!found.has(entry.id)) found.set(entry.id, entry);
-  }
-  publish([...found.values()]);
-  return found.size === 0 ? firstError : "";
-}

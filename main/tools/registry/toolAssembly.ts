@@ -55,7 +55,8 @@ export interface ToolRegistryInputs {
   watches?: WatchService;
   connectorErrorContext?: ConnectorErrorLookup;
   userTools?: readonly UserToolDefinition[];
-  routineTools?: readonly ToolDefinition[];
+  /** The user's routines as tools, over all the others. */
+  routineTools?: (others: ToolRegistry) => readonly ToolDefinition[];
   connectorTools?: readonly ToolDefinition[];
   mcpTools?: readonly ToolDefinition[];
   /** Default true. */
@@ -105,17 +106,19 @@ function delegationTools({ frontier, dispatch }: ToolRegistryInputs): ToolDefini
 }
 
 export function buildToolRegistry(inputs: ToolRegistryInputs = {}): ToolRegistry {
-  const { routineTools = [], connectorTools = [], mcpTools = [], onlyTools } = inputs;
-  const tools = builtInTools.flatMap((source) => source(inputs) ?? []);
-  const names = new Set(tools.map(({ name }) => name));
-  for (const tool of [...routineTools, ...connectorTools, ...mcpTools]) {
-    // Others choose these names, so that a name may come twice: the first has it.
-    if (names.has(tool.name)) continue;
-    names.add(tool.name);
-    tools.push(tool);
-  }
+  const { routineTools, connectorTools = [], mcpTools = [], onlyTools } = inputs;
+  const own = builtInTools.flatMap((source) => source(inputs) ?? []);
+  const connected = [...connectorTools, ...mcpTools];
+  const routines = routineTools?.(createToolRegistry(firstOfEachName([...own, ...connected]))) ?? [];
+  const tools = firstOfEachName([...own, ...routines, ...connected]);
   const kept = onlyTools ? tools.filter(({ name }) => onlyTools.includes(name)) : tools;
   return createToolRegistry(kept.map(withGuidance));
+}
+
+/** Others choose the names of their tools, so that a name may come twice: the first has it. */
+function firstOfEachName(tools: readonly ToolDefinition[]): ToolDefinition[] {
+  const names = new Set<string>();
+  return tools.filter(({ name }) => !names.has(name) && names.add(name));
 }
 
 function withGuidance(tool: ToolDefinition): ToolDefinition {

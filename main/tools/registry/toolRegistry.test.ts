@@ -177,7 +177,7 @@ test("of tools from outside the first with a name stays, never over one of our o
     parseSafetyPack({ format: 1, revision: 1, guidance: [{ tool: "a", note: "Ask first." }] }).pack,
   );
   const registry = buildToolRegistry({
-    routineTools: [tool({ name: "a", description: "routine" })],
+    routineTools: () => [tool({ name: "a", description: "routine" })],
     connectorTools: [tool({ name: "git_describe", description: "impostor" }), tool({ name: "a" })],
     mcpTools: [tool({ name: "b" })],
     onlyTools: ["b", "a", "git_describe"],

@@ -2,6 +2,7 @@
  * Decides what becomes of one tool call of the model: whether it exists and can run here, what the user's checks say, and
  * what the approval decider says. Calls are prepared one after the other, since each may wait for a person.
  */
+import type { EffortClass } from "../../../common/sessions/effortClass.ts";
 import type { SessionRows } from "../../../common/sessions/sessionRows.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import { elideShort } from "../../../common/text/text.ts";
@@ -26,7 +27,7 @@ import {
   withLifecycleReports,
 } from "../approval/lifecycleChecks.ts";
 import { callCommand, surveyedPlace } from "../approval/toolCallAssessment.ts";
-import { type EffortClass, effortAllowsDelegation } from "../state/effortClasses.ts";
+import { effortAllowsDelegation } from "../state/effortClasses.ts";
 import type { UsableCall } from "../state/toolCallParsing.ts";
 import type { DecideRequest } from "../state/turnRequest.ts";
 import { type TurnScope, takeTiming } from "../state/turnScope.ts";

@@ -1,10 +1,6 @@
 /** Runs turns at an effort class. Every turn of the program goes through here. */
-import {
-  type EffortClass,
-  type EffortEscalation,
-  effortBudget,
-  effortEscalation,
-} from "../state/effortClasses.ts";
+import type { EffortClass } from "../../../common/sessions/effortClass.ts";
+import { type EffortEscalation, effortBudget, effortEscalation } from "../state/effortClasses.ts";
 import type { TurnRequest, TurnResult } from "../state/turnRequest.ts";
 import { runTurn } from "./turnLoop.ts";
 

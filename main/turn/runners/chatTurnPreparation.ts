@@ -1,4 +1,6 @@
 /** Finds out what a message of the user asks for and where, and makes the turn's request of it. */
+
+import type { EffortClass } from "../../../common/sessions/effortClass.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
 import { sameWorkingFolder } from "../../../common/sessions/workingFolder.ts";
@@ -7,7 +9,6 @@ import { type ApprovalDeciderService, decideChatToolCall } from "../approval/app
 import type { ApprovalGrounds } from "../approval/toolCallDecision.ts";
 import { renderToolMentions } from "../prompt/toolMentions.ts";
 import { attempt } from "../state/attempt.ts";
-import type { EffortClass } from "../state/effortClasses.ts";
 import type { DecideRequest, TurnRequest } from "../state/turnRequest.ts";
 import type { ChatSession, ChatState, FeedbackRoute } from "./chatSession.ts";
 import { placePath, sessionFolder, tellFolder, turnFolder } from "./turnFolder.ts";

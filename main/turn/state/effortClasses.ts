@@ -1,8 +1,7 @@
 /** Three sizes of a turn. A small one that runs out of room is tried once more at the next size. */
+import type { EffortClass } from "../../../common/sessions/effortClass.ts";
 import { countOf } from "../../../common/text/text.ts";
 import { clampRoundBudget } from "../../core/settings/settingValues.ts";
-
-export type EffortClass = "reflex" | "read" | "investigate";
 
 interface EffortRules {
   maxRounds: number;

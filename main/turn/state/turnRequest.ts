@@ -3,6 +3,7 @@
 import type { UnknownRecord } from "../../../common/records.ts";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import type { EffortClass } from "../../../common/sessions/effortClass.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { ApprovalDetails } from "../../../common/sessions/sessionRows.ts";
 import type { LifecycleCheck } from "../../../common/settings/settings.ts";
@@ -16,7 +17,6 @@ import type { ModelClient } from "../../core/model/modelClient.ts";
 import type { Instincts } from "../../tools/registry/toolRanking.ts";
 import type { McpPromptTemplate } from "../prompt/promptTemplates.ts";
 import type { OfferedConnector } from "./connectorOffers.ts";
-import type { EffortClass } from "./effortClasses.ts";
 import type { TurnBudget } from "./turnBudget.ts";
 import type { UsageMeter, UsageSnapshot } from "./usageMeter.ts";
 

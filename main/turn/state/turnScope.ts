@@ -1,6 +1,7 @@
 /** What all steps of one running turn share. */
 import type { UnknownRecord } from "../../../common/records.ts";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
+import type { EffortClass } from "../../../common/sessions/effortClass.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { AvailabilityEnv } from "../../../common/tools/toolAssessment.ts";
@@ -8,7 +9,6 @@ import type { ModelBackedRun, ToolContext } from "../../../common/tools/toolDefi
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import type { RoundTiming } from "../../core/model/usage.ts";
 import type { ToolRank } from "../../tools/registry/toolRanking.ts";
-import type { EffortClass } from "./effortClasses.ts";
 import type { CallIssue } from "./toolCallParsing.ts";
 import type { TurnRules } from "./turnRequest.ts";
 import type { TurnStep } from "./turnSteps.ts";

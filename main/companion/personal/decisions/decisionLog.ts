@@ -1,6 +1,6 @@
 /** Keeps each decision on an event, and what came of it, in a log that only grows. */
 import { randomUUID } from "node:crypto";
-import type { EffortClass } from "../../../turn/state/effortClasses.ts";
+import type { EffortClass } from "../../../../common/sessions/effortClass.ts";
 import type { PersonalStoreOptions } from "../rules/triageRuleStore.ts";
 import type { EventHistory } from "../triage/eventGate.ts";
 import type { TriageClass } from "../triage/triageDecision.ts";

@@ -1,5 +1,5 @@
 /** Asks the model what is to become of events, and reads its answer. */
-import type { EffortClass } from "../../../turn/state/effortClasses.ts";
+import type { EffortClass } from "../../../../common/sessions/effortClass.ts";
 import { clipLine, lastVerdicts, listWithin } from "../signals/modelLists.ts";
 import { type ColdStartState, coldStartPolicy } from "./coldStart.ts";
 import {

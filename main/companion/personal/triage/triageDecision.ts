@@ -1,5 +1,5 @@
 /** What becomes of an event: nothing, a line in the next brief, or a notice at once. */
-import type { EffortClass } from "../../../turn/state/effortClasses.ts";
+import type { EffortClass } from "../../../../common/sessions/effortClass.ts";
 import type { EventEnvelope } from "../events/eventEnvelope.ts";
 
 export const triageClasses = ["silent", "digest", "interrupt"] as const;

@@ -16,6 +16,7 @@ import {
   Plug,
   Search,
   ShieldCheck,
+  Sparkles,
   Webhook,
   Wrench,
   Zap,
@@ -40,11 +41,12 @@ const icons: Record<SettingsPageId, typeof Search> = {
   "tools:connectors": Plug,
   "tools:browse": Download,
   "tools:catalogs": Library,
+  routines: Sparkles,
   triggers: Zap,
   delegation: Bot,
 };
 
-const otherToolPages: readonly string[] = ["triggers", "delegation"];
+const otherToolPages: readonly string[] = ["routines", "triggers", "delegation"];
 const isAboutTools = (id: string) => id.startsWith("tools:") || otherToolPages.includes(id);
 const groups = {
   Settings: (id: string) => !isAboutTools(id),

@@ -5,6 +5,8 @@ import { Button } from "../../../shared/controls/controls.tsx";
 import { ArrowLeft, Settings } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
+import { SkillsPage } from "../skills/SkillsPage.tsx";
+import { createSkillsPanel } from "../skills/skillsPanel.ts";
 import { CaptionButtons } from "../titleBar/CaptionButtons.tsx";
 import { type ToolActions, ToolsView } from "../tools/ToolsView.tsx";
 import { createActivityHistoryView } from "./model/activityHistory.ts";
@@ -57,7 +59,7 @@ export function SettingsScreen({
   pendingDecision,
 }: SettingsScreenProps) {
   const api = usePageApi();
-  const { panel, archive, history } = useMemo(() => {
+  const { panel, archive, history, skills } = useMemo(() => {
     const history = createActivityHistoryView(api, ask);
     const schedule = (action: () => void, ms: number) => {
       const timer = setTimeout(action, ms);
@@ -67,6 +69,7 @@ export function SettingsScreen({
       panel: createSettingsPanel({ api, schedule, ask, onActivityHistorySaved: history.read }),
       history,
       archive: createArchivedChats(api, ask),
+      skills: createSkillsPanel(api, ask),
     };
   }, [api, ask]);
   useEffect(() => panel.start(), [panel]);
@@ -134,6 +137,7 @@ export function SettingsScreen({
                 </ShownSettingsProvider>
               </SettingsPanelProvider>
             </fieldset>
+            {page === "routines" && !shown.searching && <SkillsPage panel={skills} />}
             {toolsSection && <ToolsView section={toolsSection} item={item} ask={ask} actions={toolActions} />}
             {shown.searching && shown.sections.size === 0 && <p>No settings match “{search.trim()}”.</p>}
             <p role="status" className={styles.status} data-kind={status.kind}>

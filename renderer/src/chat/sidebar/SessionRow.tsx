@@ -6,6 +6,7 @@ import {
   CircleStop,
   ImageIcon,
   Pencil,
+  Repeat,
   TriangleAlert,
   Zap,
 } from "../../../shared/controls/icons.ts";
@@ -153,6 +154,9 @@ function SessionMenu({
       </MenuItem>
       <MenuItem icon={<Zap size={14} />} onChoose={() => void root.saveAsTrigger(row.id)}>
         Save as trigger…
+      </MenuItem>
+      <MenuItem icon={<Repeat size={14} />} onChoose={() => void root.makeRepeatable(row)}>
+        Make it repeatable
       </MenuItem>
     </PopUpMenu>
   );

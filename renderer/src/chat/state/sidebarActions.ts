@@ -1,5 +1,6 @@
 /** What the sidebar does with past chats: it searches, renames, archives and folds them. */
 
+import { routineNameFromTitle } from "../../../../common/routines/routineName.ts";
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { oneAtATime } from "../../../shared/state/oneAtATime.ts";
 import { beginsTurn } from "./chatState.ts";
@@ -26,6 +27,8 @@ export interface SidebarActions {
   commitRename(): Promise<void>;
   cancelRename(): void;
   archive(row: SessionListRow): Promise<void>;
+  /** Its steps become a skill, which stands on the Skills page. */
+  makeRepeatable(row: SessionListRow): Promise<void>;
   /** Its runs no longer stand among the chats. */
   hideHook(hookId: string): Promise<void>;
   toggleGroup(key: string): void;
@@ -136,6 +139,10 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
       if (store.get().shownSession !== id) return;
       const emptyText = "Chat archived. Restore it from Settings › Archive, or start a new one below.";
       store.set({ shownSession: null, events: [], hookProvenance: null, emptyText });
+    },
+    async makeRepeatable({ id, title }) {
+      const source = { sessionId: id, name: routineNameFromTitle(title), description: title };
+      await api.draftRoutine(source).catch(() => {});
     },
     async hideHook(hookId) {
       await api.setHookVisibility(hookId, false).catch(() => {});

@@ -15,6 +15,7 @@ export const settingsPageLabels = {
   "tools:connectors": "Connectors",
   "tools:browse": "Add tools",
   "tools:catalogs": "Catalogs",
+  routines: "Skills",
   triggers: "Triggers",
   delegation: "Delegation",
 } as const;

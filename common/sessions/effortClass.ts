@@ -1,0 +1,2 @@
+/** The size of a turn. */
+export type EffortClass = "reflex" | "read" | "investigate";

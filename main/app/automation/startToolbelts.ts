@@ -1,0 +1,95 @@
+import { join } from "node:path";
+import { errorText, recordOf } from "../../../common/records.ts";
+import type { ToolbeltReply, ToolbeltSnapshot } from "../../../common/tools/toolbelts.ts";
+import { createInstallPromptQueue } from "../../automation/toolbelts/installPrompts.ts";
+import { defaultToolbeltId, ToolbeltError } from "../../automation/toolbelts/toolbeltRecords.ts";
+import { ToolbeltStore } from "../../automation/toolbelts/toolbeltStore.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { ToolTrials } from "../tools/startUserTools.ts";
+import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
+
+/** Lists of tools by which the user keeps order; tools that are new are offered for them. */
+export function startToolbelts(
+  { env, userDataDir, pages, tell, log }: Program,
+  { tools, toolTrials }: { tools: ToolRegistryService; toolTrials: ToolTrials | null },
+): void {
+  const store = new ToolbeltStore(env.MORVANE_MIVO_TOOLBELTS_FILE || join(userDataDir, "toolbelts.json"));
+  const prompts = createInstallPromptQueue({
+    askOnInstall: () => store.askOnInstall(),
+    notify: (names) => tell("toolbeltInstallPrompt", { tools: names }),
+  });
+
+  function snapshot(): ToolbeltSnapshot {
+    const installed = tools.current().names();
+    return {
+      toolbelts: store.list().map((toolbelt) => {
+        const isDefault = toolbelt.id === defaultToolbeltId;
+        const rows = toolbelt.tools.map((name) => {
+          const available = installed.has(name);
+          const unavailableReason = available ? null : "This tool is not installed right now.";
+          return { name, available, unavailableReason };
+        });
+        const unavailableCount = rows.filter(({ available }) => !available).length;
+        return { ...toolbelt, isDefault, deletable: !isDefault, tools: rows, unavailableCount };
+      }),
+      askOnInstall: store.askOnInstall(),
+      defaultToolbeltId,
+      pendingInstallPrompt: prompts.pending(),
+    };
+  }
+  function change(run: () => void): ToolbeltReply {
+    try {
+      run();
+    } catch (error) {
+      const code = error instanceof ToolbeltError ? error.code : "toolbelt-failed";
+      return { ok: false, error: { code, message: errorText(error) }, ...snapshot() };
+    }
+    const changed = snapshot();
+    tell("toolbeltsChanged", changed);
+    return { ok: true, ...changed };
+  }
+
+  pages.handle("listToolbelts", snapshot);
+  pages.handle("createToolbelt", (_, input) => {
+    const { name, tools: names } = recordOf(input);
+    return change(() => store.create(name, names));
+  });
+  pages.handle("renameToolbelt", (_, input) => {
+    const { id, name } = recordOf(input);
+    return change(() => store.rename(id, name));
+  });
+  pages.handle("deleteToolbelt", (_, id) => change(() => store.remove(id)));
+  pages.handle("addToolbeltTool", (_, input) => {
+    const { id, tool } = recordOf(input);
+    return change(() => store.addTool(id, tool));
+  });
+  pages.handle("removeToolbeltTool", (_, input) => {
+    const { id, tool } = recordOf(input);
+    return change(() => store.removeTool(id, tool));
+  });
+  pages.handle("reorderToolbeltTools", (_, input) => {
+    const { id, tools: order } = recordOf(input);
+    return change(() => store.reorder(id, order));
+  });
+  pages.handle("setToolbeltAskOnInstall", (_, asks) =>
+    change(() => {
+      if (typeof asks !== "boolean") throw new Error("askOnInstall must be true or false");
+      store.setAskOnInstall(asks);
+      if (!asks) prompts.resolve();
+    }),
+  );
+  pages.handle("resolveToolbeltInstallPrompt", (_, names) =>
+    change(() => prompts.resolve(Array.isArray(names) ? names : undefined)),
+  );
+
+  // A tool that is only tried out isn't there to stay.
+  tools.onRebuild((registry) => {
+    const trials = toolTrials?.names() ?? [];
+    try {
+      prompts.note(store.observeTools([...registry.names()].filter((name) => !trials.includes(name))));
+    } catch (error) {
+      // The tools themselves are there all the same.
+      log(`morvane-mivo: new tools not noted: ${errorText(error)}`);
+    }
+  });
+}

@@ -1,0 +1,34 @@
+/** Texts of routines, which come from users, models and other machines, without anything in them that can't be seen. */
+
+const invisibleMarks = /[\u00ad\u200b\u200e\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g;
+
+/** One line; empty for whatever isn't a text. */
+export function cleanRoutineText(value: unknown, limit: number): string {
+  if (typeof value !== "string") return "";
+  return cut(
+    value
+      .replace(invisibleMarks, "")
+      .replace(/[\0-\x1f\x7f]/g, " ")
+      .replace(/\s+/g, " "),
+    limit,
+  );
+}
+
+const mostProse = 4000;
+
+/** Text that keeps its lines. */
+export function cleanRoutineProse(value: unknown): string {
+  if (typeof value !== "string") return "";
+  return cut(
+    value
+      .replace(invisibleMarks, "")
+      .replace(/[\0-\x09\x0b-\x1f\x7f]/g, " ")
+      .replace(/ +(?=\n)/g, "")
+      .replace(/\n{4,}/g, "\n\n\n"),
+    mostProse,
+  );
+}
+
+function cut(text: string, limit: number): string {
+  return text.trim().slice(0, limit).trim();
+}

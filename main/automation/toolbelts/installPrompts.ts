@@ -1,0 +1,36 @@
+/** New tools that are offered for a toolbelt, until the user has answered. */
+import { toolNamesOf } from "./toolbeltRecords.ts";
+
+export interface InstallPromptQueue {
+  /** Adds tools and tells of those that didn't wait yet. */
+  note(names: readonly string[]): void;
+  pending(): string[];
+  /** The user has answered for these, or for all. */
+  resolve(names?: readonly unknown[]): void;
+}
+
+export interface InstallPromptOptions {
+  askOnInstall(): boolean;
+  notify(tools: string[]): void;
+}
+
+const mostWaiting = 32;
+
+export function createInstallPromptQueue({ askOnInstall, notify }: InstallPromptOptions): InstallPromptQueue {
+  let waiting: string[] = [];
+  return {
+    note(names) {
+      const added = toolNamesOf(names)
+        .slice(0, mostWaiting)
+        .filter((name) => !waiting.includes(name));
+      if (added.length === 0 || !askOnInstall()) return;
+      waiting = [...waiting, ...added].slice(-mostWaiting);
+      notify(added);
+    },
+    pending: () => (askOnInstall() ? [...waiting] : []),
+    resolve(names) {
+      const answered = names && toolNamesOf(names);
+      waiting = answered ? waiting.filter((name) => !answered.includes(name)) : [];
+    },
+  };
+}

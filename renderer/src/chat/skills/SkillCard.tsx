@@ -1,0 +1,147 @@
+import type { ListedRoutine, RoutineAttempt } from "../../../../common/routines/routine.ts";
+import { Button } from "../../../shared/controls/controls.tsx";
+import { Play, Trash2 } from "../../../shared/controls/icons.ts";
+import { useStore } from "../../../shared/state/store.ts";
+import { Badge } from "../tools/cards/pieces.tsx";
+import styles from "./Skills.module.css";
+import { noInputs, type SkillsPanel } from "./skillsPanel.ts";
+import { lastFiredLabel, routineLiteralArgs } from "./skillWords.ts";
+
+const tones = { safe: "accent", prompt: "muted", danger: "danger" } as const;
+
+export function SkillCard({ panel, skill }: { panel: SkillsPanel; skill: ListedRoutine }) {
+  const { id, name, steps, derived, graduated, toolName, cleanRuns, ladderState } = skill;
+  const { version, effortClass, lastFiredAt } = skill;
+  const { isBusy, attempt } = useStore(panel.store, (state) => ({
+    isBusy: state.busy.has(id),
+    attempt: state.attempts[id],
+  }));
+  return (
+    <article aria-label={name} aria-busy={isBusy} className={styles.card}>
+      <header>
+        <b>{name}</b>
+        <Badge tone={tones[derived.tier]}>
+          {derived.tier} · {derived.effect}
+        </Badge>
+        <small>{graduated ? `graduated · ${toolName}` : `${cleanRuns} clean run(s)`}</small>
+        {derived.missing.length > 0 && (
+          <small className={styles.error}>needs {derived.missing.join(", ")}</small>
+        )}
+        <Badge tone={graduated ? "accent" : "muted"}>{ladderState}</Badge>
+      </header>
+      <p className={styles.steps}>{steps.map(({ tool }) => tool).join(" → ") || "no steps yet"}</p>
+      <small>
+        v{version} · {effortClass} · {lastFiredLabel(lastFiredAt)} · {cleanRuns} unbroken since the last
+        failure
+      </small>
+      <SkillArguments panel={panel} skill={skill} />
+      <div className={styles.actions}>
+        <Button disabled={isBusy} onClick={() => void panel.attempt(skill, { dryRun: true })}>
+          Try it (dry)
+        </Button>
+        <Button disabled={isBusy} onClick={() => void panel.attempt(skill, { dryRun: false })}>
+          <Play size={14} /> Run for real
+        </Button>
+        <Button disabled={isBusy} onClick={() => void panel.remove(skill)}>
+          <Trash2 size={14} /> Delete
+        </Button>
+      </div>
+      {attempt && <AttemptResult panel={panel} skill={skill} attempt={attempt} isBusy={isBusy} />}
+    </article>
+  );
+}
+
+function SkillArguments({ panel, skill }: { panel: SkillsPanel; skill: ListedRoutine }) {
+  const { id, parameters } = skill;
+  const { params, overrides } = useStore(panel.store, ({ inputs }) => inputs[id] ?? noInputs);
+  const literals = routineLiteralArgs(skill);
+  if (parameters.length + literals.length === 0) return null;
+  return (
+    <div className={styles.arguments}>
+      <small>Arguments for this run. Change a literal between runs to let Mivo spot a parameter.</small>
+      {parameters.map(({ name, example }) => (
+        <label key={name}>
+          <span>{name}</span>
+          <input
+            aria-label={`Parameter ${name}`}
+            placeholder={example === undefined ? undefined : `e.g. ${example}`}
+            value={params[name] ?? ""}
+            onChange={({ target }) => panel.setParam(id, name, target.value)}
+          />
+        </label>
+      ))}
+      {literals.map((literal) => {
+        const { stepId, tool, key, value } = literal;
+        return (
+          <label key={`${stepId} ${key}`}>
+            <span>
+              {tool}.{key}
+            </span>
+            <input
+              aria-label={`${tool} ${key}`}
+              type={typeof value === "number" ? "number" : "text"}
+              step="any"
+              value={overrides[stepId]?.[key] ?? value}
+              onChange={({ target }) => panel.setArgument(id, literal, target.value)}
+            />
+          </label>
+        );
+      })}
+    </div>
+  );
+}
+
+function AttemptResult({
+  panel,
+  skill,
+  attempt: { outcome, parameterProposal: proposed = [], patches },
+  isBusy,
+}: {
+  panel: SkillsPanel;
+  skill: ListedRoutine;
+  attempt: RoutineAttempt;
+  isBusy: boolean;
+}) {
+  const { ok, check, dryRun, output, failedStep } = outcome;
+  return (
+    <div className={styles.result}>
+      <p role="status" data-ok={ok}>
+        <b>{ok ? "ok" : "failed"}</b> — {check.reason}
+        {dryRun && " (dry: only the read-only steps ran)"}
+      </p>
+      {output && <pre>{output}</pre>}
+      {proposed.length > 0 && (
+        <div>
+          <p>These arguments differed across runs:</p>
+          <ul>
+            {proposed.map(({ name, example }) => (
+              <li key={name}>
+                {name}
+                {example !== undefined && ` (for example, ${example})`}
+              </li>
+            ))}
+          </ul>
+          <Button disabled={isBusy} onClick={() => void panel.acceptParameters(skill)}>
+            Use these parameters
+          </Button>
+        </div>
+      )}
+      {failedStep && patches.length > 0 && (
+        <div>
+          <p>It died at {failedStep}. Pick one:</p>
+          <div className={styles.actions}>
+            {patches.map((patch) => (
+              <Button
+                key={patch.id}
+                disabled={isBusy}
+                onClick={() => void panel.patch(skill, failedStep, patch)}
+              >
+                {patch.label}
+              </Button>
+            ))}
+          </div>
+        </div>
+      )}
+    </div>
+  );
+}
