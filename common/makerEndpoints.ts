@@ -10,7 +10,7 @@ export const makerEndpoints = {
   relay: "https://relay.morvane.example",
   usage: "https://usage.morvane.example/v1/usage",
   feeds: "https://feeds.morvane.example/v1/feeds",
-  feedback: "https://feedback.morvane.example",
+  feedback: "https://feedback.morvane.example/v1/feedback",
   /** What the program can be used for, told by examples. */
   useCases: "https://morvane.example/morvane-apps/use-cases",
   updateRepository: "olvan-ai/morvane-mivo",

@@ -79,7 +79,7 @@ test("what isn't the program's own page gets no answer and stays out", async () 
   const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
   try {
     let calls = 0;
-    host.shell.channels.handle("mivo:trending", () => ++calls);
+    host.shell.channels.handle("mivo:ambient-suggestions", () => ++calls);
     const window = host.shell.windows.create({ width: 500, height: 400, bridge: true });
     await window.loadPage("chat");
 
@@ -102,7 +102,7 @@ test("what isn't the program's own page gets no answer and stays out", async () 
     expect(
       await host.inPage(window, `fetch(${JSON.stringify(address)}).then(() => "let in", () => "kept out")`),
     ).toBe("kept out");
-    expect(await host.inPage(window, `mivo.trending()`)).toBe(1);
+    expect(await host.inPage(window, `mivo.ambientSuggestions()`)).toBe(1);
     expect(served).toEqual([]);
     expect(host.opened).toEqual([`${address}/away`, `${address}/popup`]);
 

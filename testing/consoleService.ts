@@ -1,6 +1,7 @@
 /** A stand-in of the maker's account console: it signs a device in and tells of the account. */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { parseJson } from "../common/records.ts";
 
 export interface ConsoleAnswer {
   status?: number;
@@ -26,7 +27,7 @@ export async function startConsoleService(): Promise<ConsoleService> {
     const text = Buffer.concat(chunks).toString();
     const path = request.url ?? "";
     const { authorization = "" } = request.headers;
-    requests.push({ path, authorization, body: text ? JSON.parse(text) : null });
+    requests.push({ path, authorization, body: text ? (parseJson(text) ?? text) : null });
     const answer = answers[path] ?? { status: 404 };
     const { status = 200, body = {} } = typeof answer === "function" ? await answer() : answer;
     response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(body));

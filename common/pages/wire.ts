@@ -8,9 +8,10 @@ export function toWire(value: unknown): string {
   return JSON.stringify(pack(value));
 }
 
-export function fromWire(text: string): unknown {
+/** `readBase64` is for whoever has a faster way than a page. */
+export function fromWire(text: string, readBase64 = fromBase64): unknown {
   const value: unknown = JSON.parse(text);
-  return text.includes(`"${mark}":`) ? unpack(value) : value;
+  return text.includes(`"${mark}":`) ? unpack(value, readBase64) : value;
 }
 
 function pack(value: unknown): unknown {
@@ -24,21 +25,26 @@ function pack(value: unknown): unknown {
   return Object.hasOwn(value, mark) ? { [mark]: "record", fields } : Object.fromEntries(fields);
 }
 
-function unpack(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(unpack);
+function unpack(value: unknown, readBase64: typeof fromBase64): unknown {
+  const inner = (part: unknown) => unpack(part, readBase64);
+  if (Array.isArray(value)) return value.map(inner);
   if (!isRecord(value)) return value;
   switch (value[mark]) {
     case undefined:
-      return Object.fromEntries(Object.entries(value).map(([key, field]) => [key, unpack(field)]));
+      return Object.fromEntries(Object.entries(value).map(([key, field]) => [key, inner(field)]));
     case "bytes":
-      return Uint8Array.from(atob(String(value.base64)), (character) => character.charCodeAt(0));
+      return readBase64(String(value.base64));
     case "record":
       return Object.fromEntries(
-        (value.fields as [string, unknown][]).map(([key, field]) => [key, unpack(field)]),
+        (value.fields as [string, unknown][]).map(([key, field]) => [key, inner(field)]),
       );
     default:
       return undefined;
   }
+}
+
+function fromBase64(text: string): Uint8Array {
+  return Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
 }
 
 function toBase64(bytes: Uint8Array): string {

@@ -2,6 +2,7 @@
  * The rows that the program writes into the log of a session, by their kind: a new kind is one entry here. Every field
  * that a reader may look for stands with its kind, so that none can be misspelt.
  */
+import type { Rating } from "../feedback.ts";
 import type { PlanSnapshot } from "./planBoard.ts";
 import type { WorkingFolderView } from "./workingFolder.ts";
 
@@ -114,6 +115,9 @@ export type SessionRows = {
   peer_call_result: { tool: string; via: string; peerDepth: number; exitCode: number | null };
   peer_call_unreached: { tool: string; via: string; peerDepth: number; reason: string; detail: string };
   approval_requested: ApprovalDetails & { tool: string; via: string; summary: string };
+
+  tool_feedback: ToolRow & { rating: Rating; note: string };
+  response_feedback: { responseId: string; tools: string[]; rating: Rating; note: string };
 
   plan: PlanSnapshot;
   working_directory: WorkingFolderView;

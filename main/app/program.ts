@@ -22,6 +22,8 @@ import { startVoice } from "./companion/startVoice.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
 import { startDesktop } from "./desktop/startDesktop.ts";
+import { startCrashReports } from "./feedback/startCrashReports.ts";
+import { startFeedback } from "./feedback/startFeedback.ts";
 import { startFeeds } from "./feeds/startFeeds.ts";
 import { startDelegation } from "./jobs/startDelegation.ts";
 import { startJobs } from "./jobs/startJobs.ts";
@@ -91,6 +93,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
   registerWindowHandlers(pages, shell);
   const settings = startSettings(program, connectorCatalog);
   const telemetry = startTelemetry(program, settings);
+  startCrashReports(program, { settings, telemetry });
   const notifications = startNotifications(program, settings);
   const jobs = startJobs(program, { settings: settings.store, notifications });
   const onChatPage: (() => void)[] = [jobs.tellJobs];
@@ -155,6 +158,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
       startRoutines(program, { settings, tools, chosenAgent: agents?.chosen }),
     );
     const hooks = program.attempt("stored hooks", () => openHooks(program, settings.store));
+    const feedback = startFeedback(program, { telemetry, sessions, captures, chatWindow, context });
     const chats = startChats(program, {
       settings,
       telemetry,
@@ -168,6 +172,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
       notifications,
       captures,
       hooks: hooks ?? undefined,
+      feedback: feedback.routing,
       routineSkill: routines?.routineSkillForTools,
     });
     const { services } = chats;
@@ -231,6 +236,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
         chatWindow,
         live,
         updates,
+        feedback,
         iconPath,
       }),
     );

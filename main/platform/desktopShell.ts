@@ -93,8 +93,8 @@ export interface AppEvents {
   secondInstance: [argv: readonly string[], variables: Readonly<Record<string, string>>];
   pageProcessGone: [reason: string, exitCode: number];
   helperProcessGone: [type: string, reason: string, exitCode: number];
-  /** An uncaught failure of the main process, only observed: what happens next is not changed. */
-  uncaughtError: [error: unknown];
+  /** An uncaught failure, with which the main process ends. That waits for what is given here, at most 3 seconds. */
+  uncaughtError: [error: unknown, waitFor: (work: Promise<unknown>) => void];
 }
 
 export interface Point {

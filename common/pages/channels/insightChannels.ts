@@ -1,7 +1,15 @@
 /** Suggestions, usage and feedback. */
 
+import type {
+  FeedbackContext,
+  FeedbackFilePiece,
+  FeedbackForm,
+  FeedbackFormPrefill,
+  FeedbackResult,
+  ResponseFeedback,
+  ToolFeedback,
+} from "../../feedback.ts";
 import type { JobRecord } from "../../jobs/jobRecord.ts";
-import type { UnknownRecord } from "../../records.ts";
 import type { CommunitySignal, ToolUsage } from "../../tools/toolRow.ts";
 import type { UsageSummary } from "../../usageSummary.ts";
 import type { AmbientView, RenderErrorReport, SuggestedIntent, SuggestionFeedItem } from "../pageRecords.ts";
@@ -9,11 +17,15 @@ import { event, eventOnceLoaded, type PageOperation, request } from "./pageOpera
 
 export const insightRequests = {
   // Feedback and ratings
-  openFeedback: request<[context?: UnknownRecord], true>(),
-  submitFeedback: request<[report: UnknownRecord], UnknownRecord>(),
-  reportRenderError: request<[report: RenderErrorReport]>(),
-  sendToolFeedback: request<[rating: UnknownRecord], { ok: boolean }>("mivo:tool-feedback"),
-  sendResponseFeedback: request<[rating: UnknownRecord], { ok: boolean }>("mivo:response-feedback"),
+  openFeedback: request<[context?: FeedbackContext], true>(),
+  submitFeedback: request<[form: FeedbackForm], FeedbackResult>(),
+  /** Hands over a file of the form; false when it can't be kept. */
+  keepFeedbackFile: request<[piece: FeedbackFilePiece], boolean>(),
+  /** Lets go of one file, or of all. */
+  dropFeedbackFiles: request<[id?: string], true>(),
+  reportRenderError: request<[report: RenderErrorReport], boolean>(),
+  sendToolFeedback: request<[rating: ToolFeedback], { ok: boolean }>("mivo:tool-feedback"),
+  sendResponseFeedback: request<[rating: ResponseFeedback], { ok: boolean }>("mivo:response-feedback"),
 
   // Jobs, home, usage and developer data
   listJobs: request<[], JobRecord[]>("mivo:jobs-list"),
@@ -35,5 +47,5 @@ export const insightRequests = {
 export const insightEvents = {
   suggestions: event<{ suggestions: SuggestedIntent[]; feed: SuggestionFeedItem[] }>("chat"),
   ambient: event<AmbientView>("ambient"),
-  showFeedback: eventOnceLoaded<UnknownRecord>("chat"),
+  showFeedback: eventOnceLoaded<FeedbackFormPrefill>("chat"),
 };

@@ -9,7 +9,7 @@ import { createApprovalWaitNotifier } from "../../turn/approval/approvalWaitNoti
 import { DenialMemory } from "../../turn/approval/denialMemory.ts";
 import { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
 import type { ChatSession } from "../../turn/runners/chatSession.ts";
-import type { ChatTurnRequest } from "../../turn/runners/chatTurnPreparation.ts";
+import type { ChatTurnRequest, FeedbackRouting } from "../../turn/runners/chatTurnPreparation.ts";
 import { createChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
@@ -46,6 +46,7 @@ export interface ChatsOptions {
   notifications: Pick<NotificationsArea, "add">;
   captures: OverlayCaptures;
   hooks?: KnownHooks;
+  feedback: FeedbackRouting;
   routineSkill?: TurnServices["routineSkill"];
 }
 
@@ -146,6 +147,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     services,
     state: chat,
     decider,
+    feedback: options.feedback,
     denySessionApprovals: (id) => void approvals.denySession(id),
     broadcastBusy: events.broadcastBusy,
     onNewSession: ({ id }) => toolTrials?.claim(id),

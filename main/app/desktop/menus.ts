@@ -15,6 +15,7 @@ export interface MenuActions {
   showSettings(): void;
   showTools(): void;
   openUseCases(): void;
+  sendFeedback(): void;
   stop(): void;
   quit(): void;
 }
@@ -93,6 +94,13 @@ export function buildAppMenu(
       ],
     },
     { type: "submenu", role: "window", items: roles("minimize", "zoom", "front") },
-    { type: "submenu", role: "help", items: [{ label: "Mivo Use Cases", run: actions.openUseCases }] },
+    {
+      type: "submenu",
+      role: "help",
+      items: [
+        { label: "Mivo Use Cases", run: actions.openUseCases },
+        { label: "Send Feedback…", run: actions.sendFeedback },
+      ],
+    },
   ];
 }

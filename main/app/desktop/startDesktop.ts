@@ -8,6 +8,7 @@ import type { ChatsArea } from "../chats/startChats.ts";
 import { cancelTriggerDraft } from "../chats/triggerDrafts.ts";
 import type { LiveConversations } from "../companion/liveConversations.ts";
 import type { SuggestionsArea } from "../context/startSuggestions.ts";
+import type { FeedbackArea } from "../feedback/startFeedback.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
 import { captureHotkeys } from "../settings/hotkeys.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -32,6 +33,7 @@ export interface DesktopOptions {
   /** Null where nobody can speak with the program. */
   live: LiveConversations | null;
   updates: UpdatesArea;
+  feedback: FeedbackArea;
   /** Where the program's icon is. */
   iconPath: string;
 }
@@ -83,6 +85,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     suggest: ambientWindow.force,
     showSettings: showScreen("showSettings"),
     showTools: showScreen("showTools"),
+    sendFeedback: options.feedback.openForm,
     openUseCases: () => void shell.desktop.openInBrowser(makerEndpoints.useCases).catch(() => {}),
     stop: chats.stop,
     quit: shell.app.quit,

@@ -4,6 +4,7 @@
  */
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { FromPage } from "../../../common/pages/hostMessages.ts";
 import { errorText } from "../../../common/records.ts";
@@ -51,6 +52,9 @@ export interface BrowserShellOptions {
   exit?: (code: number) => void;
 }
 
+/** What is told of a failure may take so long. */
+const longestReportMs = 3000;
+
 export function createBrowserShell({
   executable,
   built,
@@ -75,6 +79,7 @@ export function createBrowserShell({
   let screens: Display[] = [];
   let phase: "loaded" | "running" | "quitting" = "loaded";
   let releaseLock: (() => void) | null = null;
+  let hasFailed = false;
   let stopHearing = () => {};
   let lastHiddenAt = 0;
   let windowCount = 0;
@@ -207,7 +212,7 @@ export function createBrowserShell({
   }
 
   async function start(): Promise<void> {
-    stopHearing = hearProcess(quit, (error) => appEvents.emit("uncaughtError", error));
+    stopHearing = hearProcess(quit, fail);
     if (phase === "quitting") return;
     releaseLock = await takeInstanceLock({
       userData: folder("userData"),
@@ -251,6 +256,16 @@ export function createBrowserShell({
       stopHearing();
       exit(0);
     });
+  }
+
+  /** Ends the program as an uncaught failure does, but not before it was told of. */
+  function fail(error: unknown): void {
+    console.error(error);
+    const awaited: Promise<unknown>[] = [];
+    appEvents.emit("uncaughtError", error, (work) => void awaited.push(work));
+    if (hasFailed) return;
+    hasFailed = true;
+    void Promise.race([Promise.allSettled(awaited), wait(longestReportMs)]).then(() => exit(1));
   }
 
   function isQuitting(): boolean {
@@ -367,10 +382,10 @@ const pagePermissions: Protocol.Browser.PermissionType[] = [
 function hearProcess(onSignal: () => void, onError: (error: unknown) => void): () => void {
   const signals = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
   for (const signal of signals) process.on(signal, onSignal);
-  process.on("uncaughtExceptionMonitor", onError);
+  process.on("uncaughtException", onError);
   return () => {
     for (const signal of signals) process.off(signal, onSignal);
-    process.off("uncaughtExceptionMonitor", onError);
+    process.off("uncaughtException", onError);
   };
 }
 

@@ -28,6 +28,11 @@ export interface PageConnectionOptions extends Omit<PageServerOptions, "parcels"
   onReady(): void;
 }
 
+/** Long files come in pieces, and none of them may hold everything up. */
+function readBase64(text: string): Uint8Array {
+  return new Uint8Array(Buffer.from(text, "base64"));
+}
+
 /** Holds for every document that the page shows from now on. */
 export async function connectPage(
   { session, targetId: frame }: BrowserPage,
@@ -46,7 +51,7 @@ export async function connectPage(
     joinScriptWorld(session, {
       frame,
       script: scripts.bridge,
-      onMessage: (text) => onMessage(fromWire(text) as FromPage),
+      onMessage: (text) => onMessage(fromWire(text, readBase64) as FromPage),
       onReady: ready,
       store: parcels.store,
     }),

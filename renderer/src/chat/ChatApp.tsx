@@ -7,6 +7,7 @@ import { keyboardLayoutMap, matchInWindowShortcut } from "../../shared/shortcuts
 import { PageApiProvider, pageApi } from "../../shared/state/pageApi.ts";
 import { useStore } from "../../shared/state/store.ts";
 import styles from "./ChatApp.module.css";
+import { FeedbackArea } from "./feedback/FeedbackDialog.tsx";
 import { MainPane } from "./MainPane.tsx";
 import { AgentQuestionDialog } from "./questions/AgentQuestionDialog.tsx";
 import { SettingsOverlay } from "./settings/SettingsOverlay.tsx";
@@ -42,11 +43,10 @@ export function ChatApp() {
     const onKey = (event: KeyboardEvent) => {
       if (event.isComposing) return;
       const shortcut = matchInWindowShortcut(event, root.api.platform, layout.current());
-      if (shortcut === "open-settings" || shortcut === "toggle-trigger-bar") {
-        event.preventDefault();
-        if (shortcut === "open-settings") root.openSettings();
-        else root.toggleTriggerBar();
-      }
+      if (shortcut) event.preventDefault();
+      if (shortcut === "open-settings") root.openSettings();
+      if (shortcut === "toggle-trigger-bar") root.toggleTriggerBar();
+      if (shortcut === "send-feedback") root.openFeedback();
       if (event.key !== "Escape" || escapeConsumed(event)) return;
       if (root.store.get().settingsOpening) root.closeSettings();
       else root.stop();
@@ -81,6 +81,7 @@ export function ChatApp() {
       {!settingsOpening && <AgentQuestionDialog questions={root.agentQuestions} />}
       {settingsOpening && <SettingsOverlay root={root} opening={settingsOpening} ask={questions.ask} />}
       <QuestionDialog questions={questions} />
+      <FeedbackArea feedback={root.feedback} />
       {editedTrigger && <TriggerEditor trigger={editedTrigger} onClose={root.closeTriggerEditor} />}
     </PageApiProvider>
   );

@@ -40,6 +40,7 @@ export function SettingsOverlay({ root, opening, ask }: SettingsOverlayProps) {
         ask={ask}
         toolActions={root}
         onBack={root.closeSettings}
+        onFeedback={root.openFeedback}
         pendingDecision={
           approvals.length > 0 && (
             <PendingDecisionBanner waitedMs={waitedMs} pending={approvals.length} onReveal={reveal} />

@@ -1,8 +1,8 @@
 /** The settings, which take the place of everything else in the window while they are open. */
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { SignIn } from "../../../shared/account/signIn.ts";
-import { Button } from "../../../shared/controls/controls.tsx";
-import { ArrowLeft, Settings } from "../../../shared/controls/icons.ts";
+import { Button, IconButton } from "../../../shared/controls/controls.tsx";
+import { ArrowLeft, MessageSquareWarning, Settings } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { SkillsPage } from "../skills/SkillsPage.tsx";
@@ -46,6 +46,7 @@ export interface SettingsScreenProps {
   ask(question: string): Promise<boolean>;
   toolActions: ToolActions;
   onBack(): void;
+  onFeedback(): void;
   /** What waits for the user behind this screen. */
   pendingDecision?: ReactNode;
 }
@@ -56,6 +57,7 @@ export function SettingsScreen({
   ask,
   toolActions,
   onBack,
+  onFeedback,
   pendingDecision,
 }: SettingsScreenProps) {
   const api = usePageApi();
@@ -103,7 +105,12 @@ export function SettingsScreen({
         <b>
           <Settings size={15} /> Settings
         </b>
-        <CaptionButtons />
+        <span className={styles.headEnd}>
+          <IconButton label="Send feedback" onClick={onFeedback}>
+            <MessageSquareWarning size={15} />
+          </IconButton>
+          <CaptionButtons />
+        </span>
       </header>
       {pendingDecision}
       <div ref={body} className={styles.body}>

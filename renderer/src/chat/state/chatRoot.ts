@@ -5,6 +5,7 @@ import { type Approvals, createApprovals } from "../../../shared/slices/approval
 import { followBusy } from "../../../shared/slices/busy.ts";
 import { followSettings } from "../../../shared/slices/settings.ts";
 import { createStore, type Store } from "../../../shared/state/store.ts";
+import { createFeedback, type Feedback } from "../feedback/feedbackForm.ts";
 import { type AgentQuestions, createAgentQuestions } from "../questions/agentQuestions.ts";
 import { createVoice, type Voice } from "../voice/voice.ts";
 import { type AccountActions, createAccountActions } from "./accountActions.ts";
@@ -47,6 +48,9 @@ export interface ChatRoot
   signIn: SignIn;
   voice: Voice;
   agentQuestions: AgentQuestions;
+  feedback: Feedback;
+  /** Tells the makers something about the shown chat. */
+  openFeedback(): void;
   /** Stops the turn that is on screen. */
   stop(): void;
   start(): () => void;
@@ -93,6 +97,7 @@ export function createChatRoot({
   const toolRuns = createToolRuns(context, navigation, sends, environment.changeDraft);
   const sidebar = createSidebarActions(context);
   const agentQuestions = createAgentQuestions(api, navigation.closeSettings);
+  const feedback = createFeedback(api);
   const account = createAccountActions(context, navigation);
   const notifications = createNotificationActions(context, navigation, agentQuestions);
   const triggers = createTriggerActions(context, {
@@ -124,6 +129,8 @@ export function createChatRoot({
     signIn,
     voice,
     agentQuestions,
+    feedback,
+    openFeedback: () => feedback.ask({ sessionId: store.get().shownSession ?? "" }),
     ...environment,
     ...sends,
     ...navigation,
@@ -145,6 +152,11 @@ export function createChatRoot({
         signIn.follow(),
         voice.follow(),
         agentQuestions.follow(),
+        feedback.follow(),
+        api.onShowFeedback(() => {
+          // A message that asked for the form begins no chat.
+          context.awaitsOwnChat = false;
+        }),
         navigation.followConversation(),
         sends.followTurns(),
         approvals.followApprovals(),

@@ -1,5 +1,12 @@
 /** Who is signed in, at the foot of the sidebar, with what concerns them. */
-import { CreditCard, LogOut, Minimize2, Settings, Wrench } from "../../../shared/controls/icons.ts";
+import {
+  CreditCard,
+  LogOut,
+  MessageSquareWarning,
+  Minimize2,
+  Settings,
+  Wrench,
+} from "../../../shared/controls/icons.ts";
 import { MenuItem, PopUpMenu } from "../../../shared/controls/PopUpMenu.tsx";
 import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
@@ -63,6 +70,13 @@ export function ProfileMenu({ root }: { root: ChatRoot }) {
             onChoose={() => void root.api.enterMini()}
           >
             Mini mode
+          </MenuItem>
+          <MenuItem
+            icon={<MessageSquareWarning size={14} />}
+            keys={root.api.platform === "darwin" ? "⌥⇧F" : "Alt+Shift+F"}
+            onChoose={root.openFeedback}
+          >
+            Send feedback
           </MenuItem>
           <hr />
           <MenuItem icon={<LogOut size={14} />} onChoose={() => void root.logOut()}>

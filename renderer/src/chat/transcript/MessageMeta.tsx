@@ -1,5 +1,8 @@
 import { useSyncExternalStore } from "react";
-import { CopyButton } from "../../../shared/controls/controls.tsx";
+import type { FeedbackContext } from "../../../../common/feedback.ts";
+import { CopyButton, IconButton } from "../../../shared/controls/controls.tsx";
+import { MessageSquareWarning } from "../../../shared/controls/icons.ts";
+import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { nowTicker, relativeTime } from "../../../shared/text/relativeTime.ts";
 import { LatencyBar } from "./debug/LatencyBar.tsx";
 import type { TurnLatency } from "./model/turnLatency.ts";
@@ -11,18 +14,27 @@ export function MessageMeta({
   ts,
   align = "start",
   latency,
+  about,
 }: {
   text?: string;
   ts?: string;
   align?: "start" | "end";
   latency?: TurnLatency;
+  /** What the makers can be told something about. */
+  about?: FeedbackContext | null;
 }) {
+  const api = usePageApi();
   const now = useSyncExternalStore(nowTicker.subscribe, nowTicker.now);
   const hasLatency = latency !== undefined && latency.slices.length > 0;
   if (!text && !ts && !hasLatency) return null;
   return (
     <span className={styles.meta} data-align={align}>
       {text && <CopyButton text={text} label="Copy message" copiedLabel="Copied to clipboard" size={14} />}
+      {about && (
+        <IconButton label="Send feedback about this message" onClick={() => void api.openFeedback(about)}>
+          <MessageSquareWarning size={14} />
+        </IconButton>
+      )}
       {ts && <time title={new Date(ts).toLocaleString()}>{relativeTime(ts, now)}</time>}
       {hasLatency && <LatencyBar latency={latency} />}
     </span>

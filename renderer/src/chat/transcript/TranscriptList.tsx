@@ -5,10 +5,11 @@ import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { LinkButton } from "../../../shared/controls/controls.tsx";
 import { useSteps } from "../../../shared/state/steps.ts";
 import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "../approvals/ApprovalCard.tsx";
+import { latestRatings } from "./model/transcriptModel.ts";
 import type { TurnStatus } from "./model/turnStatus.ts";
 import { type TranscriptTurn, turnsOf } from "./model/turns.ts";
 import styles from "./rowParts/Transcript.module.css";
-import { TranscriptTurnRows } from "./TranscriptTurnRows.tsx";
+import { type TranscriptRatings, TranscriptTurnRows } from "./TranscriptTurnRows.tsx";
 
 export interface TranscriptListProps {
   events: readonly StoredEvent[];
@@ -64,18 +65,31 @@ function TranscriptRows({ events, sessionId, liveTurn, onPick }: RowsProps) {
     return known.current;
   }, [events]);
   const rewound = useRewoundTurns(events);
+  const ratings = useRatings(events);
   const drawn = useSteps(turns.length, { first: turnsAtOnce, each: turnsAtOnce });
   return turns.slice(-drawn).map((turn) => {
     const isLast = turn === turns.at(-1);
     return (
       <TranscriptTurnRows
         key={turn.start}
-        {...{ turn, sessionId, rewound, onPick }}
+        {...{ turn, sessionId, rewound, ratings, onPick }}
         isLive={isLast && liveTurn}
         isPast={!isLast}
       />
     );
   });
+}
+
+/** The same maps until the ratings are others. */
+function useRatings(events: readonly StoredEvent[]): TranscriptRatings {
+  const last = useRef<TranscriptRatings & { key: string }>(undefined);
+  return useMemo(() => {
+    const tools = latestRatings(events, "tool_feedback", "callId");
+    const responses = latestRatings(events, "response_feedback", "responseId");
+    const key = JSON.stringify([...tools, ...responses]);
+    if (key !== last.current?.key) last.current = { tools, responses, key };
+    return last.current;
+  }, [events]);
 }
 
 /** The same set until another turn is taken back. */

@@ -1,5 +1,6 @@
 /** One event of the conversation, drawn by its kind. Kinds that nobody needs to see draw nothing. */
 import { memo, type ReactNode, useState } from "react";
+import type { Rating } from "../../../../common/feedback.ts";
 import { isRecord, textOf } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { joinLabel } from "../../../../common/text/labels.ts";
@@ -15,6 +16,7 @@ import {
 } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { frontAppLabel } from "../../../shared/text/frontAppLabel.ts";
+import { ResponseRating } from "../feedback/RatingWidget.tsx";
 import { CallBlock } from "./calls/CallBlock.tsx";
 import { FileChangesRow, FileRewindRow } from "./calls/FileChanges.tsx";
 import { ToolCallRow, ToolName } from "./calls/ToolCallRow.tsx";
@@ -23,6 +25,7 @@ import { useDebugPanel } from "./debug/DebugPanel.tsx";
 import { MessageMeta } from "./MessageMeta.tsx";
 import { callDisplay } from "./model/callDisplay.ts";
 import { latestWorkingFolder, sessionStartLabel } from "./model/sessionLabels.ts";
+import type { AnswerCredit } from "./model/transcriptModel.ts";
 import type { TurnLatency } from "./model/turnLatency.ts";
 import { Disclosure } from "./rowParts/Disclosure.tsx";
 import { RemoteBadge } from "./rowParts/RemoteBadge.tsx";
@@ -43,6 +46,10 @@ export interface TranscriptRowProps {
   /** The result is drawn with its call. */
   hoisted?: boolean;
   latency?: TurnLatency;
+  /** Whose work an answer was. */
+  credit?: AnswerCredit;
+  /** What the user said of the call or answer before. */
+  rating?: Rating;
   rewound?: boolean;
 }
 
@@ -52,14 +59,22 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
     case "session_started":
       return <SessionStartRow event={event} sessionId={sessionId} />;
     case "user_prompt":
-      return <PromptRow event={event} />;
+      return <PromptRow event={event} sessionId={sessionId} />;
     case "assistant_done":
-      return <AnswerRow event={event} sessionId={sessionId} latency={props.latency} />;
+      return (
+        <AnswerRow
+          event={event}
+          sessionId={sessionId}
+          latency={props.latency}
+          credit={props.credit}
+          rating={props.rating}
+        />
+      );
     case "tool_call": {
-      const { result, status, output, isOver } = props;
+      const { result, status, output, isOver, rating } = props;
       return (
         <>
-          <ToolCallRow {...{ event, result, status, output, isOver, sessionId }} />
+          <ToolCallRow {...{ event, result, status, output, isOver, sessionId, rating }} />
           {result && <ToolResultBody result={result} />}
         </>
       );
@@ -144,14 +159,15 @@ function SessionStartRow({ event, sessionId }: { event: StoredEvent; sessionId: 
   );
 }
 
-function PromptRow({ event }: { event: StoredEvent }) {
+function PromptRow({ event, sessionId }: Pick<TranscriptRowProps, "event" | "sessionId">) {
   const text = textOf(event.text);
+  const about = sessionId && text ? ({ sessionId, role: "user", text, ts: event.ts } as const) : null;
   return (
     <article aria-label="You" className={`${styles.row} ${styles.message} ${styles.promptRow}`}>
       <div className={styles.bubble}>
         <Markdown text={text} />
       </div>
-      <MessageMeta text={text} ts={event.ts} align="end" />
+      <MessageMeta text={text} ts={event.ts} align="end" about={about} />
     </article>
   );
 }
@@ -160,11 +176,10 @@ function AnswerRow({
   event,
   sessionId,
   latency,
-}: {
-  event: StoredEvent;
-  sessionId: string | null;
-  latency?: TurnLatency;
-}) {
+  credit,
+  rating,
+}: Pick<TranscriptRowProps, "event" | "sessionId" | "latency" | "credit" | "rating">) {
+  const api = usePageApi();
   const { ts, incomplete } = event;
   const said = textOf(event.text);
   const text = said.trim() ? said : "Mivo ended this turn without a reply.";
@@ -185,7 +200,26 @@ function AnswerRow({
       </div>
       <div className={styles.actions}>
         <MessageMeta text={text} ts={ts} latency={latency} />
-        <span className={styles.callEnd}>{debug.button}</span>
+        <span className={styles.callEnd}>
+          {debug.button}
+          {sessionId && credit && (
+            <ResponseRating
+              {...credit}
+              sessionId={sessionId}
+              stored={rating}
+              onDetail={(thumb) =>
+                void api.openFeedback({
+                  sessionId,
+                  role: "assistant",
+                  text,
+                  ts,
+                  category: thumb === "up" ? "good_result" : "bad_result",
+                  attachMivoShot: false,
+                })
+              }
+            />
+          )}
+        </span>
       </div>
       {debug.panel}
     </article>

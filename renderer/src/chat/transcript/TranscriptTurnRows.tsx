@@ -1,11 +1,12 @@
 /** The rows of one turn; only the turn that something came to is folded and drawn again. */
 import { memo, useMemo } from "react";
+import type { Rating } from "../../../../common/feedback.ts";
 import { textOf } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { useCallLinks } from "../trajectory/callLinks.ts";
 import { ToolGroup } from "./calls/ToolGroup.tsx";
 import { pairToolResults, toolOutputByCall, toolStatusByCall } from "./model/toolResults.ts";
-import { groupTranscript, toolRunSummaryText } from "./model/transcriptModel.ts";
+import { groupTranscript, responsesByAnswer, toolRunSummaryText } from "./model/transcriptModel.ts";
 import { answerLatency, type TurnLatency } from "./model/turnLatency.ts";
 import type { TranscriptTurn } from "./model/turns.ts";
 import { TranscriptRow, type TranscriptRowProps } from "./TranscriptRow.tsx";
@@ -19,7 +20,14 @@ export interface TranscriptTurnRowsProps {
   isPast: boolean;
   /** The turns whose changes were taken back. */
   rewound: ReadonlySet<unknown>;
+  ratings: TranscriptRatings;
   onPick: (text: string) => void;
+}
+
+/** What the user said of calls and answers before. */
+export interface TranscriptRatings {
+  tools: ReadonlyMap<string, Rating>;
+  responses: ReadonlyMap<string, Rating>;
 }
 
 /** The times of finished answers never change, so that each is worked out once. */
@@ -31,18 +39,21 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
   isLive,
   isPast,
   rewound,
+  ratings,
   onPick,
 }: TranscriptTurnRowsProps) {
   const rowProps = useMemo(() => {
     const { resultForCall, hoistedResults } = pairToolResults(events);
     const outputs = toolOutputByCall(events);
     const statuses = toolStatusByCall(events);
+    const credits = responsesByAnswer(events, start);
     return (index: number): TranscriptRowProps => {
       const event = events[index] as StoredEvent;
       const { type } = event;
       const isCall = type === "tool_call";
       const callId = isCall ? textOf(event.callId) : "";
       const result = isCall ? resultForCall.get(index) : undefined;
+      const credit = credits.get(index);
       return {
         event,
         sessionId,
@@ -51,11 +62,12 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
         result,
         hoisted: hoistedResults.has(index),
         ...(isCall && !result && { output: outputs.get(callId), status: statuses.get(callId) }),
-        ...(type === "assistant_done" && { latency: latencyOf(events, index) }),
+        rating: credit ? ratings.responses.get(credit.responseId) : ratings.tools.get(callId),
+        ...(credit && { credit, latency: latencyOf(events, index) }),
         ...(type === "file_changes" && { rewound: rewound.has(event.turnId) }),
       };
     };
-  }, [events, sessionId, isPast, rewound, onPick]);
+  }, [start, events, sessionId, isPast, rewound, ratings, onPick]);
   const { target } = useCallLinks();
   const items = useMemo(() => groupTranscript(events, isLive), [events, isLive]);
 

@@ -1,8 +1,8 @@
-import { type ReactNode, useCallback, useEffect, useId, useMemo, useRef } from "react";
+import { type ReactNode, useCallback, useEffect, useMemo } from "react";
 import { type Trigger, triggerCaptures } from "../../../../common/triggers/trigger.ts";
-import { Button, IconButton } from "../../../shared/controls/controls.tsx";
-import { Trash2, X } from "../../../shared/controls/icons.ts";
-import { returnFocus, useCloseOnEscape } from "../../../shared/controls/popUps.ts";
+import { Button } from "../../../shared/controls/controls.tsx";
+import { FormDialog } from "../../../shared/controls/FormDialog.tsx";
+import { Trash2 } from "../../../shared/controls/icons.ts";
 import { createQuestions, QuestionDialog } from "../../../shared/controls/Question.tsx";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
@@ -24,177 +24,156 @@ export function TriggerEditor({ trigger, onClose }: TriggerEditorProps) {
   }, [api, trigger, onClose]);
   const { form, errors, isSaving, models } = useStore(editing.store, (state) => state);
   const isAsking = useStore(questions.store, ({ question }) => question !== null);
-  const name = useRef<HTMLInputElement>(null);
-  const dialog = useRef<HTMLDialogElement>(null);
-  const title = useId();
   const close = useCallback(() => onClose(), [onClose]);
-  useCloseOnEscape(!isAsking, close);
-  useEffect(() => {
-    const opener = document.activeElement;
-    dialog.current?.showModal();
-    name.current?.focus();
-    void editing.readModels();
-    return () => returnFocus(opener);
-  }, [editing]);
+  useEffect(() => void editing.readModels(), [editing]);
   const { change } = editing;
   const canSave = !isSaving && form.name.trim() !== "" && form.prompt.trim() !== "";
 
   return (
-    <dialog
-      ref={dialog}
-      className={styles.editor}
-      aria-labelledby={title}
-      onCancel={(event) => event.preventDefault()}
-      onMouseDown={({ target }) => target === dialog.current && close()}
-    >
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (canSave) void editing.save();
-        }}
-      >
-        <header>
-          <h2 id={title}>{form.id ? "Edit trigger" : "New trigger"}</h2>
-          <IconButton label="Close trigger editor" onClick={close}>
-            <X size={16} />
-          </IconButton>
-          <p>Package a repeated session opener behind one pull.</p>
-        </header>
-        <div className={styles.fields}>
-          {errors.length > 0 && (
-            <ul className={styles.errors} role="alert">
-              {errors.map((error) => (
-                <li key={error}>{error}</li>
-              ))}
-            </ul>
-          )}
-          <div className={styles.nameAndIcon}>
-            <Field label="Name">
-              <input
-                ref={name}
-                required
-                maxLength={60}
-                value={form.name}
-                onChange={({ target }) => change({ name: target.value })}
-              />
-            </Field>
-            <Field label="Icon">
-              <input
-                placeholder="emoji"
-                value={form.icon}
-                onChange={({ target }) => change({ icon: target.value })}
-              />
-            </Field>
-          </div>
-          <Field label="Prompt">
-            <textarea
-              rows={4}
-              required
-              placeholder="What should Mivo do? Use {input} for the one-liner."
-              value={form.prompt}
-              onChange={({ target }) => change({ prompt: target.value })}
-            />
-          </Field>
-          <Box checked={form.autoSend} onChange={(autoSend) => change({ autoSend })}>
-            Send prompt automatically when clicked
-          </Box>
-          <p className={styles.note}>
-            Turn this off to open a new session with the prompt pre-filled for review or input.
-          </p>
-          {opensComposerAnyway(form) && (
-            <p className={styles.note} role="status">
-              This prompt asks for a one-liner, so pulling it opens the composer pre-filled anyway. Press send
-              once the slot is filled.
-            </p>
-          )}
-          <div className={styles.pair}>
-            <Choice
-              label="Input"
-              value={form.input}
-              choices={[
-                ["none", "None — no extra input"],
-                ["optional", "Optional one-liner"],
-                ["required", "Required one-liner"],
-              ]}
-              onChoose={(input) => change({ input })}
-            />
-            <Choice
-              label="Display"
-              value={form.display}
-              choices={[
-                ["full", "Full window"],
-                ["mini", "Mini"],
-                ["none", "None"],
-              ]}
-              onChoose={(display) => change({ display })}
-            />
-          </div>
-          <Field label="Working directory">
-            <input
-              placeholder="~/path"
-              value={form.cwd}
-              onChange={({ target }) => change({ cwd: target.value })}
-            />
-          </Field>
-          <Field label="Standing context">
-            <textarea
-              rows={3}
-              placeholder="One entry per line"
-              value={form.context}
-              onChange={({ target }) => change({ context: target.value })}
-            />
-          </Field>
-          <fieldset className={styles.captures}>
-            <legend>Live captures</legend>
-            {triggerCaptures.map((kind) => (
-              <Box
-                key={kind}
-                checked={form.captures.includes(kind)}
-                onChange={(isOn) => {
-                  const others = form.captures.filter((one) => one !== kind);
-                  change({ captures: isOn ? [...others, kind] : others });
-                }}
-              >
-                {captureLabels[kind]}
-              </Box>
-            ))}
-          </fieldset>
-          <div className={styles.pair}>
-            <Field label="Hotkey">
-              <input
-                placeholder="Alt+Shift+G"
-                value={form.hotkey}
-                onChange={({ target }) => change({ hotkey: target.value })}
-              />
-            </Field>
-            <Choice
-              label="Model"
-              value={form.model}
-              choices={[
-                ["", "App default"],
-                ...[...new Set([...models, form.model])].filter(Boolean).map(modelChoice),
-              ]}
-              onChoose={(model) => change({ model })}
-            />
-          </div>
-          <Box checked={form.pinned} onChange={(pinned) => change({ pinned })}>
-            Show in trigger bar
-          </Box>
-        </div>
-        <footer>
-          {form.id && (
-            <Button className={styles.delete} onClick={() => void editing.delete()}>
-              <Trash2 size={14} /> Delete
+    <>
+      <FormDialog
+        title={form.id ? "Edit trigger" : "New trigger"}
+        about="Package a repeated session opener behind one pull."
+        closeLabel="Close trigger editor"
+        isCovered={isAsking}
+        onClose={close}
+        onSubmit={() => canSave && void editing.save()}
+        buttons={
+          <>
+            {form.id && (
+              <Button className={styles.delete} onClick={() => void editing.delete()}>
+                <Trash2 size={14} /> Delete
+              </Button>
+            )}
+            <Button onClick={close}>Cancel</Button>
+            <Button kind="primary" type="submit" disabled={!canSave}>
+              {isSaving ? "Saving…" : "Save trigger"}
             </Button>
-          )}
-          <Button onClick={close}>Cancel</Button>
-          <Button kind="primary" type="submit" disabled={!canSave}>
-            {isSaving ? "Saving…" : "Save trigger"}
-          </Button>
-        </footer>
-      </form>
+          </>
+        }
+      >
+        {errors.length > 0 && (
+          <ul className={styles.errors} role="alert">
+            {errors.map((error) => (
+              <li key={error}>{error}</li>
+            ))}
+          </ul>
+        )}
+        <div className={styles.nameAndIcon}>
+          <Field label="Name">
+            <input
+              data-first
+              required
+              maxLength={60}
+              value={form.name}
+              onChange={({ target }) => change({ name: target.value })}
+            />
+          </Field>
+          <Field label="Icon">
+            <input
+              placeholder="emoji"
+              value={form.icon}
+              onChange={({ target }) => change({ icon: target.value })}
+            />
+          </Field>
+        </div>
+        <Field label="Prompt">
+          <textarea
+            rows={4}
+            required
+            placeholder="What should Mivo do? Use {input} for the one-liner."
+            value={form.prompt}
+            onChange={({ target }) => change({ prompt: target.value })}
+          />
+        </Field>
+        <Box checked={form.autoSend} onChange={(autoSend) => change({ autoSend })}>
+          Send prompt automatically when clicked
+        </Box>
+        <p className={styles.note}>
+          Turn this off to open a new session with the prompt pre-filled for review or input.
+        </p>
+        {opensComposerAnyway(form) && (
+          <p className={styles.note} role="status">
+            This prompt asks for a one-liner, so pulling it opens the composer pre-filled anyway. Press send
+            once the slot is filled.
+          </p>
+        )}
+        <div className={styles.pair}>
+          <Choice
+            label="Input"
+            value={form.input}
+            choices={[
+              ["none", "None — no extra input"],
+              ["optional", "Optional one-liner"],
+              ["required", "Required one-liner"],
+            ]}
+            onChoose={(input) => change({ input })}
+          />
+          <Choice
+            label="Display"
+            value={form.display}
+            choices={[
+              ["full", "Full window"],
+              ["mini", "Mini"],
+              ["none", "None"],
+            ]}
+            onChoose={(display) => change({ display })}
+          />
+        </div>
+        <Field label="Working directory">
+          <input
+            placeholder="~/path"
+            value={form.cwd}
+            onChange={({ target }) => change({ cwd: target.value })}
+          />
+        </Field>
+        <Field label="Standing context">
+          <textarea
+            rows={3}
+            placeholder="One entry per line"
+            value={form.context}
+            onChange={({ target }) => change({ context: target.value })}
+          />
+        </Field>
+        <fieldset className={styles.captures}>
+          <legend>Live captures</legend>
+          {triggerCaptures.map((kind) => (
+            <Box
+              key={kind}
+              checked={form.captures.includes(kind)}
+              onChange={(isOn) => {
+                const others = form.captures.filter((one) => one !== kind);
+                change({ captures: isOn ? [...others, kind] : others });
+              }}
+            >
+              {captureLabels[kind]}
+            </Box>
+          ))}
+        </fieldset>
+        <div className={styles.pair}>
+          <Field label="Hotkey">
+            <input
+              placeholder="Alt+Shift+G"
+              value={form.hotkey}
+              onChange={({ target }) => change({ hotkey: target.value })}
+            />
+          </Field>
+          <Choice
+            label="Model"
+            value={form.model}
+            choices={[
+              ["", "App default"],
+              ...[...new Set([...models, form.model])].filter(Boolean).map(modelChoice),
+            ]}
+            onChoose={(model) => change({ model })}
+          />
+        </div>
+        <Box checked={form.pinned} onChange={(pinned) => change({ pinned })}>
+          Show in trigger bar
+        </Box>
+      </FormDialog>
       <QuestionDialog questions={questions} />
-    </dialog>
+    </>
   );
 }
 

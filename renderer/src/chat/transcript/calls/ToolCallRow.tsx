@@ -1,8 +1,10 @@
+import type { Rating } from "../../../../../common/feedback.ts";
 import { textOf } from "../../../../../common/records.ts";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { Wrench } from "../../../../shared/controls/icons.ts";
 import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import { toolTitle } from "../../../../shared/text/toolTitle.ts";
+import { useToolRating } from "../../feedback/RatingWidget.tsx";
 import { useCallInView, useCallLinks } from "../../trajectory/callLinks.ts";
 import { useDebugPanel } from "../debug/DebugPanel.tsx";
 import { LatencyBar } from "../debug/LatencyBar.tsx";
@@ -22,11 +24,22 @@ export interface ToolCallRowProps {
   /** Without a result the call was cut off. */
   isOver?: boolean;
   sessionId: string | null;
+  /** What the user said of the call before. */
+  rating?: Rating;
 }
 
-export function ToolCallRow({ event, result, status, output, isOver = false, sessionId }: ToolCallRowProps) {
+export function ToolCallRow({
+  event,
+  result,
+  status,
+  output,
+  isOver = false,
+  sessionId,
+  rating,
+}: ToolCallRowProps) {
   const callId = textOf(event.callId);
   const debug = useDebugPanel(sessionId && callId ? { sessionId, kind: "tool", row: callId } : null);
+  const feedback = useToolRating({ sessionId: sessionId ?? "", callId, tool: textOf(event.tool) }, rating);
   const links = useCallLinks();
   const row = useCallInView<HTMLDivElement>(callId);
   const isLive = !result && !isOver && (status !== undefined || output !== undefined);
@@ -51,9 +64,11 @@ export function ToolCallRow({ event, result, status, output, isOver = false, ses
             </button>
           )}
           {debug.button}
+          {feedback.thumbs}
           {result && <OutcomeBadge result={result} />}
         </span>
       </header>
+      {feedback.note}
       <CallBlock call={callDisplay(event)} />
       {isLive && <LiveToolOutput status={status} output={output} />}
       {!result && isOver && output && (

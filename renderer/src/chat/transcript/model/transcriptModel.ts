@@ -1,4 +1,5 @@
 /** Folds a session's events into the rows of the conversation. An event's place in the list is its row's identity. */
+import { isRating, type Rating } from "../../../../../common/feedback.ts";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { countOf } from "../../../../../common/text/text.ts";
 import { milliseconds, toolResultSucceeded } from "./toolResults.ts";
@@ -128,13 +129,30 @@ export function toolRunSummaryText({
     .join(" · ");
 }
 
+/** The last word of the user on each call or answer, by its id. */
+export function latestRatings(
+  events: readonly StoredEvent[],
+  type: "tool_feedback" | "response_feedback",
+  idField: "callId" | "responseId",
+): Map<string, Rating> {
+  const ratings = new Map<string, Rating>();
+  for (const event of events) {
+    const id = event[idField];
+    if (event.type === type && typeof id === "string" && id && isRating(event.rating)) {
+      ratings.set(id, event.rating);
+    }
+  }
+  return ratings;
+}
+
 export interface AnswerCredit {
   responseId: string;
   /** The tools that were called for the answer. */
   tools: string[];
 }
 
-export function responsesByAnswer(events: readonly StoredEvent[]): Map<number, AnswerCredit> {
+/** `start` is where the events begin in the session's list. */
+export function responsesByAnswer(events: readonly StoredEvent[], start = 0): Map<number, AnswerCredit> {
   const answers = new Map<number, AnswerCredit>();
   let tools: string[] = [];
   events.forEach((event, index) => {
@@ -143,7 +161,7 @@ export function responsesByAnswer(events: readonly StoredEvent[]): Map<number, A
     else if (type === "tool_call" && typeof tool === "string" && tool && !tools.includes(tool)) {
       tools.push(tool);
     } else if (type === "assistant_done") {
-      answers.set(index, { responseId: ts?.trim() ? ts : `turn-${index}`, tools });
+      answers.set(index, { responseId: ts?.trim() ? ts : `turn-${start + index}`, tools });
       tools = [];
     }
   });

@@ -1,0 +1,87 @@
+/** Opens the form in which users tell the makers something, with what may go along. */
+import {
+  type FeedbackContext,
+  type FeedbackFormPrefill,
+  isFeedbackCategory,
+} from "../../../common/feedback.ts";
+import { errorText, textOf } from "../../../common/records.ts";
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import type { SessionStore } from "../../core/sessions/sessionStore.ts";
+import type { ChatState } from "../../turn/runners/chatSession.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { ChatWindow } from "../windows/chatWindow.ts";
+import { feedbackMessage } from "./feedbackReport.ts";
+import { transcriptDigest } from "./transcriptDigest.ts";
+
+export interface FeedbackFormOptions {
+  chatWindow: ChatWindow;
+  store: SessionStore;
+  chat: ChatState;
+}
+
+/** Only a message with text stands in the form. */
+export interface FeedbackOpening extends FeedbackContext {
+  capture?: { context: DesktopContext; thumbnail?: string } | null;
+  description?: string;
+}
+
+export interface FeedbackFormOpener {
+  open(opening?: FeedbackOpening): Promise<void>;
+  /** The recent activity of a chat; empty when it can't be read. */
+  trail(sessionId: string): Promise<string[]>;
+}
+
+export function createFeedbackForm(
+  { shell, windows, tell, log }: Program,
+  { chatWindow, store, chat }: FeedbackFormOptions,
+): FeedbackFormOpener {
+  async function photograph(): Promise<string> {
+    try {
+      const picture = await windows.get("chat")?.capturePage();
+      if (!picture || picture.isEmpty) return "";
+      return `data:image/png;base64,${Buffer.from(shell.images.toPng(picture)).toString("base64")}`;
+    } catch (error) {
+      log(`feedback: could not photograph the Mivo window: ${errorText(error)}`);
+      return "";
+    }
+  }
+
+  async function trail(sessionId: string): Promise<string[]> {
+    if (!sessionId) return [];
+    try {
+      return transcriptDigest(await store.read(sessionId));
+    } catch (error) {
+      log(`feedback: could not read session ${sessionId}: ${errorText(error)}`);
+      return [];
+    }
+  }
+
+  return {
+    trail,
+    async open({ capture, description, category, attachMivoShot, ...about } = {}) {
+      const isDrawn = windows.get("chat")?.pageLoading === false;
+      chatWindow.show();
+      const { version: appVersion, platform, arch } = shell.app;
+      const { frontApp = "", windowTitle = "" } = capture?.context ?? chat.current?.context ?? {};
+      const id = textOf(about.sessionId) || chat.current?.id || store.list()[0]?.id || "";
+      const message = feedbackMessage(about);
+      const [mivoShot, lines] = await Promise.all([isDrawn ? photograph() : "", trail(id)]);
+      const prefill: FeedbackFormPrefill = {
+        appVersion,
+        platform,
+        arch,
+        frontApp,
+        windowTitle,
+        screenshot: capture?.thumbnail ?? "",
+        hasCapture: Boolean(capture),
+        mivoShot,
+        session: { id, trail: lines },
+        description: textOf(description).slice(0, 6000),
+        ...(message && { message }),
+        ...(isFeedbackCategory(category) && { category }),
+        ...(attachMivoShot === false && { attachMivoShot }),
+      };
+      tell("showFeedback", prefill);
+    },
+  };
+}
