@@ -30,10 +30,7 @@ const png = (name: string) => new File([new Uint8Array(3)], name, { type: "image
 /** Whether the page left the event to the browser. */
 async function happens(type: string, fields: object): Promise<boolean> {
   const event = Object.assign(new Event(type, { bubbles: true, cancelable: true }), fields);
-  await act(async () => {
-    box().dispatchEvent(event);
-    await new Promise((done) => setTimeout(done, 20));
-  });
+  await act(async () => void box().dispatchEvent(event));
   return !event.defaultPrevented;
 }
 
@@ -63,6 +60,7 @@ test("Escape closes the notice that tools are off, and does nothing else", async
 test("pasted images are attached as far as there is room; text is left to the browser", async () => {
   const files = [1, 2, 3, 4, 5].map((n) => png(`${n}.png`));
   expect(await happens("paste", { clipboardData: { files, items: [] } })).toBe(false);
+  await act(() => vi.waitFor(() => expect(root.store.get().images).toHaveLength(4)));
   expect(root.store.get().images.map(({ name }) => name)).toEqual(["1.png", "2.png", "3.png", "4.png"]);
   expect(document.body.textContent).toContain("You can attach up to 4 images per message.");
   expect(document.querySelector("img")?.alt).toBe("Attached image 1: 1.png");
