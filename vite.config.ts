@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
@@ -6,11 +6,21 @@ import { defineConfig } from "vite";
 
 const pages = fileURLToPath(new URL("renderer", import.meta.url));
 
+/** What the windows' pages have in common: their security policy, and their ground from the first moment on. */
+const commonHead = {
+  name: "common-head",
+  transformIndexHtml: {
+    order: "pre" as const,
+    handler: (page: string) =>
+      page.replace("<!-- head -->", () => readFileSync(join(pages, "shared/shell/head.html"), "utf8").trim()),
+  },
+};
+
 /** Each HTML file in renderer/ is a page of the program. */
 export default defineConfig({
   root: pages,
   base: "./",
-  plugins: [react()],
+  plugins: [react(), commonHead],
   build: {
     outDir: "../out/renderer/dist",
     emptyOutDir: true,
