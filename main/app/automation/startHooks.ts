@@ -43,7 +43,7 @@ export function startHooks(program: Program, options: HooksOptions): void {
   });
   const dispatcher = createHookDispatcher({
     store,
-    runInvocation: runner.run,
+    runInvocation: runner.runHookInvocation,
     onChange: (hookId) => tellChange(hookId, "changed", store.invocations(hookId)[0]?.id),
     log,
   });
@@ -66,6 +66,7 @@ export function startHooks(program: Program, options: HooksOptions): void {
   atQuit("hooks", () => {
     sources.dispose();
     dispatcher.dispose();
+    store.flush();
   });
   settings.changes.on("hooks", () => tellChange("", "settings"));
   registerHookHandlers(program, { hooks, dispatcher, sources, settings, chats });

@@ -39,7 +39,7 @@ export function createSessionEvents({
   hooks,
 }: SessionEventsOptions): SessionEvents {
   const workingIds = () => {
-    const ids = new Set([...backgroundTasks.keys(), ...(hooks?.store.workingSessions() ?? [])]);
+    const ids = new Set([...backgroundTasks.keys(), ...(hooks?.store.workingSessionIds() ?? [])]);
     if (chat.current?.busy) ids.add(chat.current.id);
     return ids;
   };

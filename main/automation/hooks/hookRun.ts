@@ -1,6 +1,7 @@
 /** Has the agent do what a hook says, for one event, in a session of its own that nobody watches. */
 import { isAbsolute } from "node:path";
 import type { HookSource } from "../../../common/hooks/hookSource.ts";
+import { recordOf, textOf } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { hookEventFence } from "../../../common/text/fences.ts";
 import { fromHome } from "../../core/files/paths.ts";
@@ -26,7 +27,7 @@ export interface HookRunnerOptions extends HookApprovalOptions {
 }
 
 export interface HookRunner {
-  run(run: HookRun): Promise<HookRunResult>;
+  runHookInvocation(run: HookRun): Promise<HookRunResult>;
   /** Whether the hook's own run is writing this file just now. */
   isWriting(hookId: string, path: string): boolean;
 }
@@ -36,16 +37,17 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
   const { log } = services;
   const writes = new Map<string, OwnWrites>();
 
-  async function run(task: HookRun): Promise<HookRunResult> {
+  async function runHookInvocation(task: HookRun): Promise<HookRunResult> {
     const { hook, event, invocation, signal } = task;
     const { id: hookId } = hook;
     const { id: hookInvocationId, hookRevision } = invocation;
+    const hookName = textOf(recordOf(invocation.hookSnapshot).name) || hook.name;
     const context = services.baseContext();
     const directory = watchedFolder(hook.source, services.home);
     const tags = { hook: true, hookId, hookInvocationId, hookRevision, unattended: true } as const;
     const sessionId = services.createSession({
       context,
-      meta: { ...tags, hookName: hook.name, hookOccurredAt: isoTime(event.occurredAt) },
+      meta: { ...tags, hookName, hookOccurredAt: isoTime(event.occurredAt) },
     });
     store.updateInvocation(hookInvocationId, { sessionId });
     const append = (row: SessionEvent) =>
@@ -53,10 +55,9 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     append({ type: "user_prompt", text: hook.instruction });
     const { eventId, type: eventType, summary, payload } = event;
     append({ type: "hook_event", eventId, sourceEventId: eventId, eventType, summary, payload });
-    if (directory) {
-      const asked = { context, signature: null, prompt: "", chosen: directory };
-      tellFolder(services, sessionId, turnFolder(services, asked), append);
-    }
+    const asked = { context, signature: null, prompt: "", chosen: directory };
+    const folder = directory ? turnFolder(services, asked) : null;
+    if (folder) tellFolder(services, sessionId, folder, append);
 
     const own = followOwnWrites({ directory, markSeen: (id) => void store.acceptEvent(hookId, id) });
     writes.set(hookId, own);
@@ -75,7 +76,8 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
         prompt: hookPrompt(hook, event),
         context,
         contextSlice: "",
-        cwdHint: directory,
+        // All that the user has is no project, also when they watch it.
+        cwdHint: folder?.usable && folder.path ? folder.path : "",
         hasDestinations: false,
         signal,
         usage,
@@ -118,7 +120,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     return { status, resultText };
   }
 
-  return { run, isWriting: (hookId, path) => writes.get(hookId)?.isWriting(path) === true };
+  return { runHookInvocation, isWriting: (hookId, path) => writes.get(hookId)?.isWriting(path) === true };
 }
 
 /** The event can't give the agent instructions. */

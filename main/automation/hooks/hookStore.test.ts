@@ -21,10 +21,11 @@ test("what is stored comes back, without what can't be read any more", () => {
     store.startInvocation({ hookId, event: { eventId: "e", summary: "Scheduled" } });
     expect(store.acceptEvent(hookId, "e")).toBe(true);
   }
-  const file1 = JSON.parse(readFileSync(file, "utf8"));
-  expect(file1.schemaVersion).toBe(1);
-  file1.hooks[1].source = { type: "webhook" };
-  writeFileSync(file, JSON.stringify(file1));
+  store.flush();
+  const stored = JSON.parse(readFileSync(file, "utf8"));
+  expect(stored.schemaVersion).toBe(1);
+  stored.hooks[1].source = { type: "webhook" };
+  writeFileSync(file, JSON.stringify(stored));
 
   const again = open();
   expect(again.list()).toEqual([store.get(id)]);

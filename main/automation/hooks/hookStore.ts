@@ -1,9 +1,10 @@
-/** Every hook with its runs, kept in one file. Each change is written at once. */
+/** Every hook with its runs, kept in one file. */
 import { randomUUID } from "node:crypto";
 import type { HookApprovalKey } from "../../../common/hooks/hookViews.ts";
 import { isRecord } from "../../../common/records.ts";
 import type { HookDeletionDisposition } from "../../../common/settings/settings.ts";
 import { takeJsonFile, writeJsonFile } from "../../core/files/jsonFile.ts";
+import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
 import { shortEventId } from "./hookEvent.ts";
 import {
   type HookApproval,
@@ -63,6 +64,7 @@ export class HookStore {
   readonly #now: () => number;
   readonly #id: () => string;
   #state: HooksFile;
+  #cancelWrite: (() => void) | null = null;
 
   constructor(
     file: string,
@@ -152,7 +154,9 @@ export class HookStore {
     if (!eventId) return true;
     const { seenEvents } = this.#state;
     if (seenEvents.some((seen) => seen.hookId === hookId && seen.eventId === eventId)) return false;
-    this.#save({ seenEvents: newestEntries([...seenEvents, { hookId, eventId, seenAt: this.#now() }]) });
+    this.#saveSoon({
+      seenEvents: newestEntries([...seenEvents, { hookId, eventId, seenAt: this.#now() }]),
+    });
     return true;
   }
 
@@ -162,7 +166,7 @@ export class HookStore {
     reason = "rejected",
   ): HookRejection | null {
     const rejection = normalizeRejection({ ...event, eventType: event.type, hookId, reason }, this.#now());
-    if (rejection) this.#save({ rejections: newestEntries([...this.#state.rejections, rejection]) });
+    if (rejection) this.#saveSoon({ rejections: newestEntries([...this.#state.rejections, rejection]) });
     return rejection;
   }
 
@@ -249,7 +253,7 @@ export class HookStore {
   }
 
   /** The sessions in which hooks work just now. */
-  workingSessions(): string[] {
+  workingSessionIds(): string[] {
     return this.#state.invocations.filter(isUnderWay).flatMap(({ sessionId }) => sessionId || []);
   }
 
@@ -292,6 +296,15 @@ export class HookStore {
     });
   }
 
+  /** Writes what can wait a moment. */
+  flush(): void {
+    try {
+      if (this.#cancelWrite) this.#write();
+    } catch {
+      // The next change tries again.
+    }
+  }
+
   /** The user brought the chat of a run back from the archive. */
   restoreInvocation(sessionId: string): void {
     const run = this.#state.invocations.find((one) => one.sessionId === sessionId && one.archived);
@@ -325,6 +338,18 @@ export class HookStore {
   /** What is true holds, also when it can't be stored. */
   #save(changes: Partial<HooksFile>): void {
     this.#state = { ...this.#state, ...changes };
+    this.#write();
+  }
+
+  /** For what a thousand new files change a thousand times. The start of a run stores it along. */
+  #saveSoon(changes: Partial<HooksFile>): void {
+    this.#state = { ...this.#state, ...changes };
+    this.#cancelWrite ??= unrefTimeout(() => this.flush(), 1000);
+  }
+
+  #write(): void {
+    this.#cancelWrite?.();
+    this.#cancelWrite = null;
     writeJsonFile(this.#file, { schemaVersion: 1, ...this.#state });
   }
 }

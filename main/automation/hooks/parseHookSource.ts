@@ -45,7 +45,7 @@ function parseSchedule(config: UnknownRecord): ScheduleSource {
   const words = trimmed(config.schedule).slice(0, 200).toLowerCase().replace(/\s+/g, " ");
   const given = config.intervalMs ?? config.everyMs ?? config.periodMs;
   const writtenMs = intervalOf(words);
-  const writtenTime = writtenMs === null ? dayTimeOf(words) : null;
+  const writtenTime = writtenMs === null ? parseDayTimeSchedule(words) : null;
   if (words && writtenMs === null && !writtenTime) throw new Error(grammarText);
   const dayTime = words ? writtenTime : structuredDayTime(config);
   if (!words && !dayTime && given === undefined) throw new Error(grammarText);
@@ -71,14 +71,14 @@ function intervalOf(words: string): number | null {
 }
 
 /** "every monday at 9am", "weekdays at 17:30"; null for other words. */
-function dayTimeOf(words: string): DayTime | null {
+function parseDayTimeSchedule(words: string): DayTime | null {
   const [, day = "", clock = ""] = /^(?:every )?([a-z]+?)s? at (.+)$/.exec(words) ?? [];
   const daysOfWeek = Object.hasOwn(daysByWord, day) ? daysByWord[day] : undefined;
-  const timeOfDay = clockTimeOf(clock);
+  const timeOfDay = parseClockTime(clock);
   return daysOfWeek && timeOfDay ? { daysOfWeek, timeOfDay } : null;
 }
 
-function clockTimeOf(text: string): DayTime["timeOfDay"] | null {
+function parseClockTime(text: string): DayTime["timeOfDay"] | null {
   const [, hours, minutes, half] = /^(\d{1,2})(?::(\d{2}))? ?(am|pm)?$/.exec(text) ?? [];
   const hour = Number(hours);
   const minute = Number(minutes ?? 0);

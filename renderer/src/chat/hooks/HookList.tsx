@@ -50,6 +50,7 @@ export function HookList({ panel, search, isHit }: { panel: HooksPanel; search: 
         </Button>
       </SectionHeading>
       <Messages notice={notice} error={error} />
+      <HooksSettingsSection panel={panel} />
       {shown.length > 0 && rows}
       {shown.length === 0 && (
         <div className={styles.empty}>
@@ -57,7 +58,6 @@ export function HookList({ panel, search, isHit }: { panel: HooksPanel; search: 
           {!search && <Button onClick={panel.create}>Create your first hook</Button>}
         </div>
       )}
-      <HooksSettingsSection panel={panel} />
     </section>
   );
 }
@@ -95,7 +95,7 @@ function HooksSettingsSection({ panel }: { panel: HooksPanel }) {
   }));
   return (
     <section className={styles.section} aria-label="Hooks settings">
-      <h3>Hooks settings</h3>
+      <h2>Hooks settings</h2>
       <p>Visibility is independent from whether a hook is running.</p>
       <label className={styles.box}>
         <input

@@ -26,6 +26,10 @@ export function HooksPanel({ isHit, search, hookId, ask, onShowActivity }: Hooks
   useEffect(() => {
     if (hookId) void panel.open(hookId);
   }, [panel, hookId]);
+  useEffect(() => {
+    // What is searched for stands in the list.
+    if (search && panel.store.get().view === "detail") panel.showList();
+  }, [panel, search]);
   const { view, deletion } = useStore(panel.store, (state) => ({
     view: state.view,
     deletion: state.deletion,
