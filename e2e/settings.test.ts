@@ -37,3 +37,17 @@ test("the user's instructions reach the model, also when the settings are closed
   await until(() => program.service.chats().length > 0, "the question to arrive");
   expect(JSON.stringify(program.service.chats()[0]?.messages)).toContain("Answer like a pirate.");
 });
+
+test("a developer's own model is stored by the base of its address, and what is not saved yet stays while other pages are looked at", async () => {
+  await openSettings();
+  const { chat } = program;
+  await chat.locator("aria/Models[role='button']").click();
+  await chat.locator("aria/Add model[role='button']").click();
+  await chat.locator("aria/Label").fill("mine");
+  await chat.locator("aria/URL").fill("https://models.example/mine/v1/chat/completions");
+  await chat.locator("aria/Local data[role='button']").click();
+  await chat.locator("aria/Turn usage[role='button']").click();
+  await chat.locator("aria/Models[role='button']").click();
+  await chat.locator("aria/Save models[role='button']").click();
+  await chat.waitForSelector("input[value='https://models.example/mine']");
+});

@@ -22,6 +22,7 @@ import { startVoice } from "./companion/startVoice.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
 import { startDesktop } from "./desktop/startDesktop.ts";
+import { startDeveloperData } from "./developer/startDeveloperData.ts";
 import { startCrashReports } from "./feedback/startCrashReports.ts";
 import { startFeedback } from "./feedback/startFeedback.ts";
 import { startFeeds } from "./feeds/startFeeds.ts";
@@ -94,6 +95,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
   const settings = startSettings(program, connectorCatalog);
   const telemetry = startTelemetry(program, settings);
   startCrashReports(program, { settings, telemetry });
+  startDeveloperData(program, settings);
   const notifications = startNotifications(program, settings);
   const jobs = startJobs(program, { settings: settings.store, notifications });
   const onChatPage: (() => void)[] = [jobs.tellJobs];

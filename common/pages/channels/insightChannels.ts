@@ -1,5 +1,6 @@
 /** Suggestions, usage and feedback. */
 
+import type { DevDataReport, GlobalDevDataReport } from "../../devData.ts";
 import type {
   FeedbackContext,
   FeedbackFilePiece,
@@ -34,8 +35,8 @@ export const insightRequests = {
   trending: request<[], CommunitySignal[]>(),
   toolUsage: request<[], ToolUsage[]>(),
   usageSummary: request<[range: { days: number }], UsageSummary>(),
-  devData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
-  devGlobalData: { nullOnFailure: true } as PageOperation<[], [], unknown>,
+  devData: { nullOnFailure: true } as PageOperation<[], [], DevDataReport | null>,
+  devGlobalData: { nullOnFailure: true } as PageOperation<[], [], GlobalDevDataReport | null>,
 
   // Ambient overlay
   ambientRun: request<[prompt: string, destination?: unknown], boolean>(),

@@ -64,7 +64,7 @@ export function buildSettingsView({
     version,
     defaults: shownSettings(settingsStoreDefaults),
     hotkeyFailures,
-    devDataViewerAvailable: false,
+    devDataViewerAvailable: !isPackaged,
     customModels: settings.customModels,
     customModelsAvailable: !isPackaged,
   };

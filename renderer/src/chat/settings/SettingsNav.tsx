@@ -4,7 +4,9 @@ import { IconButton } from "../../../shared/controls/controls.tsx";
 import {
   Archive,
   Bot,
+  Boxes,
   CircleUserRound,
+  Database,
   Download,
   Keyboard,
   Library,
@@ -22,7 +24,7 @@ import {
   Zap,
 } from "../../../shared/controls/icons.ts";
 import { consumeEscape } from "../../../shared/controls/popUps.ts";
-import { type SettingsPageId, settingsPageLabels } from "./model/settingsSearch.ts";
+import { developerPages, type SettingsPageId, settingsPageLabels } from "./model/settingsSearch.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import styles from "./SettingsScreen.module.css";
 
@@ -44,27 +46,34 @@ const icons: Record<SettingsPageId, typeof Search> = {
   routines: Sparkles,
   triggers: Zap,
   delegation: Bot,
+  "dev:models": Boxes,
+  "dev:data": Database,
 };
 
 const otherToolPages: readonly string[] = ["routines", "triggers", "delegation"];
 const isAboutTools = (id: string) => id.startsWith("tools:") || otherToolPages.includes(id);
+const isForDevelopers = (id: string) => (developerPages as readonly string[]).includes(id);
 const groups = {
-  Settings: (id: string) => !isAboutTools(id),
+  Settings: (id: string) => !isAboutTools(id) && !isForDevelopers(id),
   Tools: isAboutTools,
+  Developer: isForDevelopers,
 };
 
 export interface SettingsNavProps {
   page: SettingsPageId;
   search: string;
   collapsed: boolean;
+  /** Pages that this build doesn't have. */
+  missing: readonly SettingsPageId[];
   onSearch(text: string): void;
   onSelect(page: SettingsPageId): void;
 }
 
-export function SettingsNav({ page, search, collapsed, onSearch, onSelect }: SettingsNavProps) {
+export function SettingsNav({ page, search, collapsed, missing, onSearch, onSelect }: SettingsNavProps) {
   const [isSearchOpen, setSearchOpen] = useState(false);
   const toggle = useRef<HTMLDivElement>(null);
   const isSearching = search.trim() !== "";
+  const pages = Object.entries(settingsPageLabels).filter(([id]) => !missing.includes(id as SettingsPageId));
   const select = (id: SettingsPageId) => {
     setSearchOpen(false);
     onSelect(id);
@@ -97,24 +106,26 @@ export function SettingsNav({ page, search, collapsed, onSearch, onSelect }: Set
       ) : (
         <SearchBox search={search} onSearch={onSearch} />
       )}
-      {Object.entries(groups).map(([group, holds], index) => (
-        <Fragment key={group}>
-          {!collapsed && <p className={styles.group}>{group}</p>}
-          {collapsed && index > 0 && <hr />}
-          {Object.entries(settingsPageLabels)
-            .filter(([id]) => holds(id))
-            .map(([id, label]) => (
-              <PageButton
-                key={id}
-                id={id as SettingsPageId}
-                label={label}
-                collapsed={collapsed}
-                isActive={id === page && !isSearching}
-                onSelect={select}
-              />
-            ))}
-        </Fragment>
-      ))}
+      {Object.entries(groups)
+        .filter(([, holds]) => pages.some(([id]) => holds(id)))
+        .map(([group, holds], index) => (
+          <Fragment key={group}>
+            {!collapsed && <p className={styles.group}>{group}</p>}
+            {collapsed && index > 0 && <hr />}
+            {pages
+              .filter(([id]) => holds(id))
+              .map(([id, label]) => (
+                <PageButton
+                  key={id}
+                  id={id as SettingsPageId}
+                  label={label}
+                  collapsed={collapsed}
+                  isActive={id === page && !isSearching}
+                  onSelect={select}
+                />
+              ))}
+          </Fragment>
+        ))}
     </nav>
   );
 }

@@ -9,6 +9,8 @@ import { SkillsPage } from "../skills/SkillsPage.tsx";
 import { createSkillsPanel } from "../skills/skillsPanel.ts";
 import { CaptionButtons } from "../titleBar/CaptionButtons.tsx";
 import { type ToolActions, ToolsView } from "../tools/ToolsView.tsx";
+import { CustomModelsPage } from "./developer/CustomModelsPage.tsx";
+import { LocalDataPage } from "./developer/LocalDataPage.tsx";
 import { createActivityHistoryView } from "./model/activityHistory.ts";
 import { createArchivedChats } from "./model/archivedChats.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
@@ -78,15 +80,16 @@ export function SettingsScreen({
   useLayoutEffect(() => panel.showPage(opening.page, opening.item), [panel, opening]);
   const body = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(body);
-  const { loaded, page, item, search, recovery, status } = useStore(panel.store, (state) => ({
+  const { loaded, page, item, search, recovery, status, missing } = useStore(panel.store, (state) => ({
     loaded: state.loaded,
     page: state.page,
     item: state.item,
     search: state.search,
     recovery: state.recovery,
     status: state.status,
+    missing: state.missingPages,
   }));
-  const shown = useMemo(() => shownSettings(page, search), [page, search]);
+  const shown = useMemo(() => shownSettings(page, search, missing), [page, search, missing]);
   const toolsSection = shown.searching ? undefined : toolsSectionOf(page);
   const column = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top.
@@ -118,6 +121,7 @@ export function SettingsScreen({
           page={page}
           search={search}
           collapsed={isNarrow}
+          missing={missing}
           onSearch={panel.setSearch}
           onSelect={(page) => panel.showPage(page)}
         />
@@ -141,6 +145,8 @@ export function SettingsScreen({
                   <ShortcutsPage onOpenTool={(tool) => panel.showPage("tools:installed", tool)} />
                   <ArchivePage archive={archive} />
                   <PrivacyPage history={history} />
+                  {!missing.includes("dev:models") && <CustomModelsPage />}
+                  {!missing.includes("dev:data") && <LocalDataPage />}
                 </ShownSettingsProvider>
               </SettingsPanelProvider>
             </fieldset>

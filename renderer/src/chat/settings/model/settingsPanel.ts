@@ -2,7 +2,7 @@
 import type { PageApi } from "../../../../../common/pages/channels/pageChannels.ts";
 import { textOf, type UnknownRecord } from "../../../../../common/records.ts";
 import type { RemotePatch } from "../../../../../common/remote/remoteStatus.ts";
-import type { SettingsRecovery } from "../../../../../common/settings/settings.ts";
+import type { CustomModel, SettingsRecovery } from "../../../../../common/settings/settings.ts";
 import type { SettingsSnapshot } from "../../../../../common/settings/settingsSnapshot.ts";
 import { logOutQuestion } from "../../../../shared/account/signIn.ts";
 import { createStore, type Store } from "../../../../shared/state/store.ts";
@@ -19,7 +19,7 @@ import {
   settingsSourceLabels,
   toSettingsForm,
 } from "./settingsForm.ts";
-import type { SettingsPageId } from "./settingsSearch.ts";
+import { developerPages, type SettingsPageId } from "./settingsSearch.ts";
 
 export interface SaveStatus {
   text: string;
@@ -46,6 +46,9 @@ export interface SettingsPanelState {
   voices: SettingsSnapshot["voices"];
   /** Null until the settings have arrived. */
   voiceKey: SettingsSnapshot["deepgramKeySource"] | null;
+  customModels: readonly CustomModel[];
+  /** Pages that this build doesn't have. */
+  missingPages: readonly SettingsPageId[];
   /** The last change of the instructions didn't fit. */
   clipped: boolean;
   /** Fields whose save takes long. */
@@ -86,6 +89,8 @@ export interface SettingsPanel {
   saveRemote(patch: RemotePatch): Promise<void>;
   /** No page ever learns what the key is. */
   saveVoiceKey(key: string): Promise<void>;
+  /** Only usable ones are kept. */
+  saveCustomModels(models: readonly CustomModel[]): Promise<void>;
   setRetention(days: string): Promise<void>;
   /** Logs out, once the user has said so. */
   disconnect(): Promise<void>;
@@ -140,6 +145,8 @@ export function createSettingsPanel({
     remote: { deviceName: "", relayUrl: "", usualRelay: "" },
     voices: [],
     voiceKey: null,
+    customModels: [],
+    missingPages: developerPages,
     clipped: false,
     saving: [],
     page: "account",
@@ -217,6 +224,16 @@ export function createSettingsPanel({
         spinners.delete(key);
         store.set(({ saving }) => ({ saving: saving.filter((other) => other !== key) }));
       }
+    }
+  }
+
+  /** For what isn't a field of the form. */
+  async function saveAlone(patch: UnknownRecord): Promise<void> {
+    store.set({ status: savingStatus });
+    try {
+      store.set({ ...hintsOf(await api.saveSettings(patch)), status: savedStatus });
+    } catch {
+      store.set({ status: notSavedStatus });
     }
   }
 
@@ -346,14 +363,8 @@ export function createSettingsPanel({
         store.set({ status: notSavedStatus });
       }
     },
-    async saveVoiceKey(deepgramApiKey) {
-      store.set({ status: savingStatus });
-      try {
-        store.set({ ...hintsOf(await api.saveSettings({ deepgramApiKey })), status: savedStatus });
-      } catch {
-        store.set({ status: notSavedStatus });
-      }
-    },
+    saveVoiceKey: (deepgramApiKey) => saveAlone({ deepgramApiKey }),
+    saveCustomModels: (customModels) => saveAlone({ customModels }),
     async setRetention(days) {
       if (storedRetention === null || Number(days) < storedRetention) {
         const question =
@@ -404,5 +415,9 @@ function hintsOf(settings: SettingsSnapshot): Partial<SettingsPanelState> {
     resolvedModel: textOf(settings.resolvedModel),
     voices: settings.voices,
     voiceKey: settings.deepgramKeySource,
+    customModels: settings.customModels,
+    missingPages: developerPages.filter(
+      (page) => !(page === "dev:data" ? settings.devDataViewerAvailable : settings.customModelsAvailable),
+    ),
   };
 }

@@ -18,9 +18,14 @@ export const settingsPageLabels = {
   routines: "Skills",
   triggers: "Triggers",
   delegation: "Delegation",
+  "dev:models": "Models",
+  "dev:data": "Local data",
 } as const;
 
 export type SettingsPageId = keyof typeof settingsPageLabels;
+
+/** These are missing from builds for users. */
+export const developerPages: readonly SettingsPageId[] = ["dev:models", "dev:data"];
 
 /** Where the settings are opened: at a page, or at that of one tool or hook. */
 export interface SettingsOpening {
@@ -225,6 +230,20 @@ export const settingsSections = {
       sessionModelTrace: "local detailed model trace audit trajectory history provider envelopes",
     },
   },
+  "dev:models": {
+    page: "dev:models",
+    title: "Models",
+    keywords:
+      "models custom model endpoint variant url label switcher route debug developer morvane variant header serving",
+    rows: {},
+  },
+  "dev:data": {
+    page: "dev:data",
+    title: "Local data",
+    keywords:
+      "local data viewer developer debug episodes sessions traces observations collection health raw jsonl aws profile global feedback reputation rollups",
+    rows: {},
+  },
 } as const satisfies Readonly<Record<string, SettingsSectionEntry>>;
 
 export type SettingsSectionId = keyof typeof settingsSections;
@@ -240,11 +259,16 @@ export interface ShownSettings {
 }
 
 /** What is drawn: one page whole, or the rows of all pages that hold the searched words as they stand. */
-export function shownSettings(page: SettingsPageId, search: string): ShownSettings {
+export function shownSettings(
+  page: SettingsPageId,
+  search: string,
+  missing: readonly SettingsPageId[] = developerPages,
+): ShownSettings {
   const query = search.trim().toLowerCase();
   const sections = new Set<SettingsSectionId>();
   const rows = new Set<SettingsRowId>();
   for (const [id, entry] of Object.entries<SettingsSectionEntry>(settingsSections)) {
+    if (missing.includes(entry.page)) continue;
     const text = `${entry.title} ${entry.keywords} ${settingsPageLabels[entry.page]}`.toLowerCase();
     const isWhole = query === "" ? entry.page === page : text.includes(query);
     const found = Object.entries(entry.rows).filter(

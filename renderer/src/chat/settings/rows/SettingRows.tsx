@@ -17,12 +17,15 @@ export function SettingsSection({
   id,
   part,
   subtitle,
+  hasCard = true,
   children,
 }: {
   id: SettingsSectionId;
   /** The heading of a further part of the section, which is found with it. */
   part?: string;
   subtitle: string;
+  /** False for what isn't made of rows. */
+  hasCard?: boolean;
   children: ReactNode;
 }) {
   const { sections, searching } = useShownSettings();
@@ -37,7 +40,7 @@ export function SettingsSection({
       {searching && !part && <p className={styles.category}>{pageLabel}</p>}
       {!isPageTitle && <h2>{title}</h2>}
       <p className={styles.subtitle}>{subtitle}</p>
-      <div className={styles.card}>{children}</div>
+      <div className={hasCard ? styles.card : undefined}>{children}</div>
     </section>
   );
 }

@@ -1,0 +1,44 @@
+import { once } from "node:events";
+import { join } from "node:path";
+import type { DevDataReport } from "../../../common/devData.ts";
+import { startWorker } from "../../core/process/startWorker.ts";
+import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
+import { readGlobalDevData } from "./globalData.ts";
+import type { LocalDataQuestion } from "./localDataWorker.ts";
+
+/** Shows developers what the program records; builds for users have none of it. */
+export function startDeveloperData(
+  { shell, env, home, userDataDir, pages }: Program,
+  settings: SettingsArea,
+): void {
+  if (shell.app.isPackaged) return;
+  pages.handle("devData", () => {
+    const { sessionModelTrace, activityHistoryEnabled, speculation } = settings.store.load();
+    return readLocalData({
+      sessionsDir: env.MORVANE_MIVO_STATE_DIR || join(userDataDir, "sessions"),
+      memoryDir: env.MORVANE_MIVO_MEMORY_DIR || join(userDataDir, "memory"),
+      activityHistoryDir: join(userDataDir, "activity-history"),
+      settings: {
+        sessionModelTrace: sessionModelTrace === true,
+        activityHistoryEnabled: activityHistoryEnabled === true,
+        speculation: speculation === true,
+      },
+      now: Date.now(),
+    });
+  });
+  pages.handle("devGlobalData", () => {
+    const { awsProfile: profile, awsRegion: region } = settings.store.load();
+    return readGlobalDevData({ profile, region, now: Date.now(), home });
+  });
+}
+
+async function readLocalData(question: LocalDataQuestion): Promise<DevDataReport> {
+  const worker = startWorker("localDataWorker", import.meta.url, question);
+  try {
+    const [report] = await once(worker, "message");
+    return report;
+  } finally {
+    void worker.terminate();
+  }
+}

@@ -1,0 +1,169 @@
+/** What the program has recorded here, and at a press what the makers' services have gathered. */
+import { useCallback, useEffect, useState } from "react";
+import type { DevDataReport, GlobalDevDataReport } from "../../../../../common/devData.ts";
+import { Button } from "../../../../shared/controls/controls.tsx";
+import { usePageApi } from "../../../../shared/state/pageApi.ts";
+import { useShownSettings } from "../rows/panelContext.ts";
+import { SettingsSection } from "../rows/SettingRows.tsx";
+import { DataTable, FindingList, numberOrDash, numberText, StatTiles, timeText } from "./DataPieces.tsx";
+import styles from "./DeveloperPages.module.css";
+import { GlobalData } from "./GlobalData.tsx";
+
+const tabs = {
+  health: "Collection health",
+  usage: "Turn usage",
+  sessions: "Sessions",
+  observations: "Observations",
+  global: "Global (AWS)",
+} as const;
+type Tab = keyof typeof tabs;
+
+export type Loaded<Report> = Report | "idle" | "loading" | "unavailable";
+
+export function LocalDataPage() {
+  const api = usePageApi();
+  const isShown = useShownSettings().sections.has("dev:data");
+  const [tab, setTab] = useState<Tab>("health");
+  const [local, setLocal] = useState<Loaded<DevDataReport>>("loading");
+  const [global, setGlobal] = useState<Loaded<GlobalDevDataReport>>("idle");
+  const readLocal = useCallback(async () => {
+    setLocal("loading");
+    setLocal((await api.devData()) ?? "unavailable");
+  }, [api]);
+  const readGlobal = useCallback(async () => {
+    setGlobal("loading");
+    setGlobal((await api.devGlobalData()) ?? "unavailable");
+  }, [api]);
+  useEffect(() => {
+    if (isShown) void readLocal();
+  }, [isShown, readLocal]);
+  const gaps =
+    typeof local === "string" ? 0 : local.health.filter(({ severity }) => severity === "gap").length;
+  return (
+    <SettingsSection
+      id="dev:data"
+      hasCard={false}
+      subtitle="Everything Mivo has recorded on this computer, read-only. This page exists in local dev builds only."
+    >
+      <div className={styles.page}>
+        <div className={styles.bar}>
+          {Object.entries(tabs).map(([id, label]) => (
+            <Button key={id} aria-pressed={id === tab} onClick={() => setTab(id as Tab)}>
+              {label}
+              {id === "health" && gaps > 0 && <b className={styles.badge}>{gaps}</b>}
+            </Button>
+          ))}
+          <Button onClick={() => void (tab === "global" ? readGlobal() : readLocal())}>Refresh</Button>
+        </div>
+        {tab === "global" ? (
+          <GlobalData report={global} onRead={() => void readGlobal()} />
+        ) : (
+          <LocalData report={local} tab={tab} />
+        )}
+      </div>
+    </SettingsSection>
+  );
+}
+
+function LocalData({ report, tab }: { report: Loaded<DevDataReport>; tab: Exclude<Tab, "global"> }) {
+  if (report === "unavailable") {
+    return <p>The local data channel is not registered in this build, so there is nothing to read.</p>;
+  }
+  if (typeof report === "string") return <p role="status">Reading local stores…</p>;
+  const { health, episodes, sessions, observations } = report;
+  switch (tab) {
+    case "health":
+      return <FindingList findings={health} />;
+    case "usage": {
+      const prompt = numberText(episodes.promptTotal);
+      const completion = numberText(episodes.completionTotal);
+      const waits = numberText(episodes.approvalWaits);
+      return (
+        <>
+          <StatTiles
+            tiles={[
+              ["Episodes", numberText(episodes.total), `oldest ${timeText(episodes.oldestTs)}`],
+              [
+                "Measured",
+                numberText(episodes.measured),
+                `${numberText(episodes.unmeasured)} predate the instrumentation`,
+              ],
+              [
+                "Tokens (prompt + completion)",
+                numberOrDash(episodes.tokenTotal, episodes.withTokens > 0),
+                `${prompt} prompt · ${completion} completion`,
+              ],
+              [
+                "Approval wait",
+                episodes.approvalWaits > 0 ? `${numberText(Math.round(episodes.approvalMs / 1000))}s` : "—",
+                `${waits} waits · excluded from latency`,
+              ],
+            ]}
+          />
+          <p>
+            {numberText(episodes.unmeasured)} episodes carry no usage block,{" "}
+            {numberText(episodes.withoutTokens)} measured turns reported no tokens, and{" "}
+            {numberText(episodes.withoutModel)} named no model. None of those enter a total above.
+          </p>
+          <DataTable
+            heads={["Outcome", "Episodes"]}
+            rows={episodes.byOutcome.map(({ outcome, count }) => [outcome, numberText(count)])}
+          />
+          <DataTable
+            heads={["Model", "Turns"]}
+            rows={episodes.byModel.map(({ model, count }) => [model, numberText(count)])}
+          />
+        </>
+      );
+    }
+    case "sessions": {
+      const types = Object.entries(sessions.eventCounts);
+      return (
+        <>
+          <StatTiles
+            tiles={[
+              ["Sessions", numberText(sessions.count)],
+              ["Events", numberText(sessions.eventTotal)],
+              ["Event types", numberText(types.length)],
+            ]}
+          />
+          <DataTable
+            heads={["Event type", "Count"]}
+            rows={types.map(([type, count]) => [type, numberText(count)])}
+          />
+          <details>
+            <summary>Per session, newest first</summary>
+            <DataTable
+              heads={["Session", "Events", "Types"]}
+              rows={sessions.rows.map(({ id, eventTotal, eventCounts }) => [
+                id,
+                numberText(eventTotal),
+                Object.keys(eventCounts).join(", ") || "—",
+              ])}
+            />
+          </details>
+        </>
+      );
+    }
+    case "observations":
+      return (
+        <>
+          <StatTiles
+            tiles={[
+              ["Observations", numberText(observations.total), `newest ${timeText(observations.newestTs)}`],
+              ["With a window title", numberOrDash(observations.withTitle, observations.total > 0)],
+              ["Applications", numberText(observations.byApp.length)],
+            ]}
+          />
+          <DataTable
+            heads={["Application", "Rows", "With title"]}
+            rows={observations.byApp.map(({ app, count, withTitle }) => [
+              app,
+              numberText(count),
+              numberText(withTitle),
+            ])}
+          />
+        </>
+      );
+  }
+}
