@@ -7,7 +7,7 @@ import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import { openOverlay } from "../windows/overlayWindow.ts";
-import type { DesktopSight } from "./desktopSight.ts";
+import type { DesktopSight, WindowPicture } from "./desktopSight.ts";
 import { investigationContext } from "./investigationContext.ts";
 
 export interface CaptureRecord extends ScreenCapture {
@@ -36,6 +36,7 @@ export interface OverlayCapturesOptions {
   sight: DesktopSight;
 }
 
+const noWindow: WindowPicture = { capture: null, miss: null };
 const withoutPicture = { png: null, dataUrl: "", thumbnail: "" };
 
 export function createOverlayCaptures(
@@ -71,7 +72,7 @@ export function createOverlayCaptures(
     const intent = { kind: "investigation" } as const;
     const about = { context, contextExtra, mode: "investigate", intent };
     if (!(await sight.mayCapture())) return { ...withoutPicture, ...about };
-    const { capture, miss } = await sight.captureWindow(context);
+    const { capture, miss } = await sight.captureWindow(context).catch(() => noWindow);
     const screen = capture ? null : await sight.captureScreen(context).catch(() => null);
     const picture = capture ?? screen ?? withoutPicture;
     return { ...picture, ...about, windowMiss: miss, substituted: screen !== null };

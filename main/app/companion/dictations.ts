@@ -5,6 +5,7 @@ import { startTranscription } from "../../companion/voice/provider/transcription
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import type { ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
+import { keepOverlayDuring } from "../windows/overlayWindow.ts";
 
 export interface DictationsOptions {
   settings: SettingsStore;
@@ -28,9 +29,10 @@ export function createDictations(
   let active: { owner: ShellWindow; sendAudio(chunk: Uint8Array): void; stop(): void } | null = null;
   let sessions = 0;
 
-  async function hasMicrophone(): Promise<boolean> {
+  async function hasMicrophone(asker: ShellWindow | null): Promise<boolean> {
     if (shell.app.platform !== "darwin" || shell.privacy.mediaStatus("microphone") === "granted") return true;
-    return shell.privacy.askMicrophone().catch(() => false);
+    const ask = () => shell.privacy.askMicrophone().catch(() => false);
+    return asker && asker === windows.get("overlay") ? keepOverlayDuring(asker, ask) : ask();
   }
 
   return {
@@ -38,7 +40,7 @@ export function createDictations(
     async prepare(window: ShellWindow | null): Promise<VoiceReply> {
       const reason = voiceUnavailableReason(settings.load(), env);
       if (reason) return { ok: false, reason };
-      const isGranted = await hasMicrophone();
+      const isGranted = await hasMicrophone(window);
       if (window && window === windows.get("overlay")) window.focus();
       return isGranted ? { ok: true } : { ok: false, reason: "mic-denied" };
     },
@@ -49,7 +51,7 @@ export function createDictations(
       if (reason) return { ok: false, reason };
       const { isAllowed = () => true, sampleRate } = request;
       if (!isAllowed()) return { ok: false, reason: "live-active" };
-      if (!(await hasMicrophone())) return { ok: false, reason: "mic-denied" };
+      if (!(await hasMicrophone(owner))) return { ok: false, reason: "mic-denied" };
       if (!isAllowed()) return { ok: false, reason: "live-active" };
       if (!owner || owner.destroyed) return { ok: false, reason: "window-closed" };
 

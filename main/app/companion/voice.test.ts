@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
 import { type SpeechService, startSpeechService } from "../../../testing/speechService.ts";
+import type { ShellWindow } from "../../platform/desktopShell.ts";
 
 const program = programForTests();
 let speech: SpeechService;
@@ -40,6 +41,24 @@ test("a window dictates, and answers are read to it", async () => {
 
   expect(await page.speakPlan("# Done")).toMatchObject({ chunks: ["Done."], voices: [{ label: "Haley" }] });
   expect(await page.speakChunk({ text: "Done." })).toMatchObject({ ok: true, contentType: "audio/wav" });
+});
+
+test("the overlay stays while the system asks whether it may listen", async () => {
+  const page = await program.start({ ...speech.env, DEEPGRAM_API_KEY: "key" }, { platform: "darwin" });
+  await page.saveSettings({ voiceEnabled: true });
+  const { shell } = program;
+  vi.spyOn(shell.privacy, "mediaStatus").mockReturnValue("notDetermined");
+  const overlayOf = () => shell.windowOf("overlay");
+  vi.spyOn(shell.privacy, "askMicrophone").mockImplementation(async () => {
+    shell.windowOf("chat")?.focus();
+    return true;
+  });
+  shell.pressShortcut("Alt+Shift+T");
+  await vi.waitFor(() => expect(overlayOf()?.focused).toBe(true));
+  expect(await shell.page(overlayOf() as ShellWindow).dictationPrepare()).toEqual({ ok: true });
+  expect(overlayOf()).toMatchObject({ destroyed: false, focused: true });
+  shell.windowOf("chat")?.focus();
+  expect(overlayOf()?.destroyed).toBe(true);
 });
 
 test("a spoken conversation begins with the user's consent and ends with a farewell", async () => {

@@ -2,6 +2,8 @@ import type { ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 
 const size = { width: 640, height: 320 };
+/** Those whose user answers a question of the system, which takes the focus. */
+const kept = new WeakSet<ShellWindow>();
 
 /** Asks over the desktop what is to be done with a capture. It goes when the user turns to something else. */
 export function openOverlay({ shell, windows }: Pick<Program, "shell" | "windows">): ShellWindow {
@@ -23,7 +25,22 @@ export function openOverlay({ shell, windows }: Pick<Program, "shell" | "windows
     });
     window.show();
   });
-  window.on("blurred", () => window.close());
+  window.on("blurred", () => {
+    if (!kept.has(window)) window.close();
+  });
   void window.loadPage("overlay");
   return window;
+}
+
+/** The overlay stays until the system has its answer. */
+export async function keepOverlayDuring<Answer>(
+  overlay: ShellWindow,
+  ask: () => Promise<Answer>,
+): Promise<Answer> {
+  kept.add(overlay);
+  try {
+    return await ask();
+  } finally {
+    kept.delete(overlay);
+  }
 }
