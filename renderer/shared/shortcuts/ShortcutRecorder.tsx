@@ -94,7 +94,7 @@ export function ShortcutRecorder({
                 ? `${label}: recording — press a shortcut, or Escape to cancel`
                 : `${label}: ${shown || "not set"}. Press Enter, then press a shortcut.`
             }
-            onClick={recording.begin}
+            onClick={recording.restart}
             onFocus={recording.begin}
             onBlur={recording.leave}
             onKeyDown={onKeyDown}

@@ -17,7 +17,10 @@ export interface RecordingState {
 
 export interface ShortcutRecording {
   store: Store<RecordingState>;
+  /** The field has the keyboard. */
   begin(): void;
+  /** The user wants to try anew. */
+  restart(): void;
   /** The field has lost the keyboard. */
   leave(): void;
   /** Whether the key press was for the field. */
@@ -41,6 +44,7 @@ const invitation = "Recording. Press a shortcut, or Escape to cancel.";
 
 export function createShortcutRecording(options: ShortcutRecordingOptions): ShortcutRecording {
   const { platform, layout, value, onCommit } = options;
+  const begin = () => store.set({ isRecording: true, announcement: invitation });
   const idle = { isRecording: false, pressed: "" };
   const store = createStore<RecordingState>({
     isTyping: false,
@@ -65,7 +69,11 @@ export function createShortcutRecording(options: ShortcutRecordingOptions): Shor
 
   return {
     store,
-    begin: () => store.set({ isRecording: true, announcement: invitation }),
+    begin,
+    restart() {
+      store.set({ error: "" });
+      begin();
+    },
     leave: () => store.set({ ...idle, announcement: "" }),
     press(press) {
       const pressed = classifyKeyEvent(press, platform, layout());

@@ -190,6 +190,11 @@ function BindingRow({
     failure: state.failures[id],
     refusal: state.refusals[id],
   }));
+  async function bind(next: string) {
+    await custom.bind(target, next);
+    // A new row that was refused stays, and says why.
+    if (!custom.store.get().refusals[id]) onBound();
+  }
   return (
     <SettingRow
       label={label}
@@ -207,7 +212,7 @@ function BindingRow({
           platform={platform}
           value={chord}
           failure={refusal || registrationFailureText(failure, chord, platform)}
-          onCommit={(next) => void custom.bind(target, next).then(onBound)}
+          onCommit={(next) => void bind(next)}
         />
         {target.kind === "tool" && <Button onClick={() => onOpenTool(target.tool)}>Open tool</Button>}
         {chord && (

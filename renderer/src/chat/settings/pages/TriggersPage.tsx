@@ -7,9 +7,9 @@ import { displayAccelerator } from "../../../../shared/shortcuts/chordDisplay.ts
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
 import { TriggerEditor } from "../../triggers/TriggerEditor.tsx";
 import { triggerSummary } from "../../triggers/triggerEditing.ts";
-import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useShownSettings } from "../rows/panelContext.ts";
 import rowStyles from "../rows/SettingRows.module.css";
-import { SettingsSection } from "../rows/SettingRows.tsx";
+import { CheckboxSetting, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./TriggersPage.module.css";
 
 export function TriggersPage() {
@@ -26,7 +26,10 @@ function Triggers() {
       id="triggers"
       subtitle="Saved session openers. A trigger packages a prompt, a working directory, standing context and what to capture at pull time behind one action — pinned ones sit above the composer."
     >
-      <TriggerBarRow />
+      <CheckboxSetting field="triggerBarHidden" inverted>
+        Show the trigger bar above the composer (hiding it only removes the chips — trigger hotkeys keep
+        working)
+      </CheckboxSetting>
       {!triggers && <p className={rowStyles.row}>Loading…</p>}
       {triggers?.length === 0 && !error && (
         <p className={rowStyles.row}>
@@ -60,27 +63,6 @@ function Triggers() {
       </div>
       {edited && <TriggerEditor trigger={edited} onClose={close} />}
     </SettingsSection>
-  );
-}
-
-function TriggerBarRow() {
-  const panel = useSettingsPanel();
-  const { value } = useSetting("triggerBarHidden");
-  if (!useShownSettings().rows.has("triggerBarHidden")) return null;
-  return (
-    <div className={rowStyles.row}>
-      <label className={rowStyles.checkbox}>
-        <input
-          type="checkbox"
-          checked={!value}
-          onChange={({ target }) => panel.setNow("triggerBarHidden", !target.checked)}
-        />
-        <span>
-          Show the trigger bar above the composer (hiding it only removes the chips — trigger hotkeys keep
-          working)
-        </span>
-      </label>
-    </div>
   );
 }
 

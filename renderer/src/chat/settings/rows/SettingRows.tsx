@@ -90,11 +90,14 @@ export function SettingRow({
 
 export function CheckboxSetting({
   field,
+  inverted = false,
   disabled = false,
   inactive,
   children,
 }: {
   field: FieldOf<boolean> & SettingsRowId;
+  /** The box is ticked while the setting is off. */
+  inverted?: boolean;
   disabled?: boolean;
   inactive?: string;
   children: ReactNode;
@@ -109,8 +112,8 @@ export function CheckboxSetting({
         <input
           type="checkbox"
           disabled={disabled || inactive !== undefined}
-          checked={value}
-          onChange={({ target }) => panel.setNow(field, target.checked)}
+          checked={value !== inverted}
+          onChange={({ target }) => panel.setNow(field, target.checked !== inverted)}
         />
         <span>{children}</span>
         <SavingMark mark={mark} />
