@@ -28,6 +28,8 @@ export const runAwsRead: AwsReader = async (
   try {
     const { stdout } = await promisify(execFile)(program, [...own, ...args], {
       timeout: timeoutMs,
+      // It only reads, and what wraps the client may not heed a gentler one.
+      killSignal: "SIGKILL",
       maxBuffer: mostOutputBytes,
       // Not by an option: version 1 of the client knows none for it.
       env: childProcessEnv({ overrides: { AWS_PAGER: "" } }),
@@ -37,6 +39,9 @@ export const runAwsRead: AwsReader = async (
     const value = parseJson(stdout);
     return value === undefined ? fail("aws answered something that is no JSON") : { ok: true, value };
   } catch (error) {
+    if (isRecord(error) && error.killed === true && error.code === null) {
+      return fail(`aws gave no answer in ${timeoutMs / 1000} seconds`);
+    }
     const printed = isRecord(error) ? textOf(error.stderr).trim() : "";
     const told = printed || errorText(error).trim() || "aws failed";
     return fail(told.split("\n").slice(0, mostErrorLines).join("\n").slice(0, mostErrorCharacters));

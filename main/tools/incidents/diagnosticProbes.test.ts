@@ -1,6 +1,9 @@
+import { writeFileSync } from "node:fs";
 import { homedir } from "node:os";
+import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { programStandIn, testRepository } from "../../../testing/programStandIn.ts";
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { createDiagnosticProbes } from "./diagnosticProbes.ts";
 import { isDiagnosticAwsRead, repoProbeAllowed } from "./readTests.ts";
 
@@ -76,9 +79,24 @@ test("a probe runs as it was judged, and only when it reads nothing but the fold
     "ls ..",
     `grep --file=${homedir()} x a.txt`,
     `ls ${homedir()}`,
+    "grep -nR key .",
+    "rg --follow key",
   ]) {
     expect(await run(line)).toBe(`refused: \`${line}\` is not a read`);
   }
+});
+
+test("a client that doesn't end is ended", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "aws"), "#!/bin/sh\ntrap '' TERM\nwhile :; do sleep 0.1; done\n", {
+    mode: 0o755,
+  });
+  vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
+  const probes = createDiagnosticProbes({ settings: () => ({ ...settings, awsProfile: "dev" }) });
+  expect(await probes.aws(["sts", "get-caller-identity"], { timeoutMs: 300 })).toEqual({
+    ok: false,
+    error: "aws gave no answer in 0.3 seconds",
+  });
 });
 
 test("AWS is asked with the user's profile, by its own client", async () => {

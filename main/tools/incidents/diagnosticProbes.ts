@@ -50,7 +50,7 @@ export function createDiagnosticProbes({
       const line = await readingLine(command, cwd);
       return line === null
         ? refused(`\`${command}\` is not a read`)
-        : exec({ command: line, cwd }, { timeoutMs });
+        : exec({ command: line, cwd }, { timeoutMs, keepStdout: true });
     },
   };
 }

@@ -30,6 +30,7 @@ test("an investigation in a turn: probes, evidence, and a conclusion whose citat
       { id: "p3", kind: "repo", command: "git log --format=%s" },
       { id: "p4", kind: "repo", command: "git grep First" },
       { id: "p5", kind: "repo", command: "grep Nothing -r ." },
+      { id: "p6", kind: "repo", command: "grep -c Nothing .git/HEAD" },
     ];
     turns.service.answer(
       callsTools(["investigate", { incident: "Checkout is down", probes: looks }]),
@@ -42,14 +43,14 @@ test("an investigation in a turn: probes, evidence, and a conclusion whose citat
   const [, inner] = turns.service.chats();
   expect(inner).toMatchObject({ model: "morvane-1" });
   expect(JSON.stringify(inner?.messages)).toContain(
-    "Incident: Checkout is down\\n\\nProbe results:\\n\\n4 probe(s)",
+    "Incident: Checkout is down\\n\\nProbe results:\\n\\n5 probe(s)",
   );
   const [told] = turns.results().map(String);
   expect(told?.replace(/\(\d+ms\)/g, "(ms)")).toContain(
     [
       "It timed out [p1] after a deploy [p2][p9].",
       "⚠ The conclusion above cites probe(s) that do not exist: p9; cites probe(s) that FAILED, so those claims rest on nothing: p2.",
-      "4 probe(s): 3 answered, 1 failed, 1 refused",
+      "5 probe(s): 4 answered, 1 failed, 1 refused",
       "",
       "[p1] aws logs filter-log-events — errors (ms)",
       "    {",
@@ -67,16 +68,19 @@ test("an investigation in a turn: probes, evidence, and a conclusion whose citat
       "[p5] grep Nothing -r . (ms)",
       "    (no rows)",
       "",
+      "[p6] grep -c Nothing .git/HEAD (ms)",
+      "    0",
+      "",
       "Refused (not run, so not evidence either way):",
       "    [p4] not a read: `git grep First`",
     ].join("\n"),
   );
   expect(turns.events("tool_call")[0]).not.toHaveProperty("outsideRoot");
-  expect(turns.events("tool_status").map(({ text }) => text)).toContain("Running 4 probes…");
+  expect(turns.events("tool_status").map(({ text }) => text)).toContain("Running 5 probes…");
 
   await run(says("I can't tell."));
   expect(turns.results().at(-1)).toContain(
-    "⚠ the model-backed synthesis was rejected, so only the probe evidence is shown.\n4 probe(s)",
+    "⚠ the model-backed synthesis was rejected, so only the probe evidence is shown.\n5 probe(s)",
   );
 });
 

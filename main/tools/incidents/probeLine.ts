@@ -24,10 +24,16 @@ export async function readingLine(given: string, cwd: string): Promise<string | 
       isNetworkPath(place) ||
       (existsSync(path.resolve(cwd, place)) && isOutsideRoot(place, { root: cwd, cwd })),
   );
-  if (leaves || commandPathVerdict(line, { cwd, root: cwd })) return null;
+  if (leaves || followsLinks(words) || commandPathVerdict(line, { cwd, root: cwd })) return null;
   const repositories = await askRepositories(gatedRepositories(judged, cwd));
   const consent = { contents: true, network: true };
   return gateCommand(judged, { cwd, repositories, consent }).decision === "auto" ? line : null;
+}
+
+/** Whether a search goes on behind links, which whoever made the repository may have led anywhere. */
+function followsLinks([program, ...args]: readonly string[]): boolean {
+  const option = { grep: /^-\w*[RS]|^--de/, rg: /^-\w*L|^--follow$/ }[program ?? ""];
+  return option !== undefined && args.some((arg) => option.test(arg));
 }
 
 /** The gate doesn't know all that probes may ask. The rest takes the options of a command that it knows. */

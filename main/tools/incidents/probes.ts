@@ -106,8 +106,9 @@ async function runProbe(
     const { value } = answer;
     return { output: typeof value === "string" ? value : (JSON.stringify(value, null, 2) ?? "") };
   }
-  const { exitCode, timedOut, output } = await runner.repo(probe.command, { timeoutMs, cwd });
+  const { exitCode, timedOut, output, stdout } = await runner.repo(probe.command, { timeoutMs, cwd });
   if (timedOut) return { error: `no end after ${timeoutMs / 1000} seconds` };
-  const foundNothing = exitCode === 1 && !output && /^(?:rg|grep)\b/.test(probe.command);
+  // Counting, they print also what they didn't find. A refusal has no standard output.
+  const foundNothing = exitCode === 1 && (!output || Boolean(stdout)) && /^(?:rg|grep)\b/.test(probe.command);
   return exitCode === 0 || foundNothing ? { output } : { error: output || `exit ${exitCode}` };
 }
