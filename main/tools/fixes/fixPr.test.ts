@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { FrontierConfig } from "../../../common/tools/services.ts";
+import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import { type ProgramAnswer, programStandIn, testRepository } from "../../../testing/programStandIn.ts";
 import { createFixPrTool } from "./fixPr.ts";
 
@@ -37,7 +38,7 @@ function setUp(frontier?: FrontierConfig) {
     gh.answer(["auth status", ""], ...answers, ["pr view", JSON.stringify(view)], ["pr edit", ""]);
     return tool.run({ ...args }, { defaultCwd: root, exec: gh.exec, ...context });
   };
-  return { git, write, run, tool };
+  return { git, write, run, tool, exec: gh.exec };
 }
 
 const failing = (...names: string[]): ProgramAnswer => [
@@ -139,4 +140,23 @@ test("only a pull request whose checks are known is healthy", async () => {
   const { output } = await run({}, { answers: [["pr checks", "", 1, "unknown flag: --json"]] });
   expect(output).toContain("• the checks could not be read: unknown flag: --json");
   expect(output).not.toContain(healthy);
+  // A check may have any name.
+  const named = await run({}, { answers: [failing("no checks reported")] });
+  expect(named.output).toContain("diagnosed PR #7: 1 failing check(s)");
+});
+
+test("without git's word on what the user changed, nothing is run or committed", async () => {
+  const { git, write, run, exec } = setUp();
+  write("a", "mine\n");
+  const head = git("rev-parse", "HEAD");
+  let isBroken = true;
+  const broken: ShellRunner = async (request, options) => {
+    const result = await exec(request, options);
+    if (!isBroken || !request.command?.startsWith("git status")) return result;
+    isBroken = false;
+    return { ...result, exitCode: null, timedOut: true, output: "", stdout: "" };
+  };
+  const result = await run({}, { answers: [failing("lint")], context: { exec: broken } });
+  expect(result.output).toBe("error: git could not tell what is changed here: (timed out)");
+  expect(git("rev-parse", "HEAD")).toBe(head);
 });

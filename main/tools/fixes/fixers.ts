@@ -93,7 +93,9 @@ function repairBy(name: string, missing: string, fixers: readonly Fixer[]): Repa
     if (!commands) return missing;
     let failed = false;
     for (const command of commands) failed = !(await runToolCommandOk(context, command, root)).ok || failed;
-    const outcome = (await changes.look()) ? "changes applied" : "no changes";
+    const changed = await changes.look();
+    const outcome =
+      changed === null ? "git could not tell what changed" : changed ? "changes applied" : "no changes";
     return `ran ${name} (\`${commands.join("; ")}\`) — ${outcome}${failed ? " (non-zero exit)" : ""}`;
   };
 }

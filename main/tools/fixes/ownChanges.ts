@@ -2,17 +2,18 @@
 import { join } from "node:path";
 import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
 import { fileFingerprint } from "../../core/files/fileFingerprint.ts";
+import { Refusal } from "../pulls/pullCalls.ts";
 import {
   type CommandOutcome,
-  runToolCommand,
+  clipToolText,
   runToolCommandOk,
   shellQuoteLine,
   withTempTextFile,
 } from "../shell/toolCommand.ts";
 
 export interface ChangeWatch {
-  /** Whether anything changed since the last look. */
-  look(): Promise<boolean>;
+  /** Whether anything changed since the last look; null when git doesn't tell. */
+  look(): Promise<boolean | null>;
   /** Changed by programs alone. */
   own(): string[];
   /** Changed by programs and, before them, by the user. */
@@ -21,11 +22,14 @@ export interface ChangeWatch {
 
 export async function watchChanges(context: ToolContext, root: string): Promise<ChangeWatch> {
   const before = await changedFiles(context, root);
+  // Taken for no changes, it would have the user's own committed.
+  if (typeof before === "string") throw new Refusal(`git could not tell what is changed here: ${before}`);
   const touched = new Set<string>();
   let last = before;
   return {
     async look() {
       const now = await changedFiles(context, root);
+      if (typeof now === "string") return null;
       const paths = [...new Set([...last.keys(), ...now.keys()])];
       const changed = paths.filter((path) => now.get(path) !== last.get(path));
       for (const path of changed) touched.add(path);
@@ -37,11 +41,12 @@ export async function watchChanges(context: ToolContext, root: string): Promise<
   };
 }
 
-/** All that isn't committed, each with a mark that changes with the file. */
-async function changedFiles(context: ToolContext, root: string): Promise<Map<string, string>> {
+/** All that isn't committed, each with a mark that changes with the file; or why git doesn't tell. */
+async function changedFiles(context: ToolContext, root: string): Promise<Map<string, string> | string> {
   const command = "git status --porcelain -z --no-renames --untracked-files=all";
-  const { stdout = "" } = await runToolCommand(context, command, root);
-  const paths = stdout
+  const { ok, out, result } = await runToolCommandOk(context, command, root);
+  if (!ok) return clipToolText(out, 400);
+  const paths = (result.stdout ?? "")
     .split("\0")
     .filter(Boolean)
     .map((entry) => entry.slice(3));

@@ -24,8 +24,10 @@ const bucketNames = ["pass", "fail", "pending", "skip"] as const;
 
 /** The checks that `gh pr checks --json` told of; null when it didn't. */
 export function listedChecks({ out, stdout }: { out: string; stdout: string }): UnknownRecord[] | null {
-  const listed = /no checks reported/i.test(out) ? [] : parseJson(stdout);
-  return Array.isArray(listed) ? records(listed) : null;
+  const listed = parseJson(stdout);
+  if (Array.isArray(listed)) return records(listed);
+  // Only where there is no list: a check may have any name.
+  return /no checks reported/i.test(out) ? [] : null;
 }
 
 export function checkBucket(check: UnknownRecord): CheckBucket {

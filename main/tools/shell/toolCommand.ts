@@ -32,7 +32,8 @@ export async function runToolCommandOk(
   cwd = "",
 ): Promise<CommandOutcome> {
   const result = await runToolCommand(context, command, cwd);
-  const out = textOf(result.output).trim();
+  // Programs that wait for an answer print nothing that would tell why they failed.
+  const out = `${textOf(result.output).trim()}${result.timedOut ? "\n(timed out)" : ""}`.trim();
   return { ok: result.exitCode === 0, out, stdout: result.stdout?.trim() ?? out, result };
 }
 
