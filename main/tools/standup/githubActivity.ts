@@ -70,20 +70,23 @@ export async function searchActivity(
   for (const { kind, stamp, query } of standupSearches) {
     const command = `gh search ${query(date)} --limit 60 --json ${fields},${stamp}`;
     const { ok, stdout } = await runToolCommandOk(context, command, folder);
-    if (ok) items.push(...parseSearchItems(kind, stdout, window, stamp));
+    const found = ok && parseSearchItems(kind, stdout, window, stamp);
+    if (found) items.push(...found);
     else unreachable.push(kind);
   }
   return { items, unreachable };
 }
 
+/** Null for an answer that lists nothing, not even no items. */
 export function parseSearchItems(
   kind: SearchKind,
   output: string,
   window: Pick<StandupWindow, "since" | "until">,
   stamp: string,
-): ActivityItem[] {
+): ActivityItem[] | null {
   const found = parseJson(output);
-  return (Array.isArray(found) ? found : [])
+  if (!Array.isArray(found)) return null;
+  return found
     .filter(isRecord)
     .map((record) => activityItem(kind, record, stamp))
     .filter(

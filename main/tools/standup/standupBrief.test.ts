@@ -101,7 +101,7 @@ test("a turn's brief tells what GitHub and the other tools know, and what could 
 
 test("a time of which nothing could be read is unknown, not quiet", async () => {
   const gh = programStandIn("gh");
-  gh.answer(...signedIn);
+  gh.answer(...signedIn, ["search issues", "Update your client."]);
   const tool = createStandupBriefTool({ now: () => now });
   const complete = async () => "Quiet.";
   expect((await tool.run({}, { exec: gh.exec, defaultCwd: "/", complete })).output).toBe(
