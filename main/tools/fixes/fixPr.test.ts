@@ -1,3 +1,5 @@
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { FrontierConfig } from "../../../common/tools/services.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
@@ -38,7 +40,7 @@ function setUp(frontier?: FrontierConfig) {
     gh.answer(["auth status", ""], ...answers, ["pr view", JSON.stringify(view)], ["pr edit", ""]);
     return tool.run({ ...args }, { defaultCwd: root, exec: gh.exec, ...context });
   };
-  return { git, write, run, tool, exec: gh.exec };
+  return { root, git, write, run, tool, exec: gh.exec };
 }
 
 const failing = (...names: string[]): ProgramAnswer => [
@@ -51,7 +53,8 @@ const failing = (...names: string[]): ProgramAnswer => [
 ];
 
 test("the project's formatter mends what it can, and only its own changes are committed and pushed", async () => {
-  const { git, write, run } = setUp();
+  const { root, git, write, run } = setUp();
+  symlinkSync("loop", join(root, "loop"));
   write("a", "mine\n");
   write("c", "mine, too\n");
   git("add", "c");
@@ -72,7 +75,7 @@ test("the project's formatter mends what it can, and only its own changes are co
     ].join("\n"),
   );
   expect(git("diff", "--name-only", "HEAD~", "origin/work")).toBe("b");
-  expect(git("status", "--porcelain")).toBe("M a\nM  c");
+  expect(git("status", "--porcelain")).toBe("M a\nM  c\n?? loop");
 });
 
 test("what needs judgement goes to the agent under the approved contract", async () => {
@@ -145,18 +148,21 @@ test("only a pull request whose checks are known is healthy", async () => {
   expect(named.output).toContain("diagnosed PR #7: 1 failing check(s)");
 });
 
-test("without git's word on what the user changed, nothing is run or committed", async () => {
+test.each([
+  ["git status", "error: git could not tell what is changed here: (timed out)"],
+  ["npm run format", "• committed nothing, since what was ended may have left files half done"],
+])("nothing is committed when %s takes too long", async (slow, told) => {
   const { git, write, run, exec } = setUp();
   write("a", "mine\n");
   const head = git("rev-parse", "HEAD");
-  let isBroken = true;
-  const broken: ShellRunner = async (request, options) => {
+  let isSlow = true;
+  const slowOnce: ShellRunner = async (request, options) => {
     const result = await exec(request, options);
-    if (!isBroken || !request.command?.startsWith("git status")) return result;
-    isBroken = false;
+    if (!isSlow || !request.command?.startsWith(slow)) return result;
+    isSlow = false;
     return { ...result, exitCode: null, timedOut: true, output: "", stdout: "" };
   };
-  const result = await run({}, { answers: [failing("lint")], context: { exec: broken } });
-  expect(result.output).toBe("error: git could not tell what is changed here: (timed out)");
+  const result = await run({}, { answers: [failing("lint")], context: { exec: slowOnce } });
+  expect(result.output).toContain(told);
   expect(git("rev-parse", "HEAD")).toBe(head);
 });

@@ -21,7 +21,13 @@ export async function mendChecks(
   if (kinds.length === 0) return false;
   const changes = await watchChanges(context, root);
   for (const kind of kinds) {
-    steps.push(await (kind === "format" ? runFormatterFix : runAuditFix)(context, root, changes));
+    const repair = kind === "format" ? runFormatterFix : runAuditFix;
+    const { note, isCutShort } = await repair(context, root, changes);
+    steps.push(note);
+    if (isCutShort) {
+      steps.push("committed nothing, since what was ended may have left files half done");
+      return false;
+    }
   }
   const mixed = changes.mixed().map((file) => cleanText(file));
   if (mixed.length > 0) {
@@ -65,7 +71,11 @@ export async function repoFacts({ hasBin }: ToolContext, root: string): Promise<
 /** Its commands in a repository, or nothing where it doesn't apply. */
 type Fixer = (repository: RepoFacts) => string[] | false;
 
-type Repair = (context: ToolContext, root: string, changes: ChangeWatch) => Promise<string>;
+type Repair = (
+  context: ToolContext,
+  root: string,
+  changes: ChangeWatch,
+) => Promise<{ note: string; isCutShort?: boolean }>;
 
 export const runFormatterFix = repairBy("formatter", "no formatter detected to fix formatting checks", [
   ({ scripts, hasBin }) => "format" in scripts && hasBin("npm") && ["npm run format"],
@@ -90,12 +100,17 @@ function repairBy(name: string, missing: string, fixers: readonly Fixer[]): Repa
   return async (context, root, changes) => {
     const facts = await repoFacts(context, root);
     const commands = fixers.map((fixer) => fixer(facts)).find(Boolean);
-    if (!commands) return missing;
-    let failed = false;
-    for (const command of commands) failed = !(await runToolCommandOk(context, command, root)).ok || failed;
+    if (!commands) return { note: missing };
+    let failure = "";
+    let isCutShort = false;
+    for (const command of commands) {
+      const { ok, result } = await runToolCommandOk(context, command, root);
+      isCutShort ||= result.timedOut;
+      if (!ok) failure = isCutShort ? " (timed out)" : " (non-zero exit)";
+    }
     const changed = await changes.look();
     const outcome =
       changed === null ? "git could not tell what changed" : changed ? "changes applied" : "no changes";
-    return `ran ${name} (\`${commands.join("; ")}\`) — ${outcome}${failed ? " (non-zero exit)" : ""}`;
+    return { note: `ran ${name} (\`${commands.join("; ")}\`) — ${outcome}${failure}`, isCutShort };
   };
 }

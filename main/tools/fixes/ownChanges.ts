@@ -1,4 +1,5 @@
 /** Tells the files that programs change from those that the user had changed before, so that only the former are committed. */
+import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
 import { fileFingerprint } from "../../core/files/fileFingerprint.ts";
@@ -50,7 +51,9 @@ async function changedFiles(context: ToolContext, root: string): Promise<Map<str
     .split("\0")
     .filter(Boolean)
     .map((entry) => entry.slice(3));
-  return new Map(paths.map((path) => [path, fileFingerprint(join(root, path))?.fingerprint ?? "gone"]));
+  return new Map(
+    paths.map((path) => [path, fileFingerprint(join(root, path), lstatSync)?.fingerprint ?? "gone"]),
+  );
 }
 
 /** Commits these files and nothing else, whatever is staged. */
