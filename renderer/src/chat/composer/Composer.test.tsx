@@ -8,15 +8,26 @@ import type { ToolRow } from "../../../../common/tools/toolRow.ts";
 import { fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "../state/chatRoot.ts";
 import { Composer } from "./Composer.tsx";
+import { insertDictation } from "./useDictation.ts";
+
+vi.mock("../../../shared/voice/microphone.ts", () => ({
+  openMicrophone: async () => ({ sampleRate: 16_000, listen() {}, close() {} }),
+}));
 
 let root: ChatRoot;
+let main: ReturnType<typeof fakeMain>;
 let page: ReturnType<typeof createRoot>;
 const textbox = createRef<HTMLTextAreaElement>();
 
 beforeEach(async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   document.body.innerHTML = "<main></main>";
-  root = createChatRoot({ api: fakeMain({}).api, schedule: () => () => {} });
+  main = fakeMain({
+    dictationPrepare: () => ({ ok: true }),
+    dictationStart: () => ({ ok: true, session: 1, autoSend: true, voiceReplies: true }),
+    startChat: () => ({ ok: true }),
+  });
+  root = createChatRoot({ api: main.api, schedule: () => () => {} });
   root.store.set({ tools: [{ name: "grep", description: "Finds text", enabled: true } as ToolRow] });
   page = createRoot(document.querySelector("main") as HTMLElement);
   await act(async () => page.render(<Composer root={root} textbox={textbox} />));
@@ -82,4 +93,30 @@ test("a folder that was just chosen is shown, whatever the conversation was in",
   expect(document.body.textContent).toContain("None");
   act(() => root.store.set({ draftFolder: folder }));
   expect(document.body.textContent).toContain("/a");
+});
+
+test.each([
+  ["behind a text", "Find ", null, "it", "Find it|"],
+  ["into an empty slot between words", "File x of y", { start: 5, end: 6 }, "a b", "File a b| of y"],
+  ["where words would touch", "Fileof", { start: 4, end: 4 }, "it", "File it| of"],
+  ["nothing", "Find ", null, "", "Find |"],
+])("what was said is put %s", (_, text, place, said, expected) => {
+  const { text: written, caret } = insertDictation(text, place, said);
+  expect(`${written.slice(0, caret)}|${written.slice(caret)}`).toBe(expected);
+});
+
+test("what was sent while the user still spoke isn't sent again", async () => {
+  const hear = (text: string, isFinal: boolean) =>
+    act(async () =>
+      main.send("onDictation", { type: "transcript", session: 1, text, isFinal, speechFinal: isFinal }),
+    );
+  await act(async () => document.querySelector<HTMLElement>('[aria-label="Start dictation"]')?.click());
+  await vi.waitFor(() => expect(main.called("dictationStart")).toHaveLength(1));
+  await hear("what time", false);
+  expect(root.store.get().draftText).toBe("what time");
+  await happens("keydown", { key: "Enter" });
+  await hear("What time?", true);
+  expect(root.store.get().draftText).toBe("");
+  await hear("And where?", true);
+  expect(main.called("startChat").map(([text]) => text)).toEqual(["what time", "And where?"]);
 });

@@ -70,7 +70,7 @@ export function Composer({ root, textbox }: ComposerProps) {
   const chosen = Math.min(highlight, entries.length - 1);
   const isMenuShown = menu !== null && (entries.length > 0 || !toolsEnabled);
   const platform = root.api.platform;
-  const dictation = useDictation(root, () => void send(root.submitPrompt));
+  const dictation = useDictation(root, textbox, () => void send(root.submitPrompt));
   useSelection(root, textbox);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
