@@ -35,10 +35,11 @@ export function createReplyAudio({
 
   function soundOf(chunk: string, voice: string, text: string): Promise<string> {
     const key = JSON.stringify([chunk, voice]);
-    const known = kept.get(key);
-    const sound = known ?? fetchSound(text, voice).catch(() => "");
+    const sound = kept.get(key) ?? fetchSound(text, voice).catch(() => "");
     kept.delete(key);
     kept.set(key, sound);
+    // What failed is tried again when it is wanted again.
+    void sound.then((url) => url || kept.get(key) !== sound || kept.delete(key));
     for (const [oldest, url] of kept) {
       if (kept.size <= mostKept) break;
       kept.delete(oldest);

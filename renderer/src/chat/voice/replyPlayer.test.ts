@@ -18,8 +18,9 @@ async function reading(chunks: string[]) {
   } as unknown as PageApi;
   const sounds: { url: string; playbackRate: number; isPlaying: boolean; onended(): void }[] = [];
   const forgotten: string[] = [];
+  const mute = new Set(["silent"]);
   const player = createReplyPlayer(api, {
-    fetchSound: async (text, voice) => (text === "silent" ? "" : `${text}/${voice}`),
+    fetchSound: async (text, voice) => (mute.has(text) ? "" : `${text}/${voice}`),
     forget: (url) => void forgotten.push(url),
     makeElement(url) {
       const sound = {
@@ -42,11 +43,11 @@ async function reading(chunks: string[]) {
   await player.speak("An answer", "s");
   const settle = () => vi.advanceTimersByTimeAsync(0);
   await settle();
-  return { player, sounds, saved, forgotten, settle, state: () => player.store.get().replies };
+  return { player, sounds, mute, saved, forgotten, settle, state: () => player.store.get().replies };
 }
 
 test("a reply is read piece by piece, and what has no sound is left out", async () => {
-  const { player, sounds, settle, state } = await reading(["one", "silent", "three"]);
+  const { player, sounds, mute, settle, state } = await reading(["one", "silent", "three"]);
   expect(sounds).toMatchObject([{ url: "one/", isPlaying: true }]);
   expect(isPlaybackHeld()).toBe(true);
   sounds[0]?.onended();
@@ -57,9 +58,13 @@ test("a reply is read piece by piece, and what has no sound is left out", async 
   sounds[1]?.onended();
   expect(state()).toMatchObject({ playing: false, chunk: 0 });
   expect(isPlaybackHeld()).toBe(false);
+  mute.clear();
   player.dispatch({ type: "toggle" });
   await settle();
   expect(sounds[2]).toMatchObject({ url: "one/", isPlaying: true });
+  sounds[2]?.onended();
+  await settle();
+  expect(sounds[3]).toMatchObject({ url: "silent/", isPlaying: true });
   player.dispose();
 });
 
@@ -67,6 +72,8 @@ test("a new speed holds at once and for later; a new voice begins with the next 
   const { player, sounds, saved, settle, state } = await reading(["one", "two"]);
   player.setRate("1.1");
   player.setVoice("a");
+  // The window hears of its choice later.
+  player.followDefaults({ rate: 1, voice: "" });
   expect(sounds).toMatchObject([{ url: "one/", playbackRate: 1.1, isPlaying: true }]);
   expect(saved).toEqual([{ voiceSpeakRate: 1.1 }, { voiceSpeakVoice: "a" }]);
   expect(state().note?.text).toBe("Ada saved as your default — it starts with the next sentence.");

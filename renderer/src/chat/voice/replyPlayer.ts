@@ -29,8 +29,9 @@ export type ReplyPlayer = ReturnType<typeof createReplyPlayer>;
 
 /** Reads answers aloud, those of one chat at a time. */
 export function createReplyPlayer(api: PageApi, audioOptions: Partial<ReplyAudioOptions> = {}) {
+  let defaults: SpeechDefaults = { rate: 1, voice: "" };
   const store = createStore<ReplyPlayerState>({
-    replies: initialReplies(null, { rate: 1, voice: "" }),
+    replies: initialReplies(null, defaults),
     isBuffering: false,
     voices: [],
   });
@@ -69,9 +70,11 @@ export function createReplyPlayer(api: PageApi, audioOptions: Partial<ReplyAudio
       const id = crypto.randomUUID();
       dispatch({ type: "reply", track: { sessionId, id, chunks: plan.chunks } });
     },
+    /** Only what changed counts: the user's last choice may not be stored yet. */
     followDefaults({ rate, voice }: SpeechDefaults): void {
-      dispatch({ type: "rate", rate });
-      dispatch({ type: "voice", voice });
+      if (rate !== defaults.rate) dispatch({ type: "rate", rate });
+      if (voice !== defaults.voice) dispatch({ type: "voice", voice });
+      defaults = { rate, voice };
     },
     /** Both also hold for later answers. */
     setRate(value: unknown): void {
