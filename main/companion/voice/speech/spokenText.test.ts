@@ -35,6 +35,8 @@ test.each([
 
 test.each([
   ["code and links", "See `npm test` and [the page](https://x.test/a).", "See npm test and the page."],
+  ["a picture that leads somewhere", "[![A cat](cat.png)](https://x.test) sits.", "A cat sits."],
+  ["much that looks like links", "![a](".repeat(100_000), "![a](".repeat(90)],
   ["an open block", "Run:\n```sh\nrm x", "Run: (code omitted)"],
   ["headings and lists", "# Plan\n- first\n2) second!\n> so", "Plan. first. second! so."],
   ["emphasis", "**Very** _good_ *file* some_name_here", "Very good file some_name_here"],

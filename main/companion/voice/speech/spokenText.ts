@@ -11,8 +11,9 @@ export function condenseForSpeech(text: unknown, { maxChars = mostSpoken } = {})
   const prose = shortenPaths(
     textOf(text)
       .replace(/```.*?(?:```|$)/gs, " (code omitted) ")
-      .replace(/!\[([^\]]*)\]\([^)]*\)/g, "$1")
-      .replace(/\[([^\]]+)\]\([^)]*\)/g, "$1")
+      // Neither part may hold another "[": the search would begin anew at each.
+      .replace(/!\[([^[\]]*)\]\([^)[]*\)/g, "$1")
+      .replace(/\[([^[\]]+)\]\([^)[]*\)/g, "$1")
       .replace(/`([^`]+)`/g, "$1")
       .split(lineBreakPattern)
       .map(withoutMarker)
