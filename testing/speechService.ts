@@ -10,6 +10,8 @@ export interface SpeechStream {
   key: string;
   /** Bytes of sound. */
   received: number;
+  /** The latest of it. */
+  latest: Buffer;
   /** The texts that came, such as the one that closes the stream. */
   messages: unknown[];
   /** Answers that these words were heard, and that the speaker paused. */
@@ -30,11 +32,12 @@ export interface SpeechService {
   close(): Promise<void>;
 }
 
-/** A tenth of a second of silence, which every browser plays. */
-export function silentSound(): Buffer {
+/** A sound that every browser plays: a tenth of a second of silence, or what `level` says from -1 to 1. */
+export function simpleSound(seconds = 0.1, level = (_second: number) => 0): Buffer {
   const rate = 8000;
-  const samples = rate / 10;
-  const sound = Buffer.alloc(44 + samples, 0x80);
+  const samples = rate * seconds;
+  const sound = Buffer.alloc(44 + samples);
+  for (let at = 0; at < samples; at++) sound[44 + at] = 128 + Math.round(127 * level(at / rate));
   sound.write("RIFF", 0);
   sound.writeUInt32LE(36 + samples, 4);
   sound.write("WAVEfmt ", 8);
@@ -53,7 +56,7 @@ export function silentSound(): Buffer {
 export async function startSpeechService(): Promise<SpeechService> {
   const streams: SpeechStream[] = [];
   const spoken: SpeechService["spoken"] = [];
-  const speech: SpeechService["speech"] = { status: 200, body: silentSound() };
+  const speech: SpeechService["speech"] = { status: 200, body: simpleSound() };
   const server = createServer(async (request, response) => {
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk as Buffer);
@@ -96,6 +99,7 @@ function streamOn(
     asked,
     key: String(headers["sec-websocket-protocol"]).replace(/^token, ?/, ""),
     received: 0,
+    latest: Buffer.alloc(0),
     messages: [],
     hear: (transcript, fields = { is_final: true, speech_final: true }) =>
       send({ type: "Results", channel: { alternatives: [{ transcript }] }, ...fields }),
@@ -105,6 +109,7 @@ function streamOn(
   socket.on("message", (data: Buffer, isBinary) => {
     if (isBinary) {
       stream.received += data.length;
+      stream.latest = data;
       return;
     }
     const message = JSON.parse(String(data)) as { type: string };

@@ -80,6 +80,11 @@ export function startVoice(program: Program, options: VoiceOptions) {
   pages.handle("liveResume", live.resume);
   pages.handle("liveState", live.state);
   pages.handle("liveSpoken", (_, given) => live.ackSpoken(textOf(recordOf(given).id)));
+  if (env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1" && env.MORVANE_MIVO_TEST_LIVE_UTTERANCE === "1") {
+    pages.listen("liveUtterance", (_, text) =>
+      live.running()?.injectUtterance(textOf(text).slice(0, mostSpokenCharacters)),
+    );
+  }
   atQuit("voice", live.end);
   return live;
 }

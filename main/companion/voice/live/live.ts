@@ -48,8 +48,6 @@ export interface LiveOptions {
 
 export type Live = ReturnType<typeof createLive>;
 
-const mostAbandoned = 64;
-
 /** Holds a spoken conversation: what was said becomes tasks, answers and commands, and what came of them is spoken. */
 export function createLive({
   startTask,
@@ -68,7 +66,7 @@ export function createLive({
   const approvals = createSpokenApprovals({ say, timeoutMs: approvalTimeoutMs, timers });
   const announced = new Set<string>();
   /** Tasks that were stopped: what they still answer is dropped. */
-  const abandoned = new Set<LiveTaskHandle>();
+  const abandoned = new WeakSet<LiveTaskHandle>();
   let running: LiveTaskHandle | null = null;
   let queued: string[] = [];
   let isActive = false;
@@ -148,10 +146,7 @@ export function createLive({
   }
 
   function stop(): void {
-    if (running) {
-      abandoned.add(running);
-      for (const oldest of abandoned) if (abandoned.size > mostAbandoned) abandoned.delete(oldest);
-    }
+    if (running) abandoned.add(running);
     clear();
     queued = [];
     approvals.denyAll();
@@ -182,7 +177,7 @@ export function createLive({
     void Promise.resolve(claim)
       .then((spoken) => task.recordClaim(spoken))
       .catch(() => {});
-    if (!abandoned.delete(task)) {
+    if (!abandoned.has(task)) {
       lastReply = claim.spokenText;
       digest.addExchange(utterance, claim.spokenText);
       if (isActive) say(claim.spokenText);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DictationEvent } from "../../../../common/voice/voiceRecords.ts";
-import { type SpeechService, silentSound, startSpeechService } from "../../../../testing/speechService.ts";
+import { type SpeechService, simpleSound, startSpeechService } from "../../../../testing/speechService.ts";
 import { deepgramEndpoints, resolveVoiceKey, voiceUnavailableReason } from "./speechProvider.ts";
 import { synthesizeSpeech } from "./speechSynthesis.ts";
 import { parseSttMessage, startTranscription } from "./transcription.ts";
@@ -72,7 +72,7 @@ test.each([
 test("texts are read aloud, and a failure says why", async () => {
   const request = { apiKey: "key", text: "Hi", voice: "unknown", env: service.env };
   const { audio, contentType } = await synthesizeSpeech(request);
-  expect([Buffer.from(audio).equals(silentSound()), contentType]).toEqual([true, "audio/wav"]);
+  expect([Buffer.from(audio).equals(simpleSound()), contentType]).toEqual([true, "audio/wav"]);
   expect(service.spoken).toEqual([{ text: "Hi", voice: "flux-haley-en", key: "Token key" }]);
 
   Object.assign(service.speech, { status: 401, body: "" });
