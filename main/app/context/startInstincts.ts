@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import {
   type CommunityInstincts,
   createInstinctsCache,
@@ -19,6 +20,8 @@ export interface InstinctsArea {
   ofOthers(signature: MemorySignature): CommunityInstincts | null;
   /** What others use most; nothing where the user doesn't share. */
   trending(): Promise<TrendingTool[]>;
+  /** Runs when others have come to judge tools otherwise than was known. */
+  onChanged(run: () => void): void;
 }
 
 export function startInstincts(
@@ -27,12 +30,15 @@ export function startInstincts(
   notifications: Pick<NotificationsArea, "noteTrendingChanges">,
 ): InstinctsArea {
   const community = createInstinctsCache();
+  const followers: (() => void)[] = [];
   const usageUrl = () => (telemetryConsent(store.load()).toolSafety ? telemetry.usageUrl : "");
   const refresh = (bucket?: string) => community.refresh({ usageUrl: usageUrl(), bucket });
 
   async function trending(): Promise<TrendingTool[]> {
-    await refresh();
+    const known = community.instincts();
+    const judged = await refresh();
     notifications.noteTrendingChanges(community.trending());
+    if (!isDeepStrictEqual(judged, known)) for (const run of followers) run();
     return community.trending();
   }
 
@@ -55,5 +61,6 @@ export function startInstincts(
     },
     ofOthers,
     trending,
+    onChanged: (run) => void followers.push(run),
   };
 }

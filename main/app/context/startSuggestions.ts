@@ -50,7 +50,7 @@ export interface SuggestionsOptions {
   telemetry: Pick<TelemetryArea, "record">;
   account: AccountArea | null;
   memory: CrossSessionMemory | null;
-  instincts: Pick<InstinctsArea, "ofOthers">;
+  instincts: Pick<InstinctsArea, "ofOthers" | "onChanged">;
   machine: (() => MachineShape) | null;
   captures: Pick<OverlayCaptures, "pending" | "onCaptured">;
   chat: ChatState;
@@ -128,6 +128,7 @@ export function startSuggestions(
   });
   pages.handle("toolPredictions", predictions.counts);
   settings.changes.on("suggestions", sendSuggestions);
+  instincts.onChanged(sendSuggestions);
   captures.onCaptured(() => {
     if (isSpeculating()) predictions.count(speculateSuggestions());
   });
