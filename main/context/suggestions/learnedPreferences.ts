@@ -16,7 +16,7 @@ export interface LearnedPreference {
 
 export interface LearnedPreferences {
   schemaVersion: 1;
-  /** By the label in lower case; the most taken first. */
+  /** By the label in lower case. */
   entries: Record<string, LearnedPreference>;
 }
 
@@ -72,12 +72,17 @@ function isWhole(value: unknown, least: number): value is number {
 }
 
 function documentOf(preferences: readonly LearnedPreference[]): LearnedPreferences {
-  const keyed = preferences.map((preference) => [preference.label.toLowerCase(), preference] as const);
-  keyed.sort(
-    ([key, one], [otherKey, other]) =>
-      other.count - one.count || other.last - one.last || (key < otherKey ? -1 : 1),
-  );
-  return { schemaVersion: 1, entries: Object.fromEntries(keyed.slice(0, mostEntries)) };
+  const kept = preferences.toSorted(byUse).slice(0, mostEntries);
+  return {
+    schemaVersion: 1,
+    entries: Object.fromEntries(kept.map((preference) => [preference.label.toLowerCase(), preference])),
+  };
+}
+
+/** The most taken first. */
+function byUse(one: LearnedPreference, other: LearnedPreference): number {
+  const isBefore = one.label.toLowerCase() < other.label.toLowerCase();
+  return other.count - one.count || other.last - one.last || (isBefore ? -1 : 1);
 }
 
 /** The document with one more use of a suggestion. */
@@ -117,7 +122,9 @@ function newerOf(one: LearnedPreference, other: LearnedPreference): LearnedPrefe
 /** The most taken first. */
 export function learnedPreferenceLabels(document: unknown, count = mostEntries): string[] {
   const { entries } = normalizeLearnedPreferences(document);
+  // Sorted again: a record puts keys that are whole numbers first.
   return Object.values(entries)
+    .sort(byUse)
     .slice(0, count)
     .map(({ label }) => label);
 }

@@ -5,6 +5,7 @@ import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { readJsonFile } from "../../core/files/jsonFile.ts";
 import {
   cleanPreferenceLabel,
+  learnedPreferenceLabels,
   mergeLearnedPreferences,
   normalizeLearnedPreferences,
   recordLearnedPreference,
@@ -30,6 +31,7 @@ test.each([
 test("a suggestion counts each time it is taken; the least taken make room", () => {
   let document = recordLearnedPreference(null, "Constructor", 1);
   document = recordLearnedPreference(document, "constructor?", 2);
+  expect(learnedPreferenceLabels(recordLearnedPreference(document, "2", 3))).toEqual(["constructor", "2"]);
   expect(document.entries.constructor).toMatchObject({ label: "constructor", count: 2, version: 2, last: 2 });
   for (let n = 0; n < 70; n++) document = recordLearnedPreference(document, `ask ${n}`, 10 + n);
   const keys = Object.keys(document.entries);
