@@ -137,6 +137,19 @@ test("Escape stops the answer, and what waited comes back to the composer", asyn
   await until(async () => !(await isShown("Working…")), "the turn to end");
 });
 
+test("the window comes back when the screen can't be captured for a suggestion", async () => {
+  const { chat } = program;
+  await chat.locator("aria/Home[role='button']").click();
+  await chat.evaluate(() => {
+    document.addEventListener("visibilitychange", () => {
+      document.title += ` ${document.visibilityState}`;
+    });
+  });
+  await chat.locator("::-p-text(Summarize this into a status update)").click();
+  const stepped = () => chat.evaluate(() => document.title.includes("hidden") && !document.hidden);
+  await until(stepped, "the window to step aside and be back");
+});
+
 test("nothing of the browser is left when the program dies", async () => {
   const running = () =>
     execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })

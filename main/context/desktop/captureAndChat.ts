@@ -3,8 +3,10 @@
 interface Window {
   readonly visible: boolean;
   readonly destroyed: boolean;
+  readonly minimized: boolean;
   hide(): void;
   showWithoutFocus(): void;
+  restore(): void;
   on(event: "closed", listener: () => void): unknown;
 }
 
@@ -30,7 +32,10 @@ export async function captureAndChat({
   const wasVisible = chat?.visible === true;
   if (wasVisible) chat.hide();
   const restore = () => {
-    if (wasVisible && !chat.destroyed) chat.showWithoutFocus();
+    if (!wasVisible || chat.destroyed) return;
+    chat.showWithoutFocus();
+    // Not every desktop can do that; the user was in this window, so it may take the focus to be back.
+    if (chat.minimized) chat.restore();
   };
   try {
     await capture(text);

@@ -152,7 +152,9 @@ test("the chat window steps aside for a capture and comes back with the overlay'
     visible: true,
     destroyed: false,
     hide: () => happened.push("hidden"),
+    minimized: false,
     showWithoutFocus: () => happened.push("back"),
+    restore: () => happened.push("restored"),
     on() {},
   };
   const overlay = {
