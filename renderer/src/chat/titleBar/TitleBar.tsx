@@ -73,6 +73,7 @@ function LiveToggle({ root }: { root: ChatRoot }) {
     <IconButton
       label={label}
       title={isLive ? label : "Start Live — a hands-free voice conversation"}
+      className={styles.live}
       aria-pressed={isLive}
       onClick={() => void root.voice.toggleLive()}
     >
