@@ -68,7 +68,9 @@ function installSystemPrograms() {
   // A system without a browser has no font for pictographs either.
   if (missing.includes("chromium")) missing.push("fonts-noto-color-emoji");
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  for (const args of [["update"], ["install", "-y", "--no-install-recommends", ...missing]]) {
+  // Another installation may be at work, as it often is on a machine that has just started.
+  const install = ["install", "-o", "DPkg::Lock::Timeout=600", "-y", "--no-install-recommends", ...missing];
+  for (const args of [["update"], install]) {
     const { status, stdout, stderr } = spawnSync("apt-get", args, { env, encoding: "utf8" });
     // An update that misses one source may still serve the install; only the install decides.
     if (status !== 0 && args[0] === "install") stop(`${stdout}${stderr}\nCould not install ${names}.`);
