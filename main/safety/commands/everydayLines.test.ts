@@ -215,7 +215,7 @@ test.each<[string, object, string]>([
   [
     "asks",
     { decision: "ask", danger: false },
-    String.raw`
+    `
       find . -name '*.log' -delete
       git log -p
       git log -p -2 -- src/app.ts
@@ -358,7 +358,7 @@ test.each<[string, object, string]>([
   [
     "asks with danger",
     { decision: "ask", danger: true },
-    String.raw`
+    `
       find . -name '*.ts' -exec wc -l {} +
       git stash
       git push
