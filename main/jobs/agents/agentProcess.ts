@@ -1,5 +1,6 @@
 /** A delegated agent that is a program of its own. Nobody can answer it; what seems to be a question is only told. */
-import { spawn as spawnChild } from "node:child_process";
+import { type ChildProcess, spawn as spawnChild } from "node:child_process";
+import type { JobStatus } from "../../../common/jobs/jobRecord.ts";
 import { processStart } from "../../core/process/processStart.ts";
 import { killProcessTree } from "../../tools/shell/processTree.ts";
 import { spawnErrorText } from "../../tools/shell/shellRunner.ts";
@@ -15,6 +16,7 @@ export interface AgentProcessOptions {
 const longestCheckMs = 5000;
 /** What the agent has started may hold its output open. */
 const graceMs = 1000;
+const mostOutputMiB = 64;
 
 export function dispatchAgent(
   jobs: JobRegistry,
@@ -25,16 +27,20 @@ export function dispatchAgent(
   const { id, label, launch, done } = job;
   const group = process.platform !== "win32";
   let heardAt = now();
-  let isStopping = false;
+  let heard = 0;
+  /** How the job will end that is being stopped. */
+  let stopping: { status: JobStatus; resultText?: string } | null = null;
 
   const failToStart = (error: unknown) => job.end("failed", `spawn failed: ${spawnErrorText(error, task)}`);
   const hear = (text: string) => {
     job.print(text);
     heardAt = now();
+    heard += text.length;
+    if (heard > mostOutputMiB * 1_048_576) return stopFlood();
     if (job.record()?.status === "waiting") job.update({ status: "running" });
   };
 
-  let child: ReturnType<typeof start>;
+  let child: ChildProcess;
   try {
     child = start();
   } catch (error) {
@@ -45,20 +51,22 @@ export function dispatchAgent(
   const quietCheck = setInterval(checkQuiet, Math.min(quietMs, longestCheckMs)).unref();
   void done.then(() => {
     clearInterval(quietCheck);
-    child.stdout.destroy();
-    child.stderr.destroy();
+    closeOutput();
   });
   if (pid !== undefined) {
     void processStart(pid).then((start) => start && job.update({ process: { pid, start } }));
   }
-  child.stdout.setEncoding("utf8").on("data", hear);
-  child.stderr.setEncoding("utf8").on("data", hear);
+  child.stdout?.setEncoding("utf8").on("data", hear);
+  child.stderr?.setEncoding("utf8").on("data", hear);
   child.on("error", (error) => {
     // With a process there, it only tells that a signal couldn't be sent.
     if (pid === undefined) failToStart(error);
   });
   child.on("exit", (code) => {
-    const end = () => job.end(isStopping ? "stopped" : code === 0 ? "done" : "failed");
+    const end = () => {
+      const { status, resultText } = stopping ?? { status: code === 0 ? "done" : "failed" };
+      job.end(status, resultText);
+    };
     const timer = setTimeout(end, graceMs);
     child.on("close", () => {
       clearTimeout(timer);
@@ -66,7 +74,8 @@ export function dispatchAgent(
     });
   });
 
-  function start() {
+  /** Without pipes when the program has too many files open. */
+  function start(): ChildProcess {
     return spawnChild(launch.file, launch.args, {
       cwd: task.cwd,
       env: launch.env,
@@ -76,8 +85,26 @@ export function dispatchAgent(
     });
   }
 
+  function stop(as: NonNullable<typeof stopping>): boolean {
+    if (stopping || job.hasEnded()) return false;
+    stopping = as;
+    killProcessTree(child, { group });
+    return true;
+  }
+
+  /** It would fill the disk, and reading on would take all of this thread's time. */
+  function stopFlood(): void {
+    closeOutput();
+    stop({ status: "failed", resultText: `stopped after it had printed more than ${mostOutputMiB} MiB` });
+  }
+
+  function closeOutput(): void {
+    child.stdout?.destroy();
+    child.stderr?.destroy();
+  }
+
   function checkQuiet(): void {
-    if (isStopping || job.record()?.status !== "running" || now() - heardAt < quietMs) return;
+    if (stopping || job.record()?.status !== "running" || now() - heardAt < quietMs) return;
     const question = job.recent().trimEnd().split("\n").at(-1)?.trim() ?? "";
     if (!looksLikeQuestion(question)) return;
     job.update({
@@ -95,12 +122,7 @@ export function dispatchAgent(
     jobId: id,
     label,
     done,
-    stop() {
-      if (isStopping || job.hasEnded()) return false;
-      isStopping = true;
-      killProcessTree(child, { group });
-      return true;
-    },
+    stop: () => stop({ status: "stopped" }),
   };
 }
 

@@ -86,6 +86,15 @@ test("an agent works under its contract, seems to ask once it is quiet, and ends
   );
 });
 
+test("an agent that prints without end is stopped before it fills the disk", async () => {
+  agentThatRuns("trap '' PIPE; yes");
+  const { done } = await dispatch(registry(), "one");
+  expect(await done).toMatchObject({
+    status: "failed",
+    resultText: "stopped after it had printed more than 64 MiB",
+  });
+});
+
 test("an agent is stopped by the user, and after a crash by the next start", async () => {
   agentThatRuns("echo begun; sleep 60");
   const jobs = registry();
