@@ -190,7 +190,8 @@ function stepUse(tool: string, input: UnknownRecord, cwd: string): CapabilityUse
   }
   const operation = Object.hasOwn(stepOperations, tool) ? stepOperations[tool] : undefined;
   if (!operation) throw new Error(`Claude tool ${tool} is not part of Mivo's contracted tool set`);
-  const paths = [input.file_path, input.path, input.directory, input.cwd].map(trimmed).filter(Boolean);
+  const { file_path, notebook_path, path, directory, cwd: folder } = input;
+  const paths = [file_path, notebook_path, path, directory, folder].map(trimmed).filter(Boolean);
   return { operation, destinations: [...new Set([cwd, ...paths])] };
 }
 
