@@ -10,8 +10,8 @@ import { checkWatchVerdict, type WatchVerdict } from "./watchVerdict.ts";
 let folder: string;
 let time: number;
 let timers: { at: number; action: () => void }[];
-/** What each poll answers; in the end, always that it isn't met. */
-let verdicts: WatchVerdict["verdict"][];
+/** What each poll answers; in the end, always that it isn't met. One that hangs answers when it is called off. */
+let verdicts: (WatchVerdict["verdict"] | "hangs")[];
 let polledAt: number[];
 
 beforeEach(() => {
@@ -29,9 +29,13 @@ function start() {
     jobs,
     now,
     log() {},
-    async runPoll() {
+    async runPoll(_, signal) {
       polledAt.push(time / 1000);
       const verdict = verdicts.shift() ?? "not-met";
+      if (verdict === "hangs") {
+        await new Promise((resolve) => signal.addEventListener("abort", resolve));
+        return { verdict: "met", summary: "" };
+      }
       return { verdict, summary: `seen at ${time / 1000}` };
     },
     schedule(action, ms) {
@@ -70,6 +74,14 @@ test.each([
     [30, 90, 210, 450, 930],
     "done",
     "seen at 930",
+  ],
+  [
+    "its time is up, though a service hangs",
+    5,
+    ["not-met", "hangs"],
+    [30, 90],
+    "expired",
+    "I stopped watching before the condition was met; the deadline passed. Last state: seen at 30",
   ],
   [
     "three looks in a row can't tell",

@@ -27,6 +27,7 @@ export interface WatchRunner extends WatchService {
 const minuteMs = 60_000;
 const firstPollMs = 30_000;
 const longestPauseMs = 10 * minuteMs;
+const longestPollMs = 10 * minuteMs;
 const mostUnclear = 3;
 const mostWatches = 10;
 const mostLabelCharacters = 64;
@@ -42,7 +43,7 @@ interface WatchState {
   isLast: boolean;
   /** Calls the next poll off. */
   cancel(): void;
-  /** Ends a poll that runs. */
+  /** Ends the poll that runs. */
   controller: AbortController;
 }
 
@@ -87,12 +88,7 @@ export function createWatchRunner({
     // The machine slept past it.
     if (!state.isLast && isOver(job)) return expire(job, state);
     state.isPolling = true;
-    const { verdict, summary } = await runPoll(job, state.controller.signal).catch(
-      (error): WatchVerdict => ({
-        verdict: "unclear",
-        summary: `the check itself failed: ${errorText(error)}`,
-      }),
-    );
+    const { verdict, summary } = await look(job, state);
     state.isPolling = false;
     if (states.get(id) !== state) return;
     tell(job, summary ? `${verdict} — ${summary}` : verdict);
@@ -106,6 +102,23 @@ export function createWatchRunner({
     if (state.isLast || isOver(job)) return expire(job, state);
     state.attempt++;
     arm(job, state, Math.min(firstPollMs * 2 ** state.attempt, longestPauseMs));
+  }
+
+  /** A service that hangs must not keep the watch far beyond its deadline. */
+  async function look(job: JobRecord, state: WatchState): Promise<WatchVerdict> {
+    const controller = new AbortController();
+    const { signal } = controller;
+    state.controller = controller;
+    const endTime = schedule(() => controller.abort(), longestPollMs);
+    try {
+      const verdict = await runPoll(job, signal);
+      if (!signal.aborted) return verdict;
+      return { verdict: "unclear", summary: "the check took too long" };
+    } catch (error) {
+      return { verdict: "unclear", summary: `the check itself failed: ${errorText(error)}` };
+    } finally {
+      endTime();
+    }
   }
 
   function isOver({ watch }: JobRecord): boolean {
