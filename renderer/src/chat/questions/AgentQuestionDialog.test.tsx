@@ -2,6 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
+import type { QuestionRequest } from "../../../../common/jobs/agentQuestion.ts";
 import type { JobRecord } from "../../../../common/jobs/jobRecord.ts";
 import { fakeMain } from "../../../../testing/fakeMain.ts";
 import { AgentQuestionDialog } from "./AgentQuestionDialog.tsx";
@@ -60,6 +61,12 @@ test("an agent's questions are answered together, or left for later", async () =
 
   await open();
   expect(text()).toContain("Which?");
+  await press("One");
+  await press("One", 1);
+  expect(buttons("Answer agent")[0]?.disabled).toBe(false);
+  const newRequest: QuestionRequest = { requestId: "r2", source: "structured", questions };
+  act(() => main.send("onJobs", { running: [], jobs: [{ ...job, questionRequest: newRequest }] }));
+  expect(buttons("Answer agent")[0]?.disabled).toBe(true);
   act(() => main.send("onJobs", { running: [], jobs: [{ ...job, status: "stopped" }] }));
   expect(text()).toBe("");
   listed[0] = { ...job, questionRequest: { requestId: "r", source: "inferred", questions } };

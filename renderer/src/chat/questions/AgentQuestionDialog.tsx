@@ -10,7 +10,8 @@ import { type AgentQuestions, type AskingJob, chooseOption } from "./agentQuesti
 /** Asks the user what a delegated agent wants to know. */
 export function AgentQuestionDialog({ questions }: { questions: AgentQuestions }) {
   const job = useStore(questions.store, (state) => state.job);
-  return job && <Dialog key={job.id} job={job} questions={questions} />;
+  // An agent may ask something new meanwhile, which the choices made so far don't answer.
+  return job && <Dialog key={job.questionRequest.requestId} job={job} questions={questions} />;
 }
 
 /** A long answer is lost too easily by a key or a press beside the dialog. */
