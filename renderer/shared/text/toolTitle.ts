@@ -60,6 +60,12 @@ const builtinToolTitles: Readonly<Record<string, readonly [title: string, blurb:
   ],
   start_local: ["Start the project", "Starts a project's app or development server."],
   delegate: ["Hand off a big task", "Hands a large coding task to a coding agent on this machine."],
+  dispatch_agent: [
+    "Hand off in the background",
+    "Has a coding agent on this machine work on a task while you do other things.",
+  ],
+  check_jobs: ["Check background work", "Shows how background tasks, coding agents and watches are doing."],
+  watch: ["Watch for something", "Keeps an eye on a condition and tells you once when it is met."],
   make: ["Run a build task", "Runs one of a project's predefined build tasks."],
   node: ["Run JavaScript", "Runs a JavaScript snippet or script."],
   python: ["Run Python", "Runs a Python snippet or script."],
