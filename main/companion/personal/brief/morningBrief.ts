@@ -2,6 +2,7 @@
 import { countOf } from "../../../../common/text/text.ts";
 import { rankSignals, type ScanSignal } from "../signals/scanSignals.ts";
 import type { ScanTriage } from "../signals/scanTriage.ts";
+import { literalMarkdown } from "./literalMarkdown.ts";
 
 /** What the agent would do if it might. */
 export interface ParkedAction {
@@ -47,10 +48,11 @@ export function renderMorningBrief(signals: readonly ScanSignal[], triage: ScanT
   const { salient, quiet } = sortedByAttention(signals, triage);
   const isUnranked = triage.verdict === "fallback" && signals.length > 0;
   const attention = salient.map(
-    ({ signal: { title, detail }, reason }) => `- **${title}** — ${detail}${reason && ` — ${reason}`}`,
+    ({ signal: { title, detail }, reason }) =>
+      `- **${literalMarkdown(title)}** — ${literalMarkdown(detail + (reason && ` — ${reason}`))}`,
   );
   const parked = parkedActions(signals).map(
-    ({ action, signalIds }) => `- ${action} (${signalIds.join(", ")})`,
+    ({ action, signalIds }) => `- ${action} (${literalMarkdown(signalIds.join(", "))})`,
   );
   const section = (heading: string, lines: readonly string[]) => [`## ${heading}`, "", ...lines, ""];
   const lines = [
@@ -62,7 +64,7 @@ export function renderMorningBrief(signals: readonly ScanSignal[], triage: ScanT
     ...(quiet.length > 0
       ? section(
           "Quiet",
-          quiet.map(({ title, detail }) => `- ${title} — ${detail}`),
+          quiet.map(({ title, detail }) => `- ${literalMarkdown(`${title} — ${detail}`)}`),
         )
       : []),
     ...(signals.length === 0 ? ["Nothing observed — all quiet.", ""] : []),

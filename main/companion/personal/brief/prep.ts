@@ -2,6 +2,7 @@
 import { errorText } from "../../../../common/records.ts";
 import type { EventEnvelope, RunCommand } from "../events/eventEnvelope.ts";
 import type { TriageDecision } from "../triage/triageDecision.ts";
+import { literalMarkdown } from "./literalMarkdown.ts";
 
 export interface PrepTask {
   envelope: EventEnvelope;
@@ -97,9 +98,9 @@ export function renderPrepared(
   const blocks = results
     .filter(({ sections }) => sections.length > 0)
     .flatMap(({ eventId, sections, truncated }) => [
-      `### ${labelOf(eventId)}`,
+      `### ${literalMarkdown(labelOf(eventId))}`,
       "",
-      ...sections.flatMap(({ title, text }) => [`**${title}**`, "", text, ""]),
+      ...sections.flatMap(({ title, text }) => [`**${title}**`, "", literalMarkdown(text), ""]),
       ...(truncated ? ["_(prep truncated)_", ""] : []),
     ]);
   return blocks.length > 0 ? `${["## Prepared", "", ...blocks].join("\n").trimEnd()}\n` : "";

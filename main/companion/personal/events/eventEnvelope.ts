@@ -1,6 +1,5 @@
 /** Something that happened to the user, whatever service told of it. */
 import { isRecord, recordOf, trimmed, type UnknownRecord } from "../../../../common/records.ts";
-import { cleanText } from "../../../../common/text/text.ts";
 
 export const relationships = ["teammate", "bot", "external"] as const;
 export type Relationship = (typeof relationships)[number];
@@ -49,12 +48,12 @@ export function normalizeEventEnvelope(raw: unknown, now: () => number): EventEn
     ts: typeof raw.ts === "number" && Number.isFinite(raw.ts) && raw.ts > 0 ? raw.ts : now(),
     actor: {
       id: clipField(actor.id, 256),
-      display: clipLabel(actor.display, 200),
+      display: onOneLine(actor.display, 200),
       relationship: relationships.find((known) => known === actor.relationship) ?? "external",
     },
     subject: {
       id: clipField(subject.id, 256),
-      title: clipLabel(subject.title, 500),
+      title: onOneLine(subject.title),
       url: clipField(subject.url, 2048),
     },
     text: clipField(raw.text, 20_000),
@@ -75,9 +74,12 @@ function clipField(value: unknown, most: number): string {
   return trimmed(value).slice(0, most);
 }
 
-/** On one line: where events are listed, each line is one. */
-function clipLabel(value: unknown, most: number): string {
-  return cleanText(trimmed(value)).slice(0, most);
+/** Where events are listed, each line is one. Joiners stay: emoji and many scripts are written with them. */
+export function onOneLine(value: unknown, most = 500): string {
+  return trimmed(value)
+    .replace(/[\s\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu, " ")
+    .trim()
+    .slice(0, most);
 }
 
 /** What several questions to one service found. Fails only when none was answered. */

@@ -1,7 +1,6 @@
 /** Looks at the user's pull requests, the issues that wait to be worked on, and how full the disk is. */
 import { errorText, parseJson, recordOf, textOf, trimmed } from "../../../../common/records.ts";
-import { cleanText } from "../../../../common/text/text.ts";
-import type { RunCommand } from "../events/eventEnvelope.ts";
+import { onOneLine, type RunCommand } from "../events/eventEnvelope.ts";
 import type { Collected, ScanSignal } from "./scanSignals.ts";
 
 export interface CollectorTools {
@@ -59,9 +58,10 @@ export async function collectReadyIssues({ run, now = Date.now }: CollectorTools
     if (!Array.isArray(rows)) return onlyNote("beads: bd ready --json output was not a JSON array");
     return collect(rows, (row) => {
       const { id, title, priority } = recordOf(row);
-      if (!trimmed(id)) return "beads: skipped a ready row without an id";
+      const name = onOneLine(id);
+      if (!name) return "beads: skipped a ready row without an id";
       const urgency = typeof priority === "number" ? ` (p${priority})` : "";
-      return issue(trimmed(id), title, `ready to work${urgency}`, JSON.stringify(row));
+      return issue(name, title, `ready to work${urgency}`, JSON.stringify(row));
     });
   }
   const signals = output.text.split("\n").flatMap((line) => {
@@ -122,7 +122,6 @@ function collect(rows: readonly unknown[], read: (row: unknown) => ScanSignal | 
   };
 }
 
-/** On one line: where signals are listed, each line is one. */
 function titleOf(title: unknown): string {
-  return cleanText(trimmed(title), "(untitled)");
+  return onOneLine(title) || "(untitled)";
 }
