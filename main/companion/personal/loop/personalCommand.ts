@@ -1,17 +1,36 @@
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
+import { elideShort } from "../../../../common/text/text.ts";
+import { directStart } from "../../../core/process/commandShim.ts";
 import { findOnPath } from "../../../core/process/searchPath.ts";
-import { childProcessEnv } from "../../../core/process/shellEnvironment.ts";
+import { spawnCommand } from "../../../tools/shell/shellRunner.ts";
 import type { RunCommand } from "../events/eventEnvelope.ts";
 
-const limits = { timeout: 20_000, maxBuffer: 4 * 1024 * 1024, windowsHide: true };
+const timeoutMs = 20_000;
+const mostOutput = 4 * 1024 * 1024;
 
-/** Runs programs of the user without a shell, in their home folder. */
+/**
+ * Runs programs of the user without a shell, in their home folder. One that takes too long ends with all that it started;
+ * one that fails tells why in its own words.
+ */
 export function personalCommand(env: NodeJS.ProcessEnv, home: string, signal: AbortSignal): RunCommand {
   return async (program, args) => {
     const path = findOnPath(program, { env, home });
     if (!path) throw new Error(`${program} is not installed`);
-    const options = { ...limits, cwd: home, signal, env: childProcessEnv({ baseEnv: env, home }) };
-    return (await promisify(execFile)(path, args, options)).stdout;
+    const start = directStart(path);
+    const { exitCode, timedOut, flooded, output, stdout } = await spawnCommand(
+      { command: program, cwd: home },
+      {
+        baseEnv: env,
+        home,
+        signal,
+        timeoutMs,
+        maxBuffer: mostOutput,
+        keepStdout: true,
+        wrapInvocation: ({ env }) => ({ file: start.file, args: [...start.args, ...args], env }),
+      },
+    );
+    if (timedOut) throw new Error(`${program} took longer than ${timeoutMs / 1000} seconds`);
+    if (flooded) throw new Error(`${program} printed more than 4 MiB`);
+    if (exitCode !== 0) throw new Error(elideShort(output, `${program} ended with ${exitCode}`));
+    return stdout ?? "";
   };
 }
