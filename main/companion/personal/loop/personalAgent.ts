@@ -99,6 +99,7 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
   const triage = createPersonalTriage({
     client: services.client,
     mayBeLogged: () => services.settings().proactiveContentLogging === true,
+    quit: quit.signal,
   });
   const announced = new Set<string>();
   let waiting: DecidedEvent[] = [];
@@ -191,10 +192,26 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     return notes;
   }
 
-  async function deliverBrief(result: ScanResult): Promise<void> {
-    const ephemeral = services.settings().personalSessionsEphemeral !== false;
+  /** One that keeps nothing, where nothing may be kept or the disk is full, which is then the news. */
+  function newSession(): { sessionId: string; ephemeral: boolean } {
     const meta = { personal: true, unattended: true };
-    const sessionId = services.createSession({ context: services.baseContext(), meta, ephemeral });
+    const create = (ephemeral: boolean) => ({
+      sessionId: services.createSession({ context: services.baseContext(), meta, ephemeral }),
+      ephemeral,
+    });
+    const isKept = retentionPolicy.canPersist() && services.settings().personalSessionsEphemeral === false;
+    try {
+      return create(!isKept);
+    } catch (error) {
+      log(`personal brief not kept: ${describeTurnError(error)}`);
+      return create(true);
+    }
+  }
+
+  async function deliverBrief(result: ScanResult): Promise<void> {
+    // What the end of the program cut short would read as if all were quiet.
+    if (quit.signal.aborted) return;
+    const { sessionId, ephemeral } = newSession();
     const prompt = "Personal brief (scheduled scan)";
     services.appendEvent(sessionId, { type: "user_prompt", text: prompt, unattended: true });
     services.appendEvent(sessionId, { type: "assistant_done", text: result.brief, quoted: true });

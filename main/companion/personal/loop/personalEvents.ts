@@ -20,7 +20,7 @@ import { createSourcePoller, type SourcePoller } from "../events/sourcePoller.ts
 import type { TriageRuleStore } from "../rules/triageRuleStore.ts";
 import { applyRuleEffect, resolveRules, type TriageRule } from "../rules/triageRules.ts";
 import type { Collected, ScanSignal } from "../signals/scanSignals.ts";
-import { coldStartState } from "../triage/coldStart.ts";
+import { applyColdStart, type ColdStartState, coldStartState } from "../triage/coldStart.ts";
 import { gateEvent } from "../triage/eventGate.ts";
 import type { TriageDecision, TriageInput } from "../triage/triageDecision.ts";
 import type { PersonalTriage } from "./personalTriage.ts";
@@ -46,6 +46,14 @@ export interface PersonalEventsOptions {
   interrupt(event: EventEnvelope, decision: TriageDecision): void;
   /** The user will hear of the event. */
   onTold(event: DecidedEvent): void;
+}
+
+/** What decisions of one scan depend on besides their events. */
+interface ScanState {
+  records: DecisionRecord[];
+  rules: readonly TriageRule[];
+  backoffs: readonly BurstBackoff[];
+  coldStart: ColdStartState;
 }
 
 /** Answers a function that runs once in each scan. */
@@ -96,18 +104,16 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
 
   /** The decision with what the rules and too many interrupts make of it, kept in the log. */
   function decide(
-    judged: TriageDecision,
+    judgement: TriageDecision,
     { envelope, gateScore }: TriageInput,
-    {
-      records,
-      rules,
-      backoffs,
-    }: { records: DecisionRecord[]; rules: TriageRule[]; backoffs: BurstBackoff[] },
+    { records, rules, backoffs, coldStart }: ScanState,
   ): DecidedEvent {
     const { eventId, source, kind, actor } = envelope;
     const actorRelationship = actor.relationship;
-    const held = applyBurstBackoff(judged, backoffs, patternKey({ source, kind, actorRelationship }), now());
     const resolved = resolveRules(rules, envelope);
+    // Where the user's rule decides, an interrupt mustn't say that it was held back.
+    const judged = resolved.effect.classOverride ? judgement : applyColdStart(judgement, coldStart);
+    const held = applyBurstBackoff(judged, backoffs, patternKey({ source, kind, actorRelationship }), now());
     const decision = { ...held, ...applyRuleEffect(held, resolved) };
     const rulesApplied = [
       ...resolved.matched.map(({ id }) => id),
@@ -158,7 +164,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
     for (const judgement of judged.decisions) {
       const input = inputs.get(judgement.eventId);
       if (!input) continue;
-      const decided = decide(judgement, input, { records, rules, backoffs });
+      const decided = decide(judgement, input, { records, rules, backoffs, coldStart });
       const { envelope, decision, decisionId } = decided;
       if (decision.class === "silent") continue;
       if (decision.class === "interrupt") {

@@ -4,7 +4,7 @@ import { describeTurnError } from "../../../turn/state/turnErrorText.ts";
 import { mostUnranked } from "../brief/morningBrief.ts";
 import { rankSignals, type ScanSignal } from "../signals/scanSignals.ts";
 import { parseScanTriage, type ScanTriage, scanTriagePrompt } from "../signals/scanTriage.ts";
-import { applyColdStart, type ColdStartState } from "../triage/coldStart.ts";
+import type { ColdStartState } from "../triage/coldStart.ts";
 import { eventTriagePrompt, parseEventTriage } from "../triage/eventTriage.ts";
 import { type EventTriage, fallbackDecisions, type TriageInput } from "../triage/triageDecision.ts";
 
@@ -12,6 +12,8 @@ export interface PersonalTriageOptions {
   client(): Pick<ModelClient, "configured" | "chat">;
   /** The user lets the service keep what it is asked here. */
   mayBeLogged(): boolean;
+  /** The program quits: nothing is judged any more. */
+  quit: AbortSignal;
 }
 
 export interface PersonalTriage {
@@ -21,15 +23,21 @@ export interface PersonalTriage {
 
 const request = { max_tokens: 512, temperature: 0 };
 
-export function createPersonalTriage({ client, mayBeLogged }: PersonalTriageOptions): PersonalTriage {
+export function createPersonalTriage({ client, mayBeLogged, quit }: PersonalTriageOptions): PersonalTriage {
   /** The model's answer, or why there is none. */
   async function ask(what: string, prompt: string): Promise<{ reply: string } | { missing: string }> {
+    quit.throwIfAborted();
     if (!client().configured) return { missing: `${what} skipped: no inference endpoint configured` };
     try {
       const privacy = mayBeLogged() ? undefined : "no-content";
-      const { content } = await client().chat([{ role: "user", content: prompt }], [], { request, privacy });
+      const { content } = await client().chat([{ role: "user", content: prompt }], [], {
+        request,
+        privacy,
+        signal: quit,
+      });
       return { reply: typeof content === "string" ? content : "" };
     } catch (error) {
+      quit.throwIfAborted();
       return { missing: `${what} failed: ${describeTurnError(error)}` };
     }
   }
@@ -38,11 +46,9 @@ export function createPersonalTriage({ client, mayBeLogged }: PersonalTriageOpti
     async events(inputs, coldStart) {
       if (inputs.length === 0) return { decisions: [], notes: [] };
       const answer = await ask("event triage", eventTriagePrompt(inputs, { coldStart }));
-      const { decisions, notes } =
-        "reply" in answer
-          ? parseEventTriage(answer.reply, inputs)
-          : fallbackDecisions(inputs, answer.missing);
-      return { decisions: decisions.map((decision) => applyColdStart(decision, coldStart)), notes };
+      return "reply" in answer
+        ? parseEventTriage(answer.reply, inputs)
+        : fallbackDecisions(inputs, answer.missing);
     },
     async scan(signals) {
       if (signals.length === 0) return { verdict: "quiet", salient: [], notes: [] };

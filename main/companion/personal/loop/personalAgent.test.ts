@@ -1,0 +1,84 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { programStandIn } from "../../../../testing/programStandIn.ts";
+import { temporaryFolder } from "../../../../testing/temporaryFolder.ts";
+import { RetentionPolicy } from "../../../core/sessions/retentionPolicy.ts";
+import { createPersonalAgent, type PersonalAgentOptions } from "./personalAgent.ts";
+
+type Services = PersonalAgentOptions["services"];
+
+/** One review is asked for, and the user's rule makes an interrupt of it. */
+function newAgent(chat: (prompt: string, signal?: AbortSignal) => Promise<string>, services = {}) {
+  const folder = temporaryFolder();
+  const gh = programStandIn("gh");
+  const pull = {
+    number: 1,
+    title: "Checkout fails",
+    repository: { nameWithOwner: "acme/shop" },
+    updatedAt: new Date().toISOString(),
+    author: { login: "kim" },
+  };
+  gh.answer(["search prs --review-requested=@me", JSON.stringify([pull])], ["search prs", "[]"], ["pr", ""]);
+  const rule = { id: "all", tier: "stated", effect: { classOverride: "interrupt" } };
+  mkdirSync(join(folder, "personal"));
+  writeFileSync(join(folder, "personal/rules.json"), JSON.stringify({ rules: [rule] }));
+  const notify = vi.fn<PersonalAgentOptions["notify"]>();
+  const agent = createPersonalAgent({
+    folder: join(folder, "personal"),
+    retentionPolicy: new RetentionPolicy(30),
+    env: { PATH: gh.folder },
+    services: {
+      home: folder,
+      client: () => ({
+        configured: true,
+        chat: async ([message]: [{ content: string }], _: unknown, { signal }: { signal?: AbortSignal }) => ({
+          content: await chat(message.content, signal),
+        }),
+      }),
+      settings: () => ({
+        personalAgentEnabled: true,
+        personalSources: ["github"],
+        personalSessionsEphemeral: false,
+        proactiveContentLogging: false,
+        role: "",
+      }),
+      baseContext: () => ({}),
+      createSession: () => "brief",
+      appendEvent() {},
+      ...services,
+    } as unknown as Services,
+    notify,
+    log() {},
+  });
+  return { agent, notify };
+}
+
+const judged = async (prompt: string) =>
+  `EVENT: ${/^github:\S+/m.exec(prompt)?.[0]} — interrupt 90 read 0.9 — Guests can't pay`;
+
+test("an interrupt by the user's rule tells the reason alone; a brief that can't be kept is told, too", async () => {
+  const createSession = vi.fn(({ ephemeral }: { ephemeral?: boolean }) => {
+    if (!ephemeral) throw new Error("ENOSPC");
+    return "brief";
+  });
+  const { agent, notify } = newAgent(judged, { createSession });
+  await agent.scan();
+  expect(notify.mock.calls.map(([{ kind, detail, link }]) => [kind, detail, link])).toEqual([
+    ["PERSONAL_INTERRUPT", "Guests can't pay", ""],
+    ["PERSONAL_BRIEF", "All quiet: 0 signals scanned, nothing needs you.", ""],
+  ]);
+  agent.dispose();
+});
+
+test("a scan that the end of the program cuts short tells nothing", async () => {
+  const { agent, notify } = newAgent(
+    (_, signal) =>
+      new Promise((_, reject) => {
+        signal?.addEventListener("abort", () => reject(signal.reason));
+        agent.dispose();
+      }),
+  );
+  await agent.scan();
+  expect(notify).not.toHaveBeenCalled();
+});
