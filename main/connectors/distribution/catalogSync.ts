@@ -1,4 +1,5 @@
 /** Brings what all catalogs list into one snapshot. A catalog that can't be read keeps what it listed before. */
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type {
   CatalogPackage,
   CatalogSnapshot,
@@ -112,7 +113,12 @@ async function packagesOf(releases: ReleaseSource): Promise<Listing> {
   const source = releases.describe();
   try {
     const { releases: listed, rejectedRecords } = await releases.list();
-    const found = listed.map((release) => toCatalogPackage(release, source));
+    const found: CatalogPackage[] = [];
+    for (const release of listed) {
+      found.push(deepFreeze(toCatalogPackage(release, source)));
+      // All else has its turn between the thousands that a registry can list.
+      if (found.length % 500 === 0) await nextTurn();
+    }
     if (new Set(found.map(({ keyId }) => keyId)).size === found.length) {
       return { source, found, rejectedRecords };
     }

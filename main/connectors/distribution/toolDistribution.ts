@@ -8,7 +8,7 @@ import type {
   ListedPackage,
   SyncFailure,
 } from "../../../common/connectors/distribution.ts";
-import { recordOf, textOf } from "../../../common/records.ts";
+import { recordOf, trimmed } from "../../../common/records.ts";
 import { WorkQueues } from "../../core/files/workQueues.ts";
 import type { InstallableDescriptor, McpbArtifactAdapter } from "./bundles/mcpbArtifactAdapter.ts";
 import { dropSource, syncCatalogs } from "./catalogSync.ts";
@@ -66,6 +66,11 @@ export class ToolDistribution {
   }
 
   async #start(): Promise<void> {
+    // What is installed doesn't wait for a large catalog.
+    await Promise.all([this.#installations.start(), this.#loadCatalogs()]);
+  }
+
+  async #loadCatalogs(): Promise<void> {
     const cached = await this.#options.cache.read();
     if (cached) this.#adopt(cached);
     try {
@@ -75,7 +80,6 @@ export class ToolDistribution {
     } catch (error) {
       this.#sourceStoreError = { code: codeOf(error, "source-store-corrupt") };
     }
-    await this.#installations.start();
   }
 
   /** Reads all catalogs anew. Those that can't be read are told, and keep what they listed. */
@@ -99,7 +103,7 @@ export class ToolDistribution {
   /** Reads nothing from the web or the disk. */
   async list(query: unknown = ""): Promise<CatalogView> {
     await this.#started;
-    const wanted = textOf(query).trim().toLowerCase();
+    const wanted = trimmed(query).toLowerCase();
     const { sources, ...snapshot } = this.#snapshot;
     const unsynced = this.#configured.filter(({ id }) => !sources.some((source) => source.id === id));
     const errors = [this.#sourceStoreError, this.#installations.storeError].filter((error) => error !== null);

@@ -21,7 +21,7 @@ const sweptTargets = new Set<string>();
 
 export async function atomicWriteFile(
   target: string,
-  data: string | Uint8Array,
+  data: string | Uint8Array | AsyncIterable<string>,
   options: AtomicWriteOptions = {},
 ): Promise<void> {
   const mode = options.mode ?? privateFile;
@@ -32,7 +32,7 @@ export async function atomicWriteFile(
     file = await fs.promises.open(temporary, "wx", mode);
     // The process's file-creation mask must not decide the mode.
     await file.chmod(mode);
-    await file.writeFile(data);
+    await fs.promises.writeFile(file, data);
     await file.sync();
     await file.close();
     file = undefined;

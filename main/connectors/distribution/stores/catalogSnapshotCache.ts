@@ -1,15 +1,14 @@
 /** Keeps the local catalog on the disk. Two programs may publish it; what is read is whole or nothing. */
-import { createHash } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import type { CatalogSnapshot } from "../../../../common/connectors/distribution.ts";
-import { deepFreeze, errorText, isRecord, parseJson } from "../../../../common/records.ts";
+import { deepFreeze, errorText, isRecord } from "../../../../common/records.ts";
 import { atomicWriteFile } from "../../../core/files/atomicWrite.ts";
 import { fileFingerprint } from "../../../core/files/fileFingerprint.ts";
 import { acquireFileLock, type FileLock, FileLockBusyError } from "../../../core/files/fileLock.ts";
 import { DistributionError } from "../keys/distributionError.ts";
+import { parseSnapshotText, snapshotDigest, snapshotText } from "./snapshotText.ts";
 
 const staleLockMs = 60_000;
 
@@ -32,12 +31,12 @@ export class CatalogSnapshotCache {
   }
 
   async #readFile(): Promise<CatalogSnapshot | null> {
-    const stored = parseJson(await readFile(this.#file, "utf8").catch(() => ""));
+    const stored = await readFile(this.#file)
+      .then(parseSnapshotText)
+      .catch(() => null);
     if (!isRecord(stored) || !isRecord(stored.integrity) || !isSnapshot(stored.snapshot)) return null;
     const { algorithm, digest } = stored.integrity;
-    await nextTurn();
-    if (algorithm !== "sha256" || digest !== digestOf(stored.snapshot)) return null;
-    await nextTurn();
+    if (algorithm !== "sha256" || digest !== (await snapshotDigest(stored.snapshot))) return null;
     return deepFreeze(stored.snapshot);
   }
 
@@ -49,9 +48,7 @@ export class CatalogSnapshotCache {
       if (current && current.generation >= snapshot.generation) {
         throw new DistributionError("stale-snapshot", "Catalog generation must advance monotonically");
       }
-      const integrity = { algorithm: "sha256", digest: digestOf(snapshot) };
-      await nextTurn();
-      await atomicWriteFile(this.#file, `${JSON.stringify({ snapshot, integrity }, null, 2)}\n`);
+      await atomicWriteFile(this.#file, snapshotText(snapshot));
       this.#known = { fingerprint: this.#fingerprint(), snapshot };
     } finally {
       lock.release();
@@ -88,8 +85,4 @@ function isSnapshot(value: unknown): value is CatalogSnapshot {
     Array.isArray(sources) &&
     Array.isArray(packages)
   );
-}
-
-function digestOf(snapshot: CatalogSnapshot): string {
-  return createHash("sha256").update(JSON.stringify(snapshot)).digest("hex");
 }

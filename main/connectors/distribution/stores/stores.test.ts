@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -29,6 +30,28 @@ test("two programs publish one after another, and a catalog that somebody change
   expect(await one.read()).toBeNull();
   await one.publish(snapshot(7));
   expect(await other.read()).toEqual(snapshot(7));
+});
+
+test("a large catalog is stored as one text, though it is written and read in pieces", async () => {
+  const file = join(temporaryFolder(), "catalog.json");
+  const offered = (at: number) => ({
+    keyId: `${at}`,
+    description: `é\n      }\n      {"packages": []`.repeat(9),
+    packages: [{ registryType: "npm", at }, {}],
+    remotes: [],
+  });
+  const large = {
+    ...snapshot(1),
+    sources: [{ id: "a", label: "A", type: "x", status: "fresh", syncedAt: null }],
+    packages: Array.from({ length: 3000 }, (_, at) => offered(at)),
+  } as unknown as CatalogSnapshot;
+  await new CatalogSnapshotCache(file).publish(large);
+  const digest = createHash("sha256").update(JSON.stringify(large)).digest("hex");
+  const stored = { snapshot: large, integrity: { algorithm: "sha256", digest } };
+  expect(readFileSync(file, "utf8")).toBe(`${JSON.stringify(stored, null, 2)}\n`);
+  expect(await new CatalogSnapshotCache(file).read()).toEqual(large);
+  writeFileSync(file, JSON.stringify(stored));
+  expect(await new CatalogSnapshotCache(file).read()).toEqual(large);
 });
 
 test("a catalog is added once, under the user's name or that of its host", () => {
