@@ -20,6 +20,10 @@ test.each([
   ["a bundle at no address", mcpb({ identifier: "x" })],
   ["a page with a password", { websiteUrl: "https://me:pw@a.test" }],
   ["a remote without an address", { remotes: [{ type: "sse" }] }],
+  [
+    "records in records without end",
+    { websiteUrl: "https://a.test", more: JSON.parse(`${"[".repeat(99)}${"]".repeat(99)}`) },
+  ],
 ])("a server with %s is refused", (_, more) => {
   expect(() => parseRegistryServer(server(more))).toThrow("does not match the Generic Registry");
 });

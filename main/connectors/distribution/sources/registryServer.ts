@@ -11,8 +11,12 @@ import { DistributionError } from "../keys/distributionError.ts";
 import { isExactVersion } from "../keys/packageKey.ts";
 import { secretNamePattern, stripSecretFields } from "../keys/secretNames.ts";
 
+/** Far more than the contract needs. Nested thousandfold, a small text fills the disk as soon as it is indented. */
+const mostLevels = 32;
+
 /** Throws for a server whose description breaks the contract anywhere. */
 export function parseRegistryServer(item: unknown): CatalogRelease {
+  if (isDeeper(item, mostLevels)) refuse();
   const { server, _meta: meta } = recordIn(item);
   const { name, title, description, version, packages, remotes, websiteUrl, repository } = recordIn(server);
   const shownName = matching(name, /^[A-Za-z0-9][A-Za-z0-9.-]{0,98}\/[A-Za-z0-9][A-Za-z0-9._-]{0,99}$/);
@@ -155,6 +159,11 @@ function serverAddress(value: unknown): string {
   const isWhole = URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
   const isOpen = /^\{[A-Za-z_]\w*\}/.test(text);
   return (isWhole || isOpen) && !/\s/.test(text) ? (value as string) : refuse();
+}
+
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return false;
+  return levels === 0 || Object.values(value).some((field) => isDeeper(field, levels - 1));
 }
 
 const recordIn = (value: unknown) => (isRecord(value) ? value : refuse());

@@ -1,6 +1,6 @@
 /** The catalogs that the user adds, and where their servers are listed. */
 import { randomUUID } from "node:crypto";
-import { isRecord, textOf, trimmed } from "../../../../common/records.ts";
+import { isRecord, trimmed } from "../../../../common/records.ts";
 import { secureUrlWithoutUser } from "../../../core/http/secureUrl.ts";
 import { DistributionError } from "../keys/distributionError.ts";
 import { normalizeSourceId } from "../keys/packageKey.ts";
@@ -18,7 +18,7 @@ export function normalizeSourceConfig(value: unknown, { createId = false } = {})
   if (!isRecord(value)) throw refuse("Catalog source is invalid");
   const { type } = value;
   if (type && type !== "generic-registry") throw refuse("Only Generic Registry sources are supported");
-  const url = normalizeRegistryUrl(textOf(value.url) || textOf(value.baseUrl));
+  const url = normalizeRegistryUrl(trimmed(value.url) || trimmed(value.baseUrl));
   const id = normalizeSourceId(value.id || (createId ? `registry-${randomUUID()}` : ""));
   const label = trimmed(value.label) || new URL(url).hostname;
   if (label.length > 80) throw refuse("Catalog source name is too long");
