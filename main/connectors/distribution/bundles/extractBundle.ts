@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { type Entry, fromBuffer, type ZipFile } from "yauzl";
-import { DistributionError } from "../keys/distributionError.ts";
+import { codeOf, DistributionError } from "../keys/distributionError.ts";
 import { archiveName, isStrictlyInside, runtimeName, safeBundlePath } from "./bundleFiles.ts";
 
 const mostEntries = 20_000;
@@ -23,7 +23,9 @@ export async function extractBundle(archive: Buffer, folder: string): Promise<st
     }
     return [...files.keys()];
   } catch (error) {
-    if (error instanceof DistributionError) throw error;
+    // A full disk says nothing of the archive.
+    const isDiskFull = ["ENOSPC", "EDQUOT"].includes(codeOf(error, ""));
+    if (isDiskFull || error instanceof DistributionError) throw error;
     throw unsafe("The MCPB archive could not be safely extracted");
   }
 }

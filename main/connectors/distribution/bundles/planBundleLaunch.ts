@@ -84,7 +84,7 @@ export async function planBundleLaunch(
     manifest: {
       manifestVersion: manifest.manifest_version ?? manifest.dxt_version,
       name: manifest.name,
-      displayName: manifest.display_name ?? manifest.name,
+      displayName: manifest.display_name || manifest.name,
       version: manifest.version,
       author: manifest.author.name || "Unknown",
       runtime: server.type,
