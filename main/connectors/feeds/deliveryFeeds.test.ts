@@ -76,6 +76,15 @@ test("the user's policies are held to, and a changed one finds what was left out
   expect(row(feeds)).toMatchObject({ status: "off", policySource: "item" });
 });
 
+test("what waited for the user is taken once it may be, though the index is the same", async () => {
+  choices = { news: "manual" };
+  service.deliver("news/a", { text: "one" });
+  const feeds = started();
+  await feeds.check();
+  choices = {};
+  expect(await feeds.check()).toMatchObject({ applied: ["news/a"] });
+});
+
 test("a document that isn't what the index says isn't taken, and is tried again", async () => {
   service.deliver("news/a", { text: "one" }, { digest: "0".repeat(64) });
   service.deliver("news/b", { text: "two" });

@@ -2,7 +2,7 @@
  * Takes in the small documents that the makers deliver between releases, as far as the user lets it, and hands them to
  * whoever understands them. A failure is told and changes nothing.
  */
-import { errorText, parseJson } from "../../../common/records.ts";
+import { errorText } from "../../../common/records.ts";
 import type { FeedRow, FeedStatus, FeedUpdate } from "../../../common/settings/feedStatus.ts";
 import type { FeedPolicy } from "../../../common/settings/settings.ts";
 import { WorkQueues } from "../../core/files/workQueues.ts";
@@ -132,7 +132,7 @@ export class DeliveryFeeds {
   }
 
   /** `isWhole`: it lists all that there is for this user. */
-  async #fetchIndex({ indexEtag }: FeedState) {
+  async #fetchIndex({ indexEtag, available }: FeedState) {
     const token = this.#options.readToken();
     if (token) {
       const index = await fetchFeedIndex(this.#options, { token });
@@ -140,7 +140,10 @@ export class DeliveryFeeds {
       if (index.status !== "error") return { index, isWhole: true };
     }
     this.#token = "";
-    const index = await fetchFeedIndex(this.#options, { etag: this.#mayTrustEtag ? indexEtag : "" });
+    // What waited for the user may be taken by now, though the index is the same.
+    const isWaitingOver = Object.keys(available).some((key) => this.#policyOf(key) === "auto");
+    const etag = this.#mayTrustEtag && !isWaitingOver ? indexEtag : "";
+    const index = await fetchFeedIndex(this.#options, { etag });
     return { index, isWhole: !token };
   }
 
@@ -205,8 +208,12 @@ export class DeliveryFeeds {
     }
     if (digestOf(text) !== item.digest) return refused("document does not match its digest");
     if (Buffer.byteLength(text) !== item.bytes) return refused("document size does not match its metadata");
-    const document = parseJson(text);
-    if (document === undefined) return refused("document is not JSON");
+    let document: unknown;
+    try {
+      document = JSON.parse(text);
+    } catch (error) {
+      return refused(`document is not JSON: ${errorText(error)}`);
+    }
     if ((state.items[key]?.revision ?? -1) >= item.revision) {
       return { status: "ignored", error: "a document with this or a newer revision is already installed" };
     }

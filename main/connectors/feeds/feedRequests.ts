@@ -100,12 +100,13 @@ async function request(
   }
 }
 
-async function textUpTo(response: Response, maxBytes: number, tooLong: string): Promise<string> {
-  try {
-    return await readText(response, maxBytes);
-  } catch (error) {
+/** The limit counts characters, of which each takes up to three bytes. */
+async function textUpTo(response: Response, limit: number, tooLong: string): Promise<string> {
+  const text = await readText(response, 3 * limit).catch((error) => {
     throw error instanceof BodyTooLongError ? new Error(tooLong) : error;
-  }
+  });
+  if (text.length > limit) throw new Error(tooLong);
+  return text;
 }
 
 /** Ends a response whose body nobody reads, and gives its status. */
