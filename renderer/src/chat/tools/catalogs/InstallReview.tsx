@@ -51,14 +51,6 @@ function InstallTerms({
 }) {
   return (
     <>
-      <ul>
-        {permissions.map((permission) => (
-          <li key={permission}>{permission}</li>
-        ))}
-      </ul>
-      <p>
-        Safety floor: {policy.tierFloor}. {policy.reason}
-      </p>
       <p>
         Publisher: {publisher.name} ({publisher.trust}). {publisher.reason}
       </p>
@@ -73,6 +65,14 @@ function InstallTerms({
       </p>
       <p>
         <code>SHA-256 {artifact.digest}</code>
+      </p>
+      <ul>
+        {permissions.map((permission) => (
+          <li key={permission}>{permission}</li>
+        ))}
+      </ul>
+      <p>
+        Safety floor: {policy.tierFloor}. {policy.reason}
       </p>
     </>
   );
