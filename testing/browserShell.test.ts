@@ -9,6 +9,7 @@ import { createBrowserShell } from "../main/platform/browser/browserShell.ts";
 import type { ShellWindow } from "../main/platform/desktopShell.ts";
 import { browserForTests, connectToBrowser, pageNamed, removeFolder, until } from "./browserWindows.ts";
 import { runShellCases, type ShellUnderTest } from "./shellCases.ts";
+import { simpleSound } from "./speechService.ts";
 
 const built = join(import.meta.dirname, "../out");
 
@@ -120,6 +121,40 @@ test("what isn't the program's own page gets no answer and stays out", async () 
       host.shell.windows.create({ width: 9, height: 9, visible: false }).loadUrl("http://127.0.0.1:1/"),
     ).rejects.toThrow();
   } finally {
+    outside.close();
+    await host.end();
+  }
+});
+
+test("only the program's own pages play sound without a click", async () => {
+  const host = await startHost();
+  const play = `(() => {
+    const bytes = Uint8Array.from(atob("${simpleSound().toString("base64")}"), (letter) => letter.charCodeAt(0));
+    const sound = new Audio(URL.createObjectURL(new Blob([bytes], { type: "audio/wav" })));
+    return sound.play().then(() => new AudioContext().state, ({ name }) => name);
+  })()`;
+  const told: string[] = [];
+  const outside = createServer(({ url }, response) => {
+    told.push(...(url?.split("?").slice(1) ?? []));
+    response.end(`<script>${play}.then((outcome) => fetch("?" + outcome))</script>`);
+  }).listen(0, "127.0.0.1");
+  await new Promise((resolve) => outside.once("listening", resolve));
+  const browser = await connectToBrowser(host.folder);
+  try {
+    await host.shell.windows.create({ width: 500, height: 400, bridge: true }).loadPage("chat");
+    // Whatever puppeteer itself runs in a page counts as a click.
+    const page = await browser.waitForTarget((target) => target.url().endsWith("/chat.html"));
+    const session = await page.createCDPSession();
+    const { result } = await session.send("Runtime.evaluate", { expression: play, awaitPromise: true });
+    expect(result.value).toBe("running");
+
+    const { port } = outside.address() as AddressInfo;
+    const foreign = host.shell.windows.create({ width: 500, height: 400, visible: false });
+    await foreign.loadUrl(`http://127.0.0.1:${port}/`);
+    await until(() => told.length > 0, "the outcome");
+    expect(told).toEqual(["NotAllowedError"]);
+  } finally {
+    await browser.disconnect();
     outside.close();
     await host.end();
   }

@@ -169,12 +169,11 @@ export function runShellCases(
       expect(app.windowNames).toContain(app.name);
     });
 
-    test.runIf(hasRealPages)("its own pages may listen, read, tell and sound, and no others", async () => {
+    test.runIf(hasRealPages)("its own pages may listen, read and tell, and no others", async () => {
       const permissions = `Promise.all(["microphone", "clipboard-read", "notifications"].map((name) =>
         navigator.permissions.query({ name }))).then((all) => all.map(({ state }) => state === "granted").join())`;
       const window = await openChat();
       expect(await host.inPage(window, permissions)).toBe("true,true,true");
-      expect(await host.inPage(window, `new AudioContext().state`)).toBe("running");
 
       const server = createServer((_, response) => response.end("<title>foreign</title>")).listen(
         0,

@@ -195,8 +195,6 @@ const browserSwitches = [
   "--disable-sync",
   "--disable-features=Translate,MediaRouter",
   "--password-store=basic",
-  // The program speaks and signals when it has something to say, not only after a click.
-  "--autoplay-policy=no-user-gesture-required",
   "--use-mock-keychain",
   // Timers and drawing of the program's windows go on while they are covered.
   "--disable-background-timer-throttling",

@@ -100,7 +100,9 @@ async function takeReceiver(
 ): Promise<string | null> {
   const key = JSON.stringify(name);
   const expression = `(() => { const r = globalThis[${key}]; delete globalThis[${key}]; return r; })()`;
-  const answer = await session.send("Runtime.evaluate", { expression, contextId }).catch(() => null);
+  // The program speaks and signals when it has something to say: its pages count as clicked from the start.
+  const command = { expression, contextId, userGesture: true };
+  const answer = await session.send("Runtime.evaluate", command).catch(() => null);
   return answer?.result.objectId ?? null;
 }
 
