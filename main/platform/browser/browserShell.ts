@@ -341,7 +341,8 @@ export function createBrowserShell({
     privacy: {
       mediaStatus: () => "unknown",
       accessibilityTrusted: () => false,
-      askMicrophone: async () => true,
+      // The system asks when a page first listens.
+      askMicrophone: async () => (await connectedWindow()?.runFocused(tryMicrophone)) === true,
     },
     secureStorage: createSecureStorage({ serviceName: id }),
     clipboard: createClipboard({ platform, window: connectedWindow }),
@@ -370,6 +371,11 @@ export function createBrowserShell({
     },
   };
 }
+
+const tryMicrophone = `navigator.mediaDevices.getUserMedia({ audio: true }).then((sound) => {
+  for (const track of sound.getTracks()) track.stop();
+  return true;
+}, () => false)`;
 
 /** What the program's pages may use without the user being asked for it. */
 const pagePermissions: Protocol.Browser.PermissionType[] = [

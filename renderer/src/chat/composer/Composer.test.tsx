@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WorkingFolderView } from "../../../../common/sessions/workingFolder.ts";
 import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
 import type { ToolRow } from "../../../../common/tools/toolRow.ts";
-import { fakeMain } from "../../../../testing/fakeMain.ts";
+import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "../state/chatRoot.ts";
 import { Composer } from "./Composer.tsx";
 import { insertDictation } from "./useDictation.ts";
@@ -16,17 +16,19 @@ vi.mock("../../../shared/voice/microphone.ts", () => ({
 
 let root: ChatRoot;
 let main: ReturnType<typeof fakeMain>;
+let answers: Answers;
 let page: ReturnType<typeof createRoot>;
 const textbox = createRef<HTMLTextAreaElement>();
 
 beforeEach(async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   document.body.innerHTML = "<main></main>";
-  main = fakeMain({
+  answers = {
     dictationPrepare: () => ({ ok: true }),
     dictationStart: () => ({ ok: true, session: 1, autoSend: true, voiceReplies: true }),
     startChat: () => ({ ok: true }),
-  });
+  };
+  main = fakeMain(answers);
   root = createChatRoot({ api: main.api, schedule: () => () => {} });
   root.store.set({ tools: [{ name: "grep", description: "Finds text", enabled: true } as ToolRow] });
   page = createRoot(document.querySelector("main") as HTMLElement);
@@ -99,19 +101,23 @@ test.each([
   ["behind a text", "Find ", null, "it", "Find it|"],
   ["into an empty slot between words", "File x of y", { start: 5, end: 6 }, "a b", "File a b| of y"],
   ["where words would touch", "Fileof", { start: 4, end: 4 }, "it", "File it| of"],
-  ["nothing", "Find ", null, "", "Find |"],
 ])("what was said is put %s", (_, text, place, said, expected) => {
   const { text: written, caret } = insertDictation(text, place, said);
   expect(`${written.slice(0, caret)}|${written.slice(caret)}`).toBe(expected);
 });
 
-test("what was sent while the user still spoke isn't sent again", async () => {
-  const hear = (text: string, isFinal: boolean) =>
-    act(async () =>
-      main.send("onDictation", { type: "transcript", session: 1, text, isFinal, speechFinal: isFinal }),
-    );
+const hear = (text: string, isFinal: boolean) =>
+  act(async () =>
+    main.send("onDictation", { type: "transcript", session: 1, text, isFinal, speechFinal: isFinal }),
+  );
+
+async function dictate() {
   await act(async () => document.querySelector<HTMLElement>('[aria-label="Start dictation"]')?.click());
   await vi.waitFor(() => expect(main.called("dictationStart")).toHaveLength(1));
+}
+
+test("what was sent while the user still spoke isn't sent again", async () => {
+  await dictate();
   await hear("what time", false);
   expect(root.store.get().draftText).toBe("what time");
   await happens("keydown", { key: "Enter" });
@@ -119,4 +125,22 @@ test("what was sent while the user still spoke isn't sent again", async () => {
   expect(root.store.get().draftText).toBe("");
   await hear("And where?", true);
   expect(main.called("startChat").map(([text]) => text)).toEqual(["what time", "And where?"]);
+});
+
+test("what is given back or typed while the user speaks on stays", async () => {
+  const draft = () => root.store.get().draftText;
+  let answer = (_: unknown) => {};
+  answers.startChat = () => new Promise((resolve) => (answer = resolve));
+  await dictate();
+  await hear("What time?", true);
+  await hear("and", false);
+  await act(async () => answer({ ok: false, error: "expired" }));
+  await hear("and where", false);
+  expect(draft()).toBe("What time?\n\nand where");
+  act(() => root.changeDraft(`${draft()} exactly`));
+  await hear("And where is it", false);
+  expect(draft()).toBe("What time?\n\nAnd where is it exactly");
+  act(() => root.changeDraft("Where?"));
+  await hear("And where is it?", true);
+  expect([draft(), main.called("startChat").length]).toEqual(["Where?", 1]);
 });

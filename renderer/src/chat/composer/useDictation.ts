@@ -23,28 +23,28 @@ export function useDictation(
   send.current = sendDictated;
   const [error, setError] = useState("");
   const [{ dictation, endUtterance, takePending }] = useState(() => {
-    /** The text before the present utterance, and the place for it; null between two. */
-    let base: { text: string; place: TextRange | null } | null = null;
+    /** The text as the present utterance was last written into it; null between two. */
+    let written: DictatedText | null = null;
     let isPending = false;
-    /** The words of the present utterance went with a message that the user sent meanwhile. */
-    let isSent = false;
+    /** The words of the present utterance went with a message, or the user has changed them. */
+    let isLeftAlone = false;
 
     function write(said: string): void {
-      if (isSent) return;
+      if (isLeftAlone || (!written && !said)) return;
       const { draftText, triggerDraft } = root.store.get();
       const box = textbox.current;
-      base ??= {
-        text: draftText,
-        // A trigger's text must stay as it is around what is filled in.
-        place: triggerDraft && box && { start: box.selectionStart, end: box.selectionEnd },
-      };
-      const { text, caret } = insertDictation(base.text, base.place, said);
-      root.changeDraft(text);
-      if (base.place) root.store.set({ selection: { start: caret, end: caret } });
+      // A trigger's text must stay as it is around what is filled in.
+      const slot = triggerDraft && box && { start: box.selectionStart, end: box.selectionEnd };
+      const place = written ? movedPlace(written, draftText) : slot;
+      isLeftAlone = written !== null && place === null;
+      if (isLeftAlone) return;
+      written = insertDictation(draftText, place, said);
+      root.changeDraft(written.text);
+      if (slot) root.store.set({ selection: { start: written.caret, end: written.caret } });
     }
     function endUtterance(): void {
-      base = null;
-      isSent = false;
+      written = null;
+      isLeftAlone = false;
     }
 
     const dictation: Dictation = createDictation(root.api, {
@@ -53,10 +53,10 @@ export function useDictation(
         if (!text) endUtterance();
       },
       onUtterance(text, { autoSend }) {
-        const wasSent = isSent;
         write(text);
+        const isWritten = !isLeftAlone;
         endUtterance();
-        if (wasSent) return;
+        if (!isWritten) return;
         isPending = true;
         if (autoSend) send.current();
       },
@@ -69,8 +69,8 @@ export function useDictation(
       takePending() {
         const wasPending = isPending;
         isPending = false;
-        isSent = base !== null;
-        return wasPending || isSent;
+        isLeftAlone = written !== null;
+        return wasPending || isLeftAlone;
       },
     };
   });
@@ -103,12 +103,29 @@ interface TextRange {
   end: number;
 }
 
+interface DictatedText extends TextRange {
+  text: string;
+  /** Right behind the words. */
+  caret: number;
+}
+
 /** Puts what was said in a place of a text, or behind it, with blanks where words would touch. */
-export function insertDictation(text: string, place: TextRange | null, said: string) {
-  if (!said) return { text, caret: place?.start ?? text.length };
+export function insertDictation(text: string, place: TextRange | null, said: string): DictatedText {
   const before = place ? text.slice(0, place.start) : text.trimEnd();
   const after = place ? text.slice(place.end) : "";
   const head = before + (/\S$/.test(before) && /^\S/.test(said) ? " " : "") + said;
   const gap = /^\S/.test(after) && /\S$/.test(said) ? " " : "";
-  return { text: head + gap + after, caret: head.length };
+  return {
+    text: head + gap + after,
+    start: before.length,
+    end: head.length + gap.length,
+    caret: head.length,
+  };
+}
+
+/** Where the words stand now that the text around them may have changed; null when they have changed themselves. */
+function movedPlace({ text, start, end }: DictatedText, now: string): TextRange | null {
+  if (now.startsWith(text.slice(0, end))) return { start, end };
+  const moved = now.length - text.length;
+  return now.endsWith(text.slice(start)) ? { start: start + moved, end: end + moved } : null;
 }
