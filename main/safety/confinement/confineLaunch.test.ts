@@ -1,4 +1,5 @@
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import {
   chmodSync,
   copyFileSync,
@@ -13,6 +14,7 @@ import {
 import { createServer, type Server } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
 import { unsharedFolder } from "../../../testing/unsharedFolder.ts";
@@ -234,6 +236,38 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     const connect = `const c = require("net").connect("${socket}"); c.on("data", (d) => console.log(String(d))); c.on("error", (e) => console.log(e.code))`;
     const policy = commandSandboxPolicy({ cwd: work, tmpdir: inTmp });
     expect(run(`${process.execPath} -e '${connect}'`, policy).stdout).toMatch(/^E(?:CONNREFUSED|NOTSOCK)/);
+  });
+
+  it("hides the control socket also when it is only made after the command's start, and nothing else there", async () => {
+    const controlFolder = join(home, ".morvane");
+    const [credentials, link, inner, later] = ["credentials", "link", "inner", "mivo-mcp.sock"].map((name) =>
+      join(controlFolder, name),
+    ) as [string, string, string, string];
+    mkdirSync(inner, { recursive: true });
+    writeFileSync(credentials, "key");
+    symlinkSync(secret, link);
+    const { launch } = confineLaunch({
+      launch: {
+        command: "/bin/sh",
+        args: [
+          "-c",
+          `cat ${credentials} ${link}; echo a > ${inner}/in; echo; read go; ls ${controlFolder}; echo x > ${link}; echo x > ${controlFolder}/new`,
+        ],
+      },
+      policy: { filesystem: { readAll: true, writableRoots: [inner] } },
+      controlSocket: later,
+    });
+    const command = spawn(launch.command, launch.args);
+    const output = text(command.stdout);
+    const errors = text(command.stderr);
+    await once(command.stdout, "readable");
+    const other = createServer().listen(later);
+    await once(other, "listening");
+    command.stdin.end("go\n");
+    expect(await output).toBe("keyhidden\ncredentials\ninner\nlink\n");
+    expect((await errors).match(/Read-only file system/g)).toHaveLength(2);
+    expect(readFileSync(join(inner, "in"), "utf8")).toBe("a\n");
+    other.close();
   });
 
   it("loads a launch's libraries only inside", () => {

@@ -1,6 +1,8 @@
+import { readdirSync, readlinkSync } from "node:fs";
 import path from "node:path";
 import { pathInsideRoot } from "../../core/files/paths.ts";
 import type { ConfinedLaunch, ConfinementBackend, LaunchRequest } from "./confinementBackend.ts";
+import { controlFolderName } from "./localMcpEndpoint.ts";
 import { launcherRoot } from "./roots.ts";
 
 const systemRuntimeDirs = ["/usr", "/bin", "/sbin", "/lib", "/lib64", "/etc", "/run"];
@@ -38,6 +40,10 @@ export const linuxBubblewrap: ConfinementBackend = {
   wrap(confined) {
     const { launch, network } = confined;
     const { host, readOnly, writable } = boundRoots(confined);
+    const rootBinds = (isMeant = (_: string) => true) => [
+      ...readOnly.filter(isMeant).flatMap((root) => bind("--ro-bind", root)),
+      ...writable.filter(isMeant).flatMap((root) => bind("--bind", root)),
+    ];
     return [
       ...["--die-with-parent", "--new-session", ...namespaces],
       ...systemBinds,
@@ -45,11 +51,10 @@ export const linuxBubblewrap: ConfinementBackend = {
         ? bind(host, "/")
         : [...hiddenServices(confined), ...["--tmpfs", "/tmp"], ...launcherBinds(launch.command)]),
       ...["--dev", "/dev", "--proc", "/proc"],
-      ...readOnly.flatMap((root) => bind("--ro-bind", root)),
-      ...writable.flatMap((root) => bind("--bind", root)),
+      ...rootBinds(),
       // Only now, since the roots below it had to get their places first.
       ...(host || writable.includes("/tmp") ? [] : ["--remount-ro", "/tmp"]),
-      ...hiddenControlSocket(confined),
+      ...hiddenControlSocket(confined, rootBinds),
       ...["--chdir", startFolder(confined)],
       ...(network ? [] : ["--unshare-net"]),
       ...loaderVariables(launch.env).flatMap(([name, value]) => ["--setenv", name, value]),
@@ -103,20 +108,38 @@ function hiddenServices({ exists }: ConfinedLaunch): string[] {
   ];
 }
 
-/** Puts an empty file over the socket through which a command could widen its own rights. */
-function hiddenControlSocket({
-  controlSocket,
-  readAll,
-  readOnlyRoots,
-  writableRoots,
-  exists,
-  realpath,
-}: ConfinedLaunch): string[] {
-  if (!path.isAbsolute(controlSocket) || !exists(controlSocket)) return [];
-  const real = realpath(controlSocket) ?? controlSocket;
+/**
+ * Hides the socket through which a command could widen its own rights. In the program's own folder it may also be made
+ * later, so that the command sees nothing there but what there is now.
+ */
+function hiddenControlSocket(
+  { controlSocket, readAll, readOnlyRoots, writableRoots, exists, realpath }: ConfinedLaunch,
+  rootBinds: (isMeant: (root: string) => boolean) => string[],
+): string[] {
+  const folder = path.dirname(controlSocket);
+  const isOwnFolder = path.basename(folder) === controlFolderName;
+  const hidden = isOwnFolder ? folder : controlSocket;
+  if (!path.isAbsolute(controlSocket) || !exists(hidden)) return [];
+  const real = realpath(hidden) ?? hidden;
   const shown = [...systemRuntimeDirs, ...readOnlyRoots, ...writableRoots];
-  const isShown = readAll || shown.some((root) => pathInsideRoot(root, real));
-  return isShown ? ["--ro-bind", "/dev/null", real] : [];
+  if (!readAll && !shown.some((root) => pathInsideRoot(root, real))) return [];
+  if (!isOwnFolder) return ["--ro-bind", "/dev/null", real];
+  const others = readdirSync(real, { withFileTypes: true }).filter(
+    ({ name }) => name !== path.basename(controlSocket),
+  );
+  return [
+    ...["--tmpfs", real],
+    ...others.flatMap((entry) => {
+      const place = path.join(real, entry.name);
+      // Bound, a link would open the place that it leads to.
+      if (entry.isSymbolicLink()) return ["--symlink", readlinkSync(place), place];
+      const isWritable = writableRoots.some((root) => pathInsideRoot(root, place));
+      return bind(isWritable ? "--bind-try" : "--ro-bind-try", place);
+    }),
+    ...rootBinds((root) => root !== real && pathInsideRoot(real, root)),
+    // What is written here would be lost, and is better refused.
+    ...["--remount-ro", real],
+  ];
 }
 
 /** Variables that make the dynamic loader run code, which in the helper would run before anything is confined. */

@@ -2,6 +2,8 @@
 import { userInfo } from "node:os";
 import path from "node:path";
 
+/** In the home folder; holds little else. */
+export const controlFolderName = ".morvane";
 const pipePrefix = "\\\\.\\pipe\\";
 
 export function localMcpEndpoint(
@@ -11,7 +13,7 @@ export function localMcpEndpoint(
 ): string {
   const chosen = env.MIVO_MCP_SOCKET?.trim();
   if (chosen) return chosen;
-  if (platform !== "win32") return path.join(home, ".morvane", "mivo-mcp.sock");
+  if (platform !== "win32") return path.join(home, controlFolderName, "mivo-mcp.sock");
   return `${pipePrefix}morvane-mivo-mcp-${userName()}`;
 }
 
