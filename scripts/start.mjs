@@ -24,6 +24,7 @@ if (!args.includes("--demo")) {
   writeFileSync(join(userData, "settings.json"), '{"onboarded": true}');
   Object.assign(env, {
     MORVANE_MIVO_USER_DATA: userData,
+    MIVO_MCP_SOCKET: join(userData, "mcp.sock"),
     MORVANE_BASE_URL: service.baseUrl,
     MORVANE_MIVO_UPDATE_REPO: "",
     MORVANE_MIVO_FEEDS_URL: "",

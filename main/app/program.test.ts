@@ -73,7 +73,7 @@ test("every window hears of the trigger bar", async () => {
 test("a key that comes into the credentials file later is used, and the page told", async () => {
   const page = await started({ MORVANE_API_KEY: "" });
   expect((await page.getSettings()).configured).toBe(false);
-  mkdirSync(join(folder, "home/.morvane"));
+  mkdirSync(join(folder, "home/.morvane"), { recursive: true });
   writeFileSync(join(folder, "home/.morvane/credentials"), "MORVANE_API_KEY=late-key");
   const told = next(page.onSettingsChanged);
   await page.warm();

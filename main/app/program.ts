@@ -30,6 +30,7 @@ import { startDelegation } from "./jobs/startDelegation.ts";
 import { startJobs } from "./jobs/startJobs.ts";
 import { startWatches } from "./jobs/startWatches.ts";
 import { startNotifications } from "./notifications/startNotifications.ts";
+import { startAgentServer } from "./outside/startAgentServer.ts";
 import { handleInstallerEvent } from "./process/installerEvents.ts";
 import { createProgram, type Program, traceOf } from "./process/programFrame.ts";
 import { createWriteLog, logFilePath } from "./process/programLog.ts";
@@ -193,7 +194,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
     }
     program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
     // The first tools that it sees are the ones that aren't new, so that all have to be there.
-    program.attempt("toolbelts", () => startToolbelts(program, { tools, toolTrials }));
+    const toolbelts = program.attempt("toolbelts", () => startToolbelts(program, { tools, toolTrials }));
     const { isFamiliar } = context;
     let remote: RemoteService | null = null;
     const live = program.attempt("voice", () =>
@@ -216,7 +217,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
         isBusy: () => live?.running() != null,
       }),
     );
-    program.attempt("personal agent", () =>
+    const personalAgent = program.attempt("personal agent", () =>
       startPersonalAgent(program, {
         settings,
         services,
@@ -240,6 +241,17 @@ function startProgram(program: Program, contents: ProgramContents): void {
         updates,
         feedback,
         iconPath,
+      }),
+    );
+    program.attempt("agent server", () =>
+      startAgentServer(program, {
+        settings,
+        chats,
+        chatWindow,
+        context,
+        connectors,
+        toolbelts,
+        personalAgent,
       }),
     );
   });

@@ -12,7 +12,7 @@ import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 export function startToolbelts(
   { env, userDataDir, pages, tell, log }: Program,
   { tools, toolTrials }: { tools: ToolRegistryService; toolTrials: ToolTrials | null },
-): void {
+): Pick<ToolbeltStore, "list"> {
   const store = new ToolbeltStore(env.MORVANE_MIVO_TOOLBELTS_FILE || join(userDataDir, "toolbelts.json"));
   const prompts = createInstallPromptQueue({
     askOnInstall: () => store.askOnInstall(),
@@ -92,4 +92,5 @@ export function startToolbelts(
       log(`morvane-mivo: new tools not noted: ${errorText(error)}`);
     }
   });
+  return store;
 }

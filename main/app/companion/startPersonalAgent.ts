@@ -3,6 +3,7 @@ import { maintenanceProposals } from "../../automation/routines/maintenancePropo
 import type { RoutineEngine } from "../../automation/routines/routineEngine.ts";
 import {
   createPersonalAgent,
+  type PersonalAgent,
   type PersonalAgentOptions,
 } from "../../companion/personal/loop/personalAgent.ts";
 import type { RemoteService } from "../../companion/remote/remoteService.ts";
@@ -26,7 +27,7 @@ const episodesForMaintenance = 2000;
 export function startPersonalAgent(
   { env, userDataDir, log, atQuit }: Program,
   { settings, notifications, remote, routines, recentEpisodes, ...options }: PersonalOptions,
-): void {
+): Pick<PersonalAgent, "status"> {
   const agent = createPersonalAgent({
     ...options,
     folder: env.MORVANE_MIVO_PERSONAL_DIR || join(userDataDir, "personal"),
@@ -44,4 +45,5 @@ export function startPersonalAgent(
   settings.changes.on("personal agent", agent.sync);
   atQuit("personal agent", agent.dispose);
   agent.sync();
+  return agent;
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import { errorText } from "../../../common/records.ts";
+import type { ConnectorErrorLookup } from "../../../common/tools/services.ts";
 import { catalogForAudience } from "../../connectors/catalog/builtinCatalog.ts";
 import { buildConnectorTools, listCliConnectorCatalog } from "../../connectors/connectorTools.ts";
 import { createInstalledRuntime } from "../../connectors/distribution/distributionRuntime.ts";
@@ -25,6 +26,11 @@ import { registerConnectorHandlers } from "./connectorHandlers.ts";
 import { buildConnectorList, connectorErrorContext } from "./connectorRows.ts";
 import { startDistribution } from "./startDistribution.ts";
 
+export interface ConnectorsArea extends ConnectorHooks {
+  /** What is known of a connector that fails. */
+  errorContext: ConnectorErrorLookup;
+}
+
 export interface ConnectorsOptions {
   settings: SettingsArea;
   tools: ToolRegistryService;
@@ -41,7 +47,7 @@ export interface ConnectorsOptions {
 export function startConnectors(
   program: Program,
   { settings, tools, account, catalog: known, feeds, projectPath }: ConnectorsOptions,
-): ConnectorHooks {
+): ConnectorsArea {
   const { shell, env, home, userDataDir, log, pages, tell, attempt, atQuit } = program;
   const config = () => settings.store.load().connectorConfig;
   const isDemo = env.MORVANE_MIVO_DEMO_REHEARSAL === "1";
@@ -139,10 +145,12 @@ export function startConnectors(
     });
   pages.handle("runtimeComposition", composition);
 
+  const errorContext: ConnectorErrorLookup = async (id) =>
+    connectorErrorContext(id, list(), manager.state(), composition());
   tools.feed(() => ({
     mcpTools: manager.tools(),
     connectorTools: buildConnectorTools({ hasBin }),
-    connectorErrorContext: async (id) => connectorErrorContext(id, list(), manager.state(), composition()),
+    connectorErrorContext: errorContext,
   }));
   settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, known);
   settings.changes.on("connectors", connectAll);
@@ -161,5 +169,5 @@ export function startConnectors(
     void manager.disposeAll();
   });
   connectAll();
-  return { prompts: manager.prompts, catalog };
+  return { prompts: manager.prompts, catalog, errorContext };
 }

@@ -29,6 +29,10 @@ export interface ContextArea {
   isFamiliar(path: string): boolean;
   /** What memory keeps of the last turns; missing without a memory. */
   recentEpisodes?(limit: number): readonly UnknownRecord[];
+  /** All that memory holds, with as many of the last turns. */
+  memories(
+    limit: number,
+  ): Record<"workingDirectories" | "destinations" | "episodes" | "facts", readonly object[]>;
 }
 
 export interface ContextOptions {
@@ -75,6 +79,12 @@ export function startContext(program: Program, options: ContextOptions): Context
     },
     suggestions,
     isFamiliar: (path) => memory?.isFamiliar(path) ?? false,
+    memories: (limit) => ({
+      workingDirectories: memory?.workingFolders() ?? [],
+      destinations: memory?.destinations() ?? [],
+      episodes: memory?.recentEpisodes(limit) ?? [],
+      facts: memory?.facts() ?? [],
+    }),
     recentEpisodes: memory ? (limit) => memory.recentEpisodes(limit) : undefined,
   };
 }

@@ -34,6 +34,8 @@ export interface SuggestionsArea {
   speculateSuggestions(): IntentProposal[];
   /** Shows the chat window what is suggested now. */
   sendSuggestions(): IntentProposal[];
+  /** What is suggested now, for who isn't the user: only what the user sees can be taken. */
+  feed(): SuggestionFeedItem[];
   /** Runs after each time. */
   onSent(run: () => void): void;
   /** Notes what a place shows, to be compared with what the user asks then. */
@@ -92,7 +94,7 @@ export function startSuggestions(
   function currentSuggestionFeed(speculation: IntentProposal[]): SuggestionFeedItem[] {
     const { role } = settings.store.load();
     const situation = { scan: machine?.(), role, context: context() };
-    lastFeed = buildSuggestionFeed(
+    return buildSuggestionFeed(
       {
         speculation,
         starters: starterSuggestions(situation, { max: mostStarters }),
@@ -100,20 +102,24 @@ export function startSuggestions(
       },
       { max: mostProposals + mostStarters },
     );
-    return lastFeed;
   }
+  const feed = () => currentSuggestionFeed(isSpeculating() ? speculateSuggestions() : []);
 
   function sendSuggestions(): IntentProposal[] {
     const suggestions = memory && windows.get("chat") && isSpeculating() ? speculateSuggestions() : [];
     if (memory && windows.get("chat")) {
-      tell("suggestions", { suggestions, feed: currentSuggestionFeed(suggestions) });
+      lastFeed = currentSuggestionFeed(suggestions);
+      tell("suggestions", { suggestions, feed: lastFeed });
       shownOn.set("chat", suggestions);
     }
     for (const run of followers) run();
     return suggestions;
   }
 
-  pages.handle("suggestionFeed", () => currentSuggestionFeed(isSpeculating() ? speculateSuggestions() : []));
+  pages.handle("suggestionFeed", () => {
+    lastFeed = feed();
+    return lastFeed;
+  });
   pages.handle("suggestionOutcome", (_, id, accepted) => {
     const item = findFeedItem(lastFeed, textOf(id));
     if (!item) return false;
@@ -140,6 +146,7 @@ export function startSuggestions(
   return {
     speculateSuggestions,
     sendSuggestions,
+    feed,
     onSent: (run) => void followers.push(run),
     noteShown: (surface, shown) => void shownOn.set(surface, shown),
     outcome: (surface, prompt) => speculationOutcome(shownOn.get(surface) ?? [], prompt),

@@ -18,6 +18,8 @@ export type Handler<Name extends HandledName> = (
 ) => ReplyOf<Name> | Promise<ReplyOf<Name>>;
 
 export interface PageHandlers {
+  /** Asks what a page would ask, for whoever is none. Fails as the handler does, or when there is none. */
+  ask<Name extends HandledName>(name: Name, ...args: SentArgs<Name>): Promise<ReplyOf<Name>>;
   handle<Name extends HandledName>(name: Name, handler: Handler<Name>): Unsubscribe;
   listen<Name extends HeardName>(
     name: Name,
@@ -26,9 +28,23 @@ export interface PageHandlers {
 }
 
 export function createPageHandlers(channels: ShellChannels): PageHandlers {
+  const handlers = new Map<HandledName, unknown>();
+  let asked = 0;
   return {
-    handle: (name, handler) =>
-      channels.handle(channelOf(name), handler as Parameters<ShellChannels["handle"]>[1]),
+    async ask<Name extends HandledName>(name: Name, ...args: SentArgs<Name>) {
+      const handler = handlers.get(name) as Handler<Name> | undefined;
+      if (!handler) throw new Error(`${name} isn't available.`);
+      // Each time another window that there isn't: what one asks for doesn't end what another one did.
+      return handler({ windowId: -++asked }, ...args);
+    },
+    handle(name, handler) {
+      const stop = channels.handle(channelOf(name), handler as Parameters<ShellChannels["handle"]>[1]);
+      handlers.set(name, handler);
+      return () => {
+        stop();
+        if (handlers.get(name) === handler) handlers.delete(name);
+      };
+    },
     listen: (name, listener) =>
       channels.listen(channelOf(name), listener as Parameters<ShellChannels["listen"]>[1]),
   };

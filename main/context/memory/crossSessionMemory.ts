@@ -204,6 +204,13 @@ export class CrossSessionMemory {
       : this.#store.putBinding(key, folder, { now });
   }
 
+  /** Of each kind of window, the folder in which work in it is done; the last used first. */
+  workingFolders(): MemoryBinding[] {
+    return [...this.#store.allBindings().values()]
+      .filter(({ key }) => key.startsWith(cwdPrefix))
+      .sort((one, other) => other.updated - one.updated);
+  }
+
   reinforceCwd(signature: MemorySignature, delta: number): MemoryBinding | null {
     return this.#store.bumpBinding(cwdKey(signature), delta, { now: this.#now() });
   }
@@ -409,6 +416,8 @@ export class CrossSessionMemory {
   }
 }
 
+const cwdPrefix = "cwd\u0001";
+
 function cwdKey({ coarseKey }: MemorySignature): string {
-  return `cwd\u0001${coarseKey}`;
+  return cwdPrefix + coarseKey;
 }

@@ -55,6 +55,8 @@ export interface SettingRow<Value> {
   merged?: true;
   /** Pages see it. */
   shown?: true;
+  /** Decides what runs unasked, or whom the user's words and key are sent to: programs outside need the user's word. */
+  guarded?: true;
   /** What they see in place of an empty value. */
   whenEmpty?: Value;
 }
@@ -133,6 +135,7 @@ export const settingsTable: SettingsTable = {
   // The model service and the account
   baseUrl: {
     ...editableText,
+    guarded: true,
     whenEmpty: makerEndpoints.modelService,
     // The built-in address is never pinned, so that it can change with the program.
     stored: (value) => (trimmed(value) === makerEndpoints.modelService ? "" : trimmed(value)),
@@ -154,6 +157,7 @@ export const settingsTable: SettingsTable = {
     fromPage: (value) => (value === "" || isEffortLevel(value) ? value : undefined),
   },
   customModels: {
+    guarded: true,
     default: [],
     read: (values, key) => normalizeCustomModels(values[key]),
     fromPage: pageList((value) => value),
@@ -183,7 +187,7 @@ export const settingsTable: SettingsTable = {
     ...editableText,
     fromPage: (value) => (typeof value === "string" ? value.trim() : undefined),
   },
-  liveAutoApproveReads: flag(true, false),
+  liveAutoApproveReads: { ...flag(true, false), guarded: true },
   liveConsentAccepted: ownFlag(false),
   liveIdleTimeoutMins: {
     shown: true,
@@ -214,10 +218,11 @@ export const settingsTable: SettingsTable = {
   // What the agent may do, and what it is told
   autoApproveReads: {
     ...flag(false),
+    guarded: true,
     read: (values) => readAutoApproveReads(values),
   },
-  allowContentReads: flag(false),
-  allowNetworkReads: flag(true, false),
+  allowContentReads: { ...flag(false), guarded: true },
+  allowNetworkReads: { ...flag(true, false), guarded: true },
   confinePlacelessReads: ownFlag(true),
   commandSandboxEnabled: ownFlag(false),
   commandSandboxExcludedCommands: {
@@ -243,12 +248,14 @@ export const settingsTable: SettingsTable = {
   },
   lifecycleChecks: {
     shown: true,
+    guarded: true,
     default: [],
     read: (values, key) => normalizeLifecycleChecks(values[key]),
     fromPage: pageList(normalizeLifecycleChecks),
   },
   allowlist: {
     shown: true,
+    guarded: true,
     default: [],
     read: (values, key) => textList(values[key]) ?? [],
     fromPage: "above",

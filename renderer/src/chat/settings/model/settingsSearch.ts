@@ -100,6 +100,8 @@ export const settingsSections = {
       allowlist: "always allowed commands allowlist always allow rules",
       feedUpdates:
         "data updates delivery feeds tool intelligence connector catalog automatic download version revision check for updates history auto update disable per item turn off inherit",
+      mcpServer:
+        "mcp server local agents claude code codex ask mivo about itself stats sessions expose api endpoint",
     },
   },
   proactive: {

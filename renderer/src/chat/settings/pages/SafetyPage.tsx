@@ -23,6 +23,10 @@ export function SafetyPage() {
       </CheckboxSetting>
       <RoundBudgetRow />
       <AllowlistRow />
+      <CheckboxSetting field="mcpServer">
+        Let agents on this computer ask Mivo about itself (any program running as you can read your sessions,
+        settings and what Mivo has learned, and start new sessions)
+      </CheckboxSetting>
       <FeedsRow />
     </SettingsSection>
   );

@@ -1,0 +1,170 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { afterEach, expect, test, vi } from "vitest";
+import { callsTools, says } from "../../../testing/modelService.ts";
+import { next, programForTests } from "../../../testing/runningProgram.ts";
+
+const program = programForTests();
+const clients: Client[] = [];
+afterEach(async () => {
+  for (const client of clients.splice(0)) await client.close();
+});
+
+const inFolder = (...names: string[]) => join(program.folder, ...names);
+const socketPath = () => inFolder("home/.morvane/mivo-mcp.sock");
+
+/** Agents speak with programs that they start: this one leads them to the running program. */
+const pipe = `
+const socket = require("node:net").connect(process.argv[1]);
+process.stdin.pipe(socket);
+socket.pipe(process.stdout);
+`;
+
+async function outsideAgent(): Promise<Client> {
+  await vi.waitFor(() => expect(existsSync(socketPath())).toBe(true));
+  const client = new Client({ name: "test", version: "1" });
+  clients.push(client);
+  const args = ["-e", pipe, socketPath()];
+  await client.connect(new StdioClientTransport({ command: process.execPath, args }));
+  return client;
+}
+
+/** What a tool answers, or the text of its failure. */
+async function answerOf(client: Client, name: string, args: object = {}): Promise<unknown> {
+  const { content, isError } = await client.callTool({ name, arguments: { ...args } });
+  const [{ text }] = content as [{ text: string }];
+  return isError ? text : JSON.parse(text);
+}
+
+test("a published client calls every tool", async () => {
+  mkdirSync(inFolder("home/.claude/skills/deploy"), { recursive: true });
+  writeFileSync(inFolder("home/.claude/skills/deploy/SKILL.md"), "---\nname: deploy\n---\nShip it.");
+  const folders = { home: inFolder("home"), logs: inFolder("logs"), documents: inFolder("documents") };
+  const page = await program.start({}, { folders });
+  await page.setWorkingDirectory(inFolder("project"), { forNextChat: true });
+  const client = await outsideAgent();
+
+  program.service.answer(callsTools(["write_file", { path: "a.txt", content: "a" }]), says("Written."));
+  const asked = next(page.onApproval);
+  const changed = next(page.onEvent, ({ event }) => event.type === "file_changes");
+  const task = { prompt: "Write a file", model: "morvane-2" };
+  expect(await answerOf(client, "mivo_start_session", task)).toEqual({ ok: true, background: false });
+  await page.approve((await asked).id);
+  const { sessionId: id, event } = await changed;
+  const file = inFolder("project/a.txt");
+  expect(existsSync(file)).toBe(true);
+
+  const listed = expect.arrayContaining([expect.objectContaining({ id })]);
+  const pinned = { pinned: "morvane-1", effective: "morvane-1" };
+  const calls: Record<string, [args: object, answer: unknown]> = {
+    mivo_stats: [{ days: 1000 }, { usage: { turns: { total: 1 } }, tools: [{ tool: "write_file" }] }],
+    mivo_list_tools: [{}, expect.arrayContaining([expect.objectContaining({ name: "read_file" })])],
+    mivo_list_connectors: [{}, expect.arrayContaining([expect.objectContaining({ id: "beads" })])],
+    mivo_configure_connector: [{ id: "x", values: {} }, /failed: Unknown connector: x$/],
+    mivo_suggestions: [{}, expect.arrayContaining([expect.objectContaining({ source: "starter" })])],
+    mivo_list_sessions: [{}, listed],
+    mivo_search_sessions: [{ query: "write A", limit: 0 }, { matches: [{ id, where: "title" }] }],
+    mivo_get_session: [{ id }, { id, live: false }],
+    mivo_rewind_file_changes: [
+      { id, turn_id: event.type === "file_changes" && event.turnId },
+      { ok: true, restored: [file] },
+    ],
+    mivo_inspect_session: [{ id }, { totalRuns: 1, integrity: { status: "verified" } }],
+    mivo_list_triggers: [{}, { triggers: [], barHidden: false }],
+    mivo_list_toolbelts: [{}, [{ name: "Everyday", tools: expect.arrayContaining(["read_file"]) }]],
+    mivo_list_hooks: [{}, []],
+    mivo_hook_activity: [{ id: "hk_1" }, []],
+    mivo_list_skills: [{}, { skills: [{ name: "deploy", source: "your library" }], shadowed: [] }],
+    mivo_read_skill: [{ name: "deploy" }, { ok: true, output: expect.stringMatching(/Ship it\.$/) }],
+    mivo_list_routines: [{}, { routines: [] }],
+    mivo_routine_catalog: [{}, { catalog: [] }],
+    mivo_install_catalog_routine: [{ id: "r" }, { ok: false, error: "no such routine in the catalog" }],
+    mivo_draft_routine: [
+      { sentence: "List my files", name: "files" },
+      { ok: true, routine: { id: "files" } },
+    ],
+    mivo_attempt_routine: [
+      { id: "files", params: null },
+      { ok: true, outcome: { dryRun: true, ok: true } },
+    ],
+    mivo_list_jobs: [{}, []],
+    mivo_answer_agent_question: [{ job_id: "j", request_id: "r", answers: { a: "b" } }, false],
+    mivo_remote_status: [{}, { enabled: false, devices: [] }],
+    mivo_memories: [
+      { limit: 0 },
+      { episodes: [{ tools: ["write_file"] }], workingDirectories: [], facts: [] },
+    ],
+    mivo_personal_brief: [{}, { enabled: false, scanned: false }],
+    mivo_get_settings: [{}, { speculation: false, apiKeySet: true }],
+    mivo_git_context: [{}, null],
+    mivo_feeds: [{}, { enabled: false }],
+    mivo_update_feed: [{ item: "connectors/x" }, { status: "unavailable", state: { enabled: false } }],
+    mivo_session_model: [{ id }, { pinned: "morvane-2" }],
+    mivo_session_approval: [
+      { id, mode: "plan" },
+      { ok: true, view: { mode: "plan" } },
+    ],
+    mivo_start_session: [{ prompt: " " }, { ok: false, error: "prompt is required" }],
+    mivo_start_investigation: [{ incident: "Slow" }, { ok: true }],
+    mivo_describe_connector_error: [{ id: "beads" }, { connector: { id: "beads" }, attempt: null }],
+    mivo_ask_about_connector_error: [{ id: "beads" }, { ok: true }],
+    mivo_set_session_model: [{ id, model: "morvane-1" }, pinned],
+    mivo_set_session_effort: [
+      { id, effort: "standard" },
+      { ...pinned, effort: "standard" },
+    ],
+    mivo_rename_session: [
+      { id, title: "Renamed" },
+      expect.arrayContaining([expect.objectContaining({ title: "Renamed" })]),
+    ],
+    mivo_archive_session: [{ id }, expect.not.arrayContaining([expect.objectContaining({ id })])],
+    mivo_delete_session: [{ id: "other" }, { ok: false, error: "not-archived" }],
+    mivo_export_session_trajectory: [
+      { id, include_artifacts: true },
+      { ok: true, destination: expect.stringContaining(inFolder("documents", "Morvane Mivo exports")) },
+    ],
+    mivo_set_settings: [{ patch: { speculation: true, onboarded: false } }, { speculation: true }],
+  };
+  const { tools } = await client.listTools();
+  expect(tools.map(({ name }) => name)).toEqual(Object.keys(calls));
+  for (const [name, [args, answer]] of Object.entries(calls)) {
+    const given = await answerOf(client, name, args);
+    if (answer instanceof RegExp) expect(given).toMatch(answer);
+    else expect({ [name]: given }).toMatchObject({ [name]: answer });
+  }
+});
+
+test("what loosens the program's own rules needs the user's word", async () => {
+  const page = await program.start();
+  const client = await outsideAgent();
+  const stored = () => readFileSync(inFolder("data/settings.json"), "utf8");
+  /** The user's answer to the question that the call raises. */
+  async function answered(verdict: "approve" | "deny", name: string, args: object) {
+    const question = next(page.onApproval);
+    const answer = answerOf(client, name, args);
+    const { id, summary, arguments: shown, texts } = await question;
+    await page[verdict](id);
+    return { answer: await answer, summary, shown: JSON.stringify([shown, texts]) };
+  }
+
+  const rules = { patch: { allowlist: ["make"], speculation: true } };
+  const refused = await answered("deny", "mivo_set_settings", rules);
+  expect(refused.answer).toBe("mivo_set_settings failed: The user didn't allow it.");
+  expect(refused.shown).toContain("make");
+  expect(stored()).not.toMatch(/make|speculation/);
+  expect((await answered("approve", "mivo_set_settings", rules)).answer).toMatchObject({
+    allowlist: ["make"],
+  });
+  // What stays as it is needs no question.
+  expect(await answerOf(client, "mivo_set_settings", rules)).toMatchObject({ allowlist: ["make"] });
+
+  await page.setWorkingDirectory(inFolder("project"), { forNextChat: true });
+  await answerOf(client, "mivo_draft_routine", { sentence: "List my files", name: "files" });
+  const realRun = await answered("approve", "mivo_attempt_routine", { id: "files", dry_run: false });
+  expect(realRun.shown).toContain("list_dir");
+  expect(realRun.answer).toMatchObject({ outcome: { dryRun: false, ok: true } });
+  await answered("deny", "mivo_session_approval", { mode: "accept-edits" });
+  expect(await page.sessionApproval()).toMatchObject({ mode: "default" });
+});
