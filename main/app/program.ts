@@ -91,7 +91,7 @@ export function applyUserDataOverride(shell: DesktopShell, env: NodeJS.ProcessEn
 function startProgram(program: Program, contents: ProgramContents): void {
   const { connectorCatalog = [], agentQuery, projectPath, iconPath = "" } = contents;
   const { shell, env, log, pages } = program;
-  void ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
+  const loginShell = ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
   registerWindowHandlers(pages, shell);
   const settings = startSettings(program, connectorCatalog);
   const telemetry = startTelemetry(program, settings);
@@ -119,6 +119,12 @@ function startProgram(program: Program, contents: ProgramContents): void {
       sessions.store.cleanup();
     });
     settings.changes.on("tools", tools.rebuild);
+    void loginShell.then(({ source }) => {
+      if (source === "none") return;
+      // Programs and coding agents that only the login shell finds count from now on.
+      program.attempt("tools of the login shell", tools.rebuild);
+      program.tell("settingsChanged", settings.view(), "all");
+    });
     const sharedRoutines = createSharedRoutines();
     const feeds = program.attempt("feeds", () =>
       startFeeds(program, {
@@ -129,6 +135,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
       }),
     );
     feeds?.follow("intelligence", tools.rebuild);
+    feeds?.follow("models", settings.model.rebuild);
     const agents = program.attempt("delegation", () =>
       startDelegation(program, { settings, jobs, tools, agentQuery }),
     );

@@ -8,7 +8,8 @@ import {
   type SystemScan,
 } from "../../context/machine/systemScan.ts";
 import type { CrossSessionMemory } from "../../context/memory/crossSessionMemory.ts";
-import { machineShapeSummary } from "../../turn/prompt/machineShape.ts";
+import { ensureLoginShellEnv } from "../../core/process/loginShellEnv.ts";
+import { machineShapeSummary, scanMachineShape } from "../../turn/prompt/machineShape.ts";
 import type { Program } from "../process/programFrame.ts";
 
 /** What is installed on this machine. With each new scan, memory learns which repositories there are. */
@@ -19,14 +20,20 @@ export function startMachineScan(
   const path = env.MORVANE_MIVO_SCAN_FILE?.trim() || join(userDataDir, "system-scan.json");
   const quit = new AbortController();
   let known: SystemScan | null = null;
+  /** Before the login shell has told its search path, a scan may miss what the user installed. */
+  let isPathKnown = false;
 
   function machine(): MachineShape {
+    if (!known && !isPathKnown && isScanStale(readSystemScan(path))) return scanMachineShape();
     known ??= loadOrRefreshScan(path);
     return known.scan;
   }
 
   // After the first window, which nobody should wait for.
-  const start = setImmediate(() => {
+  const start = setImmediate(async () => {
+    await ensureLoginShellEnv({ env });
+    if (quit.signal.aborted) return;
+    isPathKnown = true;
     const isStale = isScanStale(readSystemScan(path));
     machine();
     if (isStale) seedRepoDestinations({ memory, home, signal: quit.signal }).catch(() => {});
