@@ -81,7 +81,8 @@ export function createCloudAccount(options: CloudAccountOptions): CloudAccount {
     if (saved?.name === name && saved.email === email && saved.workspace === workspace) return;
     const account = { name, email, workspace, avatar: "" };
     if (email) telemetry.associateInternalUser(audienceOf(account) === "internal");
-    await settings.changes.change({ account }, ["connectors", "notice"]);
+    // The makers' own people have more models and connectors.
+    await settings.changes.change({ account }, ["model client", "connectors", "notice"]);
   }
 
   return {

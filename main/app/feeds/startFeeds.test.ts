@@ -54,3 +54,13 @@ test("a routine that others publish is offered, and installed only when the user
     catalog: [],
   });
 });
+
+test("a model that is delivered while the program runs is asked at its own address", async () => {
+  const page = await running.start({ MORVANE_MIVO_FEEDS_URL: service.url });
+  service.deliver("models/served", { format: 1, entries: [{ id: "night-owl" }] });
+  await page.checkFeeds();
+  await page.setSessionModel("", "night-owl");
+  await page.startChat("hello");
+  const asked = () => running.service.requests.filter(({ path }) => path.endsWith("/chat/completions"));
+  await vi.waitFor(() => expect(asked().map(({ path }) => path)).toEqual(["/night-owl/v1/chat/completions"]));
+});
