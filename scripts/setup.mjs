@@ -44,7 +44,9 @@ function installPackages() {
 /** Takes minutes, and only who keeps the memory in a database needs it. Without it the memory is kept in plain files. */
 function compileDatabase() {
   if (!forTests && process.env.MORVANE_MIVO_MEMORY_BACKEND !== "sqlite") return;
-  if (existsSync(join(root, "node_modules/better-sqlite3/build/Release/better_sqlite3.node"))) return;
+  // One that was compiled for another version of Node doesn't load.
+  const opening = ["-e", "new (require('better-sqlite3'))(':memory:')"];
+  if (spawnSync(process.execPath, opening, { cwd: root }).status === 0) return;
   console.log("Compiling the database for the memory…");
   const { status } = spawnSync("npm rebuild better-sqlite3", { cwd: root, encoding: "utf8", shell: true });
   if (status !== 0) console.warn("That failed: the memory is kept in plain files.");

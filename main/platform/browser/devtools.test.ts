@@ -4,6 +4,10 @@ import { connectDevtools } from "./devtools.ts";
 
 test("answers reach their question however the pipe cuts them, and none is waited for after the end", async () => {
   const [output, input] = [new PassThrough(), new PassThrough()];
+  let asked = "";
+  output.on("data", (bytes) => {
+    asked += bytes;
+  });
   const browser = connectDevtools(output, input);
   const say = (...messages: object[]) => {
     const bytes = Buffer.from(messages.map((message) => `${JSON.stringify(message)}\0`).join(""));
@@ -28,5 +32,5 @@ test("answers reach their question however the pipe cuts them, and none is waite
   const closing = browser.send("Browser.close");
   input.destroy();
   await expect(closing).rejects.toThrow("ended");
-  expect(output.read().toString()).toContain(`{"id":3,"method":"Runtime.evaluate"`);
+  expect(asked).toContain(`{"id":3,"method":"Runtime.evaluate"`);
 });
