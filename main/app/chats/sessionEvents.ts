@@ -22,7 +22,8 @@ export interface SessionEventsOptions {
   hooks?: KnownHooks;
 }
 
-export interface SessionEvents extends Pick<TurnServices, "appendEvent" | "createSession"> {
+export interface SessionEvents
+  extends Required<Pick<TurnServices, "appendEvent" | "createSession" | "beginTurn">> {
   broadcastBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
   workingIds(): Set<string>;
   /** With a row for all runs of each hook. */
@@ -38,10 +39,22 @@ export function createSessionEvents({
   log,
   hooks,
 }: SessionEventsOptions): SessionEvents {
-  const workingIds = () => {
+  /** Sessions in which a turn runs, whoever asked for it. */
+  const turns = new Set<string>();
+  /** Those of which pages are told in other ways. */
+  const toldIds = () => {
     const ids = new Set([...backgroundTasks.keys(), ...(hooks?.store.workingSessionIds() ?? [])]);
     if (chat.current?.busy) ids.add(chat.current.id);
     return ids;
+  };
+  const workingIds = () => new Set([...toldIds(), ...turns]);
+  const listRows = () =>
+    mergeSessionLists(
+      store.list(workingIds(), { includeHookInvocations: false }),
+      () => hooks?.views.historyRows() ?? [],
+    );
+  const tellWorking = (sessionId: string) => {
+    if (!toldIds().has(sessionId)) tell("sessionsChanged", { sessions: listRows() });
   };
 
   return {
@@ -86,12 +99,19 @@ export function createSessionEvents({
         ...(escalation && { escalation }),
       });
     },
+    beginTurn(sessionId) {
+      if (turns.has(sessionId)) {
+        throw new Error("Mivo is still working in this chat. Wait for it or stop it first.");
+      }
+      turns.add(sessionId);
+      tellWorking(sessionId);
+      return () => {
+        turns.delete(sessionId);
+        tellWorking(sessionId);
+      };
+    },
     workingIds,
-    listRows: () =>
-      mergeSessionLists(
-        store.list(workingIds(), { includeHookInvocations: false }),
-        () => hooks?.views.historyRows() ?? [],
-      ),
+    listRows,
     archivedRows: () =>
       store.list(workingIds(), { includeArchived: true }).filter(({ archived }) => archived),
   };

@@ -93,6 +93,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     baseContext: () => ({ platform, arch, home, frontApp: "", windowTitle: "" }),
     createSession: events.createSession,
     appendEvent: events.appendEvent,
+    beginTurn: events.beginTurn,
     traceModel,
     log,
     record: telemetry.record,

@@ -16,7 +16,7 @@ export interface LiveConversationsOptions {
   /** Whether the user worked at a path lately. */
   isFamiliar(path: string): boolean;
   settings: SettingsStore;
-  jobs: Pick<JobsArea, "registry" | "onChange">;
+  jobs: Pick<JobsArea, "registry" | "onChange" | "stoppedBy">;
   /** Ends the dictation that the conversation hears. */
   stopListening(): void;
   /** Whether another device holds a conversation through this one. */
@@ -134,6 +134,11 @@ export function createLiveConversations(
   }
 
   jobs.onChange(() => running?.syncJobs(jobs.registry.list()));
+  jobs.stoppedBy((id) => {
+    if (!running || running.live.state().runningTaskId !== id) return false;
+    running.live.stop();
+    return true;
+  });
 
   return {
     start,

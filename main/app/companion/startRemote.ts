@@ -119,6 +119,11 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
   };
   settings.changes.on("remote devices", sync);
   jobs.onChange(() => remote.publishJobs(jobs.registry.list()));
+  jobs.stoppedBy((id) => {
+    const isIncoming = remote.status().incoming.some(({ sessionId }) => sessionId === id);
+    if (isIncoming) remote.stopIncoming(id);
+    return isIncoming;
+  });
   atQuit("remote devices", remote.close);
   try {
     sync();

@@ -61,7 +61,7 @@ test("the overlay stays while the system asks whether it may listen", async () =
   expect(overlayOf()?.destroyed).toBe(true);
 });
 
-test("a spoken conversation begins with the user's consent and ends with a farewell", async () => {
+test("a spoken conversation begins with the user's consent, has tasks that can be stopped, and ends with a farewell", async () => {
   const page = await started();
   program.shell.answers.push(1, 0);
   expect(await page.liveStart()).toEqual({ ok: false, reason: "no-consent" });
@@ -78,6 +78,13 @@ test("a spoken conversation begins with the user's consent and ends with a farew
   const answer = next(page.onLiveSpeak);
   speech.streams[0]?.hear("What time is it?");
   expect((await answer).text).toBe("It is noon.");
+
+  const task = async () => (await page.liveState()).state?.runningTaskId ?? "";
+  program.service.answer(() => new Promise(() => {}));
+  speech.streams[0]?.hear("Read my mail");
+  await vi.waitFor(async () => expect(await task()).not.toBe(""));
+  await page.stopJob(await task());
+  await vi.waitFor(async () => expect(await task()).toBe(""));
 
   const farewell = next(page.onLiveSpeak, ({ text }) => text === "Ending Live. Goodbye.");
   expect(await page.liveEnd()).toEqual({ ok: true, conversationId });

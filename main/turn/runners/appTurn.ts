@@ -10,7 +10,17 @@ import type { TurnServices } from "./turnServices.ts";
 
 export type AppTurnRequest = TurnRequest & { sessionId?: string };
 
-export async function runAppTurn(
+export async function runAppTurn(services: TurnServices, request: AppTurnRequest): Promise<TurnResult> {
+  const { sessionId } = request;
+  const end = sessionId ? services.beginTurn?.(sessionId) : undefined;
+  try {
+    return await runWithSettings(services, request);
+  } finally {
+    end?.();
+  }
+}
+
+async function runWithSettings(
   services: TurnServices,
   { sessionId, ...request }: AppTurnRequest,
 ): Promise<TurnResult> {

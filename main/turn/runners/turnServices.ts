@@ -52,6 +52,8 @@ export interface TurnServices {
   createSession(session: NewSession): string;
   /** Stores a row and shows it. */
   appendEvent(sessionId: string, event: SessionEvent, session?: ChatSession): void;
+  /** A turn begins in a session; answers how to end it. Throws when one runs there already, as for another device. */
+  beginTurn?(sessionId: string): () => void;
   traceModel(): boolean;
   log(text: string): void;
   /** Telemetry; never fails. */

@@ -200,6 +200,8 @@ export function createLive({
   return {
     start,
     end,
+    /** Ends the running task and what waits behind it, without a word. */
+    stop,
     /** Listens again after a pause. */
     resume: () => isActive && actions.resume(),
     handleUtterance,
