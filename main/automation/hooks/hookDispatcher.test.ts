@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { createHookDispatcher, type HookRun, type HookRunResult } from "./hookDispatcher.ts";
 import { HookStore } from "./hookStore.ts";
+import { createHookViews } from "./hookViews.ts";
 
 function hookWith(policy: object = {}) {
   let time = 10_000_000;
@@ -81,6 +82,10 @@ test("an hour, a pause and the queue are limits, and what they refuse is recorde
   expect([idle.send(), idle.send()]).toEqual(["taken", "queue-full"]);
   const greedy = hookWith({ queueLimit: 32 });
   expect(Array.from({ length: 10 }, () => greedy.send()).filter((word) => word === "taken")).toHaveLength(9);
+  const settings = () => ({ allowlist: [], showHooksInHistory: true });
+  const rows = createHookViews({ store: greedy.store, settings, platform: "" }).invocationRows(greedy.id);
+  expect(rows.filter(({ status }) => status === "discarded")).toMatchObject([{ summary: "e10" }]);
+  expect(rows).toHaveLength(10);
 });
 
 test("a pause drops what waits, a deletion also what runs, and the end of the program leaves nothing open", async () => {

@@ -5,6 +5,8 @@ import type { ScheduleSource } from "../../../common/hooks/hookSource.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { openFileCreatedSource } from "./fileCreatedSource.ts";
 import type { HookEvent } from "./hookEvent.ts";
+import { createHookSources } from "./hookSources.ts";
+import { HookStore } from "./hookStore.ts";
 import { parseHookSource } from "./parseHookSource.ts";
 import { nextDayTimeFire, openScheduleSource } from "./scheduleSource.ts";
 
@@ -102,6 +104,30 @@ test("a schedule keeps to its grid, and tells once of what the machine slept pas
   expect(fired).toEqual([2.5, 7.5, 12.5, 72.5]);
   close();
   expect(clock.isWaiting()).toBe(false);
+});
+
+test("a long interval goes on where it was when the program starts again", () => {
+  vi.useFakeTimers();
+  try {
+    const store = new HookStore(join(temporaryFolder(), "hooks.json"));
+    const { createdAt } = store.create({
+      name: "Report",
+      instruction: "Report.",
+      source: { type: "schedule", schedule: "every 12 hours" },
+    });
+    const fired: number[] = [];
+    const onEvent = (_: string, { occurredAt }: HookEvent) => void fired.push(occurredAt - createdAt);
+    const options = { store, home: "/", onEvent, onPaused: vi.fn(), log: vi.fn() };
+    for (let start = 0; start < 2; start++) {
+      const sources = createHookSources(options);
+      sources.sync();
+      vi.advanceTimersByTime(7 * 60 * minute);
+      sources.dispose();
+    }
+    expect(fired).toEqual([12 * 60 * minute]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("a time of the day is that of the wall's clock, and never now", () => {

@@ -28,10 +28,14 @@ export interface HookSources {
 export function createHookSources({ store, home, onEvent, onPaused, log }: HookSourcesOptions): HookSources {
   const open = new Map<string, () => void>();
 
-  function openSource({ id, source }: HookRecord): () => void {
+  function openSource({ id, source, createdAt }: HookRecord): () => void {
     // An event comes from a timer or from the system, where nobody could catch what goes wrong.
     const take = (event: HookEvent) => attempt(log, "hook event lost", () => onEvent(id, event));
-    if (source.type === "schedule") return openScheduleSource({ source, onEvent: take });
+    if (source.type === "schedule") {
+      // Begun anew at each start, an interval longer than the program ever runs would never end.
+      const anchorAt = source.anchorAt > 0 ? source.anchorAt : createdAt;
+      return openScheduleSource({ source: { ...source, anchorAt }, onEvent: take });
+    }
     const directory = watchedFolder(source, home);
     if (!directory) throw new Error(`${source.directory} is not an absolute path`);
     return openFileCreatedSource({

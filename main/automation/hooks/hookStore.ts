@@ -293,6 +293,7 @@ export class HookStore {
         if (run.hookId !== hookId || keptSessions.has(run.sessionId)) return run;
         return disposition === "archive" ? { ...run, archived: true } : [];
       }),
+      rejections: this.#state.rejections.filter((rejection) => rejection.hookId !== hookId),
     });
   }
 

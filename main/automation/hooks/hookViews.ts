@@ -16,6 +16,7 @@ import {
   type HookApproval,
   type HookInvocation,
   type HookRecord,
+  type HookRejection,
   type HookStatus,
   type InvocationStatus,
   isUnderWay,
@@ -31,6 +32,7 @@ export interface HookViewsOptions {
 export interface HookViews {
   detail(hook: HookRecord): HookDetail;
   listSummaries(): HookSummary[];
+  /** Newest first, with the events that the hook couldn't take. */
   invocationRows(hookId: string): HookInvocationView[];
   /** Hooks among past chats, deleted ones included. */
   historyRows(): HookHistoryRow[];
@@ -97,7 +99,11 @@ export function createHookViews({ store, settings, platform }: HookViewsOptions)
       };
     },
     listSummaries: () => store.list().map(summary),
-    invocationRows: (hookId) => store.invocations(hookId, { includeArchived: false }).map(invocationView),
+    invocationRows: (hookId) =>
+      [
+        ...store.invocations(hookId, { includeArchived: false }).map(invocationView),
+        ...store.rejections(hookId).map(rejectionView),
+      ].sort((one, other) => (other.receivedAt ?? "").localeCompare(one.receivedAt ?? "")),
     historyRows() {
       if (settings().showHooksInHistory === false) return [];
       return store
@@ -187,6 +193,27 @@ function invocationView(run: HookInvocation): HookInvocationView {
     error: status === "failed" || status === "denied" ? resultText : null,
     payload,
     hookRevision,
+  };
+}
+
+function rejectionView(rejection: HookRejection): HookInvocationView {
+  const { hookId, eventId, summary, reason, receivedAt } = rejection;
+  return {
+    id: `refused:${receivedAt}:${eventId}`,
+    hookId,
+    sessionId: "",
+    eventId,
+    eventAt: null,
+    receivedAt: isoTime(receivedAt),
+    summary: summary || "Hook event",
+    status: "discarded",
+    outcome: reason,
+    startedAt: null,
+    completedAt: null,
+    unread: false,
+    error: null,
+    payload: null,
+    hookRevision: 0,
   };
 }
 
