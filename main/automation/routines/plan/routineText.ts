@@ -17,15 +17,16 @@ export function cleanRoutineText(value: unknown, limit: number): string {
 const mostProse = 4000;
 
 /** Text that keeps its lines. */
-export function cleanRoutineProse(value: unknown): string {
+export function cleanRoutineProse(value: unknown, limit = mostProse): string {
   if (typeof value !== "string") return "";
   return cut(
     value
       .replace(invisibleMarks, "")
       .replace(/[\0-\x09\x0b-\x1f\x7f]/g, " ")
-      .replace(/ +(?=\n)/g, "")
+      // Looked at once for each run of blanks, however long it is.
+      .replace(/(?<! ) +(?=\n)/g, "")
       .replace(/\n{4,}/g, "\n\n\n"),
-    mostProse,
+    limit,
   );
 }
 

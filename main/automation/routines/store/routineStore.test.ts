@@ -41,6 +41,23 @@ test("what the user changes in a skill file counts at the next start, and before
   expect(open().list()).toEqual(store.list());
 });
 
+test("nothing that the user wrote is lost, however much it is and whoever's file it was", () => {
+  const { open, skill, folder } = storeIn();
+  const store = open();
+  for (const name of ["long", "gone"]) store.save({ name, steps });
+  const long = "Mind the cat. ".repeat(400);
+  writeFileSync(skill("long.md"), `\ufeff---\ndescription: Long\n---\n${long}`);
+  writeFileSync(skill("gone.md"), "Mine.");
+  store.delete("gone");
+  store.save({ name: "gone", steps });
+  expect(store.get("long")).toMatchObject({ description: "Long", prose: long.slice(0, 4000).trim() });
+  const aside = readdirSync(join(folder, "skills")).filter((name) => name.includes(".replaced."));
+  const texts = aside.sort().map((name) => readFileSync(skill(name), "utf8"));
+  expect(texts).toEqual(["Mine.", expect.stringContaining(long)]);
+  expect(open().list()).toEqual(store.list());
+  expect(readdirSync(join(folder, "skills"))).toHaveLength(4);
+});
+
 test("a changed routine gets a new version, and goes to the end of the list", () => {
   const store = storeIn().open();
   for (const name of ["one", "two"]) store.save({ name, steps });

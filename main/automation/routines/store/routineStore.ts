@@ -2,7 +2,8 @@
  * The user's routines, kept in one file, with a readable file of each beside it. What the user changes in those is read
  * back at the start and before anything is written.
  */
-import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../../../common/records.ts";
 import type { Routine } from "../../../../common/routines/routine.ts";
@@ -16,6 +17,7 @@ import {
   renderSkillsProfile,
   skillFileHash,
   skillFileNames,
+  wholeProse,
 } from "./skillFiles.ts";
 
 const mostRoutines = 100;
@@ -118,8 +120,10 @@ export class RoutineStore {
   }
 
   #skillFile(name = ""): string | null {
+    const path = join(this.skillsDir, name);
     try {
-      return readFileSync(join(this.skillsDir, name), "utf8");
+      // A pipe or a device would never end.
+      return statSync(path).isFile() ? readFileSync(path, "utf8") : null;
     } catch {
       return null;
     }
@@ -141,8 +145,14 @@ export class RoutineStore {
         const name = names.get(routine.id) ?? "";
         const text = renderSkillFile(routine);
         const fileHash = skillFileHash(text);
-        const isThere = routine.fileHash === fileHash && this.#skillFile(name) === text;
-        if (!isThere) atomicWriteFileSync(join(this.skillsDir, name), text);
+        const found = this.#skillFile(name);
+        if (routine.fileHash === fileHash && found === text) return routine;
+        const prose = wholeProse(found ?? "");
+        const isKept = !prose || [...before, ...routines].some((known) => known.prose === prose);
+        const path = join(this.skillsDir, name);
+        // What the user wrote is more than a routine holds, or was left by one that is gone.
+        if (!isKept) renameSync(path, `${path}.replaced.${randomUUID()}`);
+        atomicWriteFileSync(path, text);
         return { ...routine, fileHash };
       });
       const used = new Set(names.values());

@@ -46,8 +46,10 @@ export function renderSkillFile(routine: Routine): string {
   ].join("\n");
 }
 
+const frontMatter = /^\ufeff?---\r?\n(.*?)\r?\n---(?:\r?\n|$)/s;
+
 export function parseSkillFile(text: string): SkillFileEdit {
-  const [whole = "", head = ""] = /^---\r?\n(.*?)\r?\n---(?:\r?\n|$)/s.exec(text) ?? [];
+  const [whole = "", head = ""] = frontMatter.exec(text) ?? [];
   const fields = new Map(
     head.split(/\r?\n/).flatMap((line) => {
       const [, key, value] = /^([a-z_]+)\s*:(.*)$/.exec(line.trim()) ?? [];
@@ -61,6 +63,11 @@ export function parseSkillFile(text: string): SkillFileEdit {
     ...(isEffortClass(effortClass) && { effortClass }),
     prose: cleanRoutineProse(text.slice(whole.length)),
   };
+}
+
+/** All that somebody wrote below the fields, also what is more than a routine keeps. */
+export function wholeProse(text: string): string {
+  return cleanRoutineProse(text.replace(frontMatter, ""), text.length);
 }
 
 export function skillFileHash(text: string): string {
