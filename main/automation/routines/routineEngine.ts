@@ -128,7 +128,8 @@ export class RoutineEngine {
     if (!stored) return null;
     const tried = applyArgumentOverrides(stored, argumentOverrides);
     const outcome = await runRoutine(tried, { registry: this.#registry, params, ctx, dryRun });
-    const routine = this.recordRun(stored, outcome);
+    // What the end of the program broke off says nothing of the routine.
+    const routine = ctx.signal?.aborted ? stored : this.recordRun(stored, outcome);
     const proposal = outcome.steps.length > 0 ? this.#observe(routine, tried, params) : null;
     return {
       routine,
@@ -209,6 +210,7 @@ export class RoutineEngine {
     if (!this.#author || !request.sentence.trim()) return null;
     const asked = { ...request, tools: this.authoringTools(), signal: ctx.signal };
     const { routine, source, notes } = await this.#author.draft(asked);
+    if (ctx.signal?.aborted) return null;
     const saved = routine && (request.name ? this.save(routine) : this.saveNew(routine));
     const attempt = saved && (await this.attempt(saved.id, { ctx }));
     return attempt && { ...attempt, source, notes };

@@ -79,6 +79,8 @@ async function runStep(
   });
   const tool = registry.get(name);
   if (!tool) return failed(`unknown tool "${name}"`);
+  // The step before may have ended by itself all the same.
+  if (ctx.signal?.aborted) return failed("aborted");
   try {
     const place = await stepPlace(tool, args, ctx);
     if (dryRun && (effectOf(tool) !== "read" || isDelicate(registry, tool, args, place))) {

@@ -120,7 +120,12 @@ export function createRoutineTool({
     },
     summarize: (args) =>
       callsOf(args)
-        .map((call) => call.tool.summarize?.(call.args) ?? call.tool.name)
+        .map((call) => {
+          const summary = call.tool.summarize?.(call.args) ?? call.tool.name;
+          const { cwd } = call.args;
+          // Whoever approves the call sees only the folder in which the routine is called.
+          return typeof cwd === "string" && cwd ? `${summary} (in ${cwd})` : summary;
+        })
         .join(" → "),
     async run(args, ctx) {
       const { ok, steps, check, output, failedStep } = await runRoutine(routine, {

@@ -150,6 +150,20 @@ test("a dry run calls nothing that changes something or shows a secret", async (
   });
 });
 
+test("no step begins once the run was stopped", async () => {
+  const stop = new AbortController();
+  const run = () => {
+    stop.abort();
+    return { exitCode: 0, output: "" };
+  };
+  const plan = routine({ steps: [{ tool: "look" }, { tool: "look" }] });
+  const outcome = await runRoutine(plan, {
+    registry: registryOf(tool({ run })),
+    ctx: { signal: stop.signal },
+  });
+  expect(outcome).toMatchObject({ failedStep: "s2", steps: [{ ok: true }, { ok: false, error: "aborted" }] });
+});
+
 test("without what it needs, a run never starts", async () => {
   const parameters = ["path", "unused"].map((name) => ({ name, required: true }));
   const plan = routine({ parameters, steps: [{ tool: "look", args: { say: "{{path}}" } }] });
