@@ -24,7 +24,8 @@ export function parseAuthorReply(reply: unknown): unknown {
     return JSON.stringify(reply).length <= mostAuthorCharacters ? reply : null;
   }
   const text = typeof reply === "string" ? reply.slice(0, mostAuthorCharacters).trim() : "";
-  const [, fenced = text] = /```(?:json)?[ \t]*\n(.*?)```/is.exec(text) ?? [];
+  const fences = [...text.matchAll(/^```(\w*)[^\n]*\n(.*?)^```/gims)];
+  const [, , fenced = text] = fences.find(([, language = ""]) => /^(?:json)?$/i.test(language)) ?? [];
   const body = fenced.trim();
   return parseJson(body) ?? parseJson(body.slice(body.indexOf("{"), body.lastIndexOf("}") + 1)) ?? null;
 }

@@ -81,6 +81,7 @@ test("a step can be asked about or dropped, but not again in a way that was pass
 test.each([
   ['Sure:\n```json\n{"a": 1}\n```\nDone.', { a: 1 }],
   ['Sure: {"a": 1}, as you asked.', { a: 1 }],
+  ['In place of\n```sh\nls\n```\nthis:\n```json\n{"a": 1}\n```', { a: 1 }],
   ["I can't.", null],
   ["", null],
 ])("the reply %j is read as %j", (reply, expected) => {

@@ -14,7 +14,7 @@ export function SkillCard({ panel, skill }: { panel: SkillsPanel; skill: ListedR
   const { version, effortClass, lastFiredAt } = skill;
   const { isBusy, attempt } = useStore(panel.store, (state) => ({
     isBusy: state.busy.has(id),
-    attempt: state.attempts[id],
+    attempt: state.attempts.get(id),
   }));
   return (
     <article aria-label={name} aria-busy={isBusy} className={styles.card}>
@@ -53,7 +53,7 @@ export function SkillCard({ panel, skill }: { panel: SkillsPanel; skill: ListedR
 
 function SkillArguments({ panel, skill }: { panel: SkillsPanel; skill: ListedRoutine }) {
   const { id, parameters } = skill;
-  const { params, overrides } = useStore(panel.store, ({ inputs }) => inputs[id] ?? noInputs);
+  const { params, overrides } = useStore(panel.store, ({ inputs }) => inputs.get(id) ?? noInputs);
   const literals = routineLiteralArgs(skill);
   if (parameters.length + literals.length === 0) return null;
   return (

@@ -28,8 +28,8 @@ test("a skill runs with what was typed, and what it then asks for is taken over"
   expect(called("saveRoutine")).toEqual([[parameterizedRoutine, "a"]]);
   expect(panel.store.get()).toMatchObject({
     skills: [{ id: "b" }],
-    attempts: { a: undefined },
-    inputs: { a: { params: { path: "x" }, overrides: {} } },
+    attempts: new Map([["a", undefined]]),
+    inputs: new Map([["a", { params: { path: "x" }, overrides: {} }]]),
   });
 });
 

@@ -18,9 +18,9 @@ export interface SkillsState {
   busy: ReadonlySet<string>;
   sentence: string;
   /** What the last run of each skill came to. */
-  attempts: Readonly<Record<string, RoutineAttempt | undefined>>;
+  attempts: ReadonlyMap<string, RoutineAttempt | undefined>;
   /** What the user typed for the next run, by skill. */
-  inputs: Readonly<Record<string, SkillInputs | undefined>>;
+  inputs: ReadonlyMap<string, SkillInputs>;
 }
 
 export interface SkillInputs {
@@ -60,8 +60,8 @@ export function createSkillsPanel(api: PageApi, ask: (question: string) => Promi
     error: "",
     busy: new Set(),
     sentence: "",
-    attempts: {},
-    inputs: {},
+    attempts: new Map(),
+    inputs: new Map(),
   });
 
   /** Does one thing with a skill, and tells what went wrong. The answer brings all skills along. */
@@ -85,13 +85,13 @@ export function createSkillsPanel(api: PageApi, ask: (question: string) => Promi
   }
 
   function setAttempt(id: string, attempt: RoutineAttempt | undefined): void {
-    store.set(({ attempts }) => ({ attempts: { ...attempts, [id]: attempt } }));
+    store.set(({ attempts }) => ({ attempts: new Map(attempts).set(id, attempt) }));
   }
 
   function changeInputs(id: string, change: (inputs: SkillInputs) => Partial<SkillInputs>): void {
     store.set(({ inputs }) => {
-      const before = inputs[id] ?? noInputs;
-      return { inputs: { ...inputs, [id]: { ...before, ...change(before) } } };
+      const before = inputs.get(id) ?? noInputs;
+      return { inputs: new Map(inputs).set(id, { ...before, ...change(before) }) };
     });
   }
 
@@ -139,14 +139,14 @@ export function createSkillsPanel(api: PageApi, ask: (question: string) => Promi
       }));
     },
     attempt({ id, name }, { dryRun }) {
-      const { params, overrides } = store.get().inputs[id] ?? noInputs;
+      const { params, overrides } = store.get().inputs.get(id) ?? noInputs;
       const request = () => api.attemptRoutine({ id, dryRun, params, argumentOverrides: overrides });
       return act(id, request, `Couldn't attempt “${name}”.`, (reply) =>
         setAttempt(id, reply.ok ? reply : undefined),
       );
     },
     async acceptParameters({ id, name }) {
-      const routine = store.get().attempts[id]?.parameterizedRoutine;
+      const routine = store.get().attempts.get(id)?.parameterizedRoutine;
       if (!routine) return;
       const failure = `Couldn't accept parameters for “${name}”.`;
       await act(
