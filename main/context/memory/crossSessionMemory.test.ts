@@ -57,6 +57,17 @@ test("a later conversation is told of the folder, the file and the passage of an
   expect(start().resolveCwd(ask("anything"))).toBe(join(home, "code/shop"));
 });
 
+test("a chat of many messages is one of the similar tasks, not all of them", () => {
+  const { memory, work, ask } = newMemory();
+  work("check the bread prices", "shop");
+  for (let message = 0; message < 5; message++) work("check the soup prices", "shop");
+  const { precedents } = memory.retrieval(ask("check the prices"));
+  expect(precedents).toMatchObject([
+    { episode: { intent: "check the soup prices" } },
+    { episode: { intent: "check the bread prices" } },
+  ]);
+});
+
 describe("where an ask is usually done", () => {
   const choose = (projects: string, change: (world: ReturnType<typeof newMemory>) => void = () => {}) => {
     const world = newMemory();

@@ -128,14 +128,23 @@ export class CrossSessionMemory {
     return makeMemorySignature(ask);
   }
 
-  /** Similar work, and the folder in which work in this window is done. */
+  /**
+   * Similar work, and the folder in which work in this window is done. Each message of a chat is work on what the first
+   * one asked for, so that without `repeated` each ask comes once.
+   */
   recall(
     signature: MemorySignature,
-    { k = 3, includeCwd = true } = {},
+    { k = 3, includeCwd = true, repeated = false } = {},
   ): { cwd: string | null; precedents: ScoredPrecedent[] } {
+    const scored = scorePrecedents(this.#episodes(), signature, {
+      now: this.#now(),
+      k: Number.POSITIVE_INFINITY,
+    });
+    const seen = new Set<string>();
+    const isNew = ({ episode: { intent } }: ScoredPrecedent) => !seen.has(intent) && seen.add(intent);
     return {
       cwd: includeCwd ? this.resolveCwd(signature) : null,
-      precedents: scorePrecedents(this.#episodes(), signature, { now: this.#now(), k }),
+      precedents: (repeated ? scored : scored.filter(isNew)).slice(0, k),
     };
   }
 

@@ -44,6 +44,17 @@ describe("the signature of an ask", () => {
     expect(JSON.stringify(signature).toLowerCase()).not.toMatch(/sesame|open-9/);
     expect(signature.keywords).toEqual(["log", "with", "password", "now"]);
   });
+
+  test("of a long ask only the ends count, and no secret is cut where they begin", () => {
+    const pasted = Array.from({ length: 40_000 }, (_, line) => `socket ${line} closed`).join("\n");
+    for (let behind = 975; behind < 1000; behind++) {
+      const end = " Why does this happen?".padStart(behind, "x ");
+      const signature = makeMemorySignature({ intent: `${pasted} password=Sesame-Open-9${end}` });
+      expect(signature.questionKeywords).toContain("happen");
+      expect(signature.fullKey.length).toBeLessThan(2100);
+      expect(signature.fullKey).not.toMatch(/same|open-9/);
+    }
+  });
 });
 
 test.each([

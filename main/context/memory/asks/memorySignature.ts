@@ -14,6 +14,8 @@ const memoryStopWords = new Set(
   "the a an of to in on for and or my me i this that it is please can you".split(" "),
 );
 const keySeparator = "\u0001";
+/** In characters: what is kept of each end of a long ask, and what is read there, so that no secret is cut in two. */
+const [keptOfEnd, readOfEnd] = [1000, 20_000];
 
 export function makeMemorySignature({
   frontApp = "",
@@ -26,7 +28,7 @@ export function makeMemorySignature({
   // Folding first could break a secret into pieces that nothing recognises.
   const title = foldLower(redactSecrets(windowTitle).clean);
   const titlePattern = foldedHome ? title.replaceAll(foldedHome, "~") : title;
-  const ask = foldLower(redactSecrets(intent).clean);
+  const ask = foldLower(withoutSecrets(intent));
   const bare = ask.replace(/(?<![.!?:])[.!?:]+$/, "").trimEnd();
   const keywords = textKeywords(bare);
   const questions = ask.split(/(?<=[.!?])\s/).filter((sentence) => sentence.trim().endsWith("?"));
@@ -40,6 +42,14 @@ export function makeMemorySignature({
     coarseKey,
     fullKey: coarseKey + keySeparator + bare,
   };
+}
+
+/** A long ask is mostly pasted text, with what is wanted before or behind it: memory would drown in the middle. */
+function withoutSecrets(ask: string): string {
+  if (ask.length <= 2 * keptOfEnd) return redactSecrets(ask).clean;
+  const begin = redactSecrets(ask.slice(0, readOfEnd)).clean.slice(0, keptOfEnd);
+  const end = redactSecrets(ask.slice(-readOfEnd)).clean.slice(-keptOfEnd);
+  return `${begin} … ${end}`;
 }
 
 /** The words that tell something, each once; what stands for a secret tells nothing. */
