@@ -73,12 +73,13 @@ export function prepareChatTurn(
 
   let { prompt } = request;
   let isProposed = false;
-  if (isFirst || !session.signature) {
+  if (isFirst) {
+    // Later, a word means what it means in the conversation.
     const understood = readAsk(services, session, prompt, append);
     prompt = understood.prompt;
     isProposed = understood.isProposed;
-    session.signature = askSignature(services, context, prompt);
   }
+  if (isFirst || !session.signature) session.signature = askSignature(services, context, prompt);
   const { signature } = session;
   const { modelOverride } = request;
   const choice = modelOverride

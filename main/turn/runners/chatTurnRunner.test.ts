@@ -68,6 +68,20 @@ it("continues a stored chat after a restart", async () => {
   );
 });
 
+it("reads a vague ask as it was always meant only where no conversation tells its meaning", async () => {
+  const meant = { signatureFor: () => ({}), isVague: () => true, usualReading: () => "deploy to production" };
+  const { runChatTurn, services, state } = startChats({
+    memory: { sessions: meant as unknown as TurnMemory },
+  });
+  await runChatTurn({ prompt: "deploy", forceNew: true });
+  expect(saidTo(0)).toContain("deploy to production");
+  const context = services.baseContext();
+  const messages = [{ role: "assistant", content: "Shall I test it, or deploy to staging?" } as const];
+  state.current = createChatSession({ id: services.createSession({ context }), context, messages });
+  await runChatTurn({ prompt: "deploy" });
+  expect(saidTo(1)).not.toContain("production");
+});
+
 it("stays in the folder that an earlier message named", async () => {
   mkdirSync(join(home, "shop"));
   const { runChatTurn, rows, state } = startChats();
