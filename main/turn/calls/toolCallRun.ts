@@ -16,6 +16,7 @@ import {
 } from "../../../common/tools/toolDefinition.ts";
 import { firstOutsidePath } from "../../safety/commands/argumentPaths.ts";
 import { effectOf, tierOf } from "../../tools/registry/toolLevels.ts";
+import { clipMiddle } from "../../tools/shell/outputBounds.ts";
 import {
   type CheckedCall,
   type LifecycleReport,
@@ -31,6 +32,9 @@ import type { BatchStamp } from "./batchStamp.ts";
 import { createOutputStreamer, createStatusThrottle } from "./callProgress.ts";
 import { createPeerCaller } from "./peerCalls.ts";
 import { emitCapabilityTraces, runUntilStopped } from "./toolRun.ts";
+
+/** Connectors may answer with tens of megabytes, which the session and its windows would hold for good. */
+const mostShownCharacters = 262_144;
 
 /** One call of the model, as all its steps know it. */
 export interface TurnCall {
@@ -183,7 +187,7 @@ export async function executeCall(
     callId,
     command: shownCommand(call),
     exitCode: result.exitCode,
-    output: withLifecycleReports(checks.reports, result.output),
+    output: withLifecycleReports(checks.reports, clipMiddle(result.output, mostShownCharacters)),
     ...(result.notice && { notice: result.notice }),
     aborted: aborted === true,
     error: tellsOfError(error),
