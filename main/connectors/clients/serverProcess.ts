@@ -4,6 +4,12 @@ import type { ChildProcess } from "node:child_process";
 const closedInputMs = 300;
 const endMs = 1000;
 
+/** Those that were told to leave and haven't yet: the program may end before them. */
+const leaving = new Set<ChildProcess>();
+process.once("exit", () => {
+  for (const server of leaving) server.kill();
+});
+
 /**
  * Ends a server. Its input is closed first, since that also reaches the real server behind a starter such as `npx`,
  * which passes no signals on.
@@ -11,6 +17,7 @@ const endMs = 1000;
 export function endServer(child: ChildProcess): Promise<void> {
   const isAlive = () => child.exitCode === null && child.signalCode === null && child.pid !== undefined;
   if (!isAlive()) return Promise.resolve();
+  leaving.add(child);
   return new Promise((resolve) => {
     const signal = (name: NodeJS.Signals) => {
       try {
@@ -25,6 +32,7 @@ export function endServer(child: ChildProcess): Promise<void> {
       resolve();
     }, endMs);
     child.once("exit", () => {
+      leaving.delete(child);
       clearTimeout(terminate);
       clearTimeout(kill);
       resolve();
