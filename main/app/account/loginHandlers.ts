@@ -36,7 +36,7 @@ export function registerLoginIpc(options: LoginIpcOptions): () => void {
 
   async function signIn(result: LoginResult, isCurrent: () => boolean): Promise<void> {
     options.invalidateCredentials();
-    await changes.change({ ...result, account: null }, ["model client", "remote devices"]);
+    await changes.change({ ...result, account: null }, ["model client", "remote devices", "connectors"]);
     if (!isCurrent()) return;
     telemetry.associateApiKey(result.apiKey);
     telemetry.record("login_success", { configured: options.clientConfigured() });

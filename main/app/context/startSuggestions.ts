@@ -83,7 +83,11 @@ export function startSuggestions(
     if (!memory) return [];
     const { frontApp = "", windowTitle = "" } = context();
     const signature = memory.signatureFor({ frontApp, windowTitle, intent: "", home });
-    const { precedents } = memory.recall(signature, { k: precedentsLookedAt, includeCwd: false });
+    const { precedents } = memory.recall(signature, {
+      k: precedentsLookedAt,
+      includeCwd: false,
+      repeated: true,
+    });
     return proposeIntents(precedents, {
       max: mostProposals,
       destination: memory.destinationAnchor(),

@@ -156,6 +156,7 @@ export function createActivityHistory(options: ActivityHistoryOptions): Activity
     }
   }
 
+  prune();
   sync();
   return {
     sync,

@@ -121,7 +121,9 @@ function spanLine(
   { startTs, endTs, app, title, titleUnavailable }: ActivitySpan,
   time: Intl.DateTimeFormat,
 ): string {
-  const when = startTs === endTs ? time.format(startTs) : `${time.format(startTs)} → ${time.format(endTs)}`;
+  // A stored time that is none must not keep all the others back.
+  const at = (ts: number) => (Number.isNaN(new Date(ts).getTime()) ? "unknown time" : time.format(ts));
+  const when = startTs === endTs ? at(startTs) : `${at(startTs)} → ${at(endTs)}`;
   const name = titleUnavailable
     ? "(window title not available to Mivo)"
     : cleanText(title?.normalize("NFKC"), "(untitled window)");
