@@ -49,6 +49,8 @@ export interface AttemptOptions extends Omit<RoutineAttemptRequest, "id"> {
 
 const mostObservedRuns = 20;
 const mostAuthoringTools = 128;
+/** How long the outcome of a failed run may wait for ideas how to mend it. */
+const patchWaitMs = 120_000;
 
 export class RoutineEngine {
   readonly facts: ToolFacts;
@@ -175,7 +177,9 @@ export class RoutineEngine {
     const stepId = outcome.failedStep ?? routine.steps[0]?.id ?? "";
     const step = routine.steps.find(({ id }) => id === stepId);
     if (!step) return [];
-    const request = { routine, step, outcome, tools: this.authoringTools(), cwd, signal };
+    const limit = AbortSignal.timeout(patchWaitMs);
+    const end = signal ? AbortSignal.any([signal, limit]) : limit;
+    const request = { routine, step, outcome, tools: this.authoringTools(), cwd, signal: end };
     // Where no step failed, there is nothing that an author could mend.
     const proposals = outcome.failedStep ? await this.#author?.patch(request).catch(() => []) : [];
     this.#authored.set(stepKey(routine.id, stepId), proposals ?? []);
