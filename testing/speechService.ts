@@ -17,6 +17,8 @@ export interface SpeechStream {
   /** Answers that these words were heard, and that the speaker paused. */
   hear(text: string, fields?: { is_final?: boolean; speech_final?: boolean }): void;
   send(message: unknown): void;
+  /** Takes nothing any more, and stays. */
+  hang(): void;
   close(): void;
 }
 
@@ -104,6 +106,7 @@ function streamOn(
     hear: (transcript, fields = { is_final: true, speech_final: true }) =>
       send({ type: "Results", channel: { alternatives: [{ transcript }] }, ...fields }),
     send,
+    hang: () => socket.pause(),
     close: () => socket.close(),
   };
   socket.on("message", (data: Buffer, isBinary) => {

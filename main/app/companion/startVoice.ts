@@ -70,7 +70,7 @@ export function startVoice(program: Program, options: VoiceOptions) {
       const chosen = trimmed(voice) || saved.voiceSpeakVoice;
       return { ok: true, ...(await synthesizeSpeech({ apiKey, text, voice: chosen, env })) };
     } catch (error) {
-      log(`morvane-mivo: ${errorText(error)}`);
+      log(`morvane-mivo: Flux TTS failed: ${errorText(error)}`);
       return { ok: false, reason: errorText(error) };
     }
   });

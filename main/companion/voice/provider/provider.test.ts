@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DictationEvent } from "../../../../common/voice/voiceRecords.ts";
-import { type SpeechService, simpleSound, startSpeechService } from "../../../../testing/speechService.ts";
+import {
+  type SpeechService,
+  type SpeechStream,
+  simpleSound,
+  startSpeechService,
+} from "../../../../testing/speechService.ts";
 import { deepgramEndpoints, resolveVoiceKey, voiceUnavailableReason } from "./speechProvider.ts";
 import { synthesizeSpeech } from "./speechSynthesis.ts";
 import { parseSttMessage, startTranscription } from "./transcription.ts";
@@ -48,7 +53,30 @@ test("sound that comes early isn't lost, and what was said before a stop is stil
   expect(heard).toMatchObject({ received: 640, messages: [{ type: "CloseStream" }] });
 });
 
-test("a connection that fails is told once", async () => {
+test.each<[string, (stream: SpeechStream) => void]>([
+  ["closes", (stream) => stream.close()],
+  ["takes nothing any more", (stream) => stream.hang()],
+])("a service that %s is told once", async (_, end) => {
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  try {
+    const events: DictationEvent[] = [];
+    const onEvent = (event: DictationEvent) => void events.push(event);
+    const stream = startTranscription({ apiKey: "key", onEvent, env: service.env });
+    await vi.waitFor(() => expect(events).toEqual([{ type: "open" }]));
+    end(service.streams[0] as SpeechStream);
+    stream.sendAudio(new Uint8Array(64 * 1024 ** 2));
+    vi.advanceTimersByTime(5000);
+    await vi.waitFor(() => expect(events.at(-1)).toEqual({ type: "close" }));
+    expect(events.slice(1)).toEqual([
+      { type: "error", message: "Dictation connection error" },
+      { type: "close" },
+    ]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("a service that can't be reached is told once", async () => {
   const events: DictationEvent[] = [];
   await service.close();
   startTranscription({ apiKey: "key", onEvent: (event) => events.push(event), env: service.env });

@@ -5,6 +5,9 @@ import { deepgramEndpoints } from "./speechProvider.ts";
 
 const keepAliveMs = 5000;
 const closeGraceMs = 2000;
+const longestConnectMs = 10_000;
+/** Some ten seconds of sound that the service hasn't taken: what is said now would be lost unseen. */
+const mostWaiting = 1024 ** 2;
 
 export interface TranscriptionOptions {
   apiKey: string;
@@ -27,30 +30,42 @@ export function startTranscription({
   onEvent,
   env = process.env,
 }: TranscriptionOptions): Transcription {
-  const socket = new WebSocket(listenUrl(deepgramEndpoints(env).listen, sampleRate), ["token", apiKey]);
+  const address = listenUrl(deepgramEndpoints(env).listen, sampleRate);
+  const socket = new WebSocket(address, ["token", apiKey], { handshakeTimeout: longestConnectMs });
   let early: Uint8Array[] = [];
   let isStopped = false;
+  let hasFailed = false;
   let keepAlive: NodeJS.Timeout | undefined;
   let closing: NodeJS.Timeout | undefined;
 
   socket.on("open", () => {
     for (const chunk of early) socket.send(chunk);
     early = [];
-    keepAlive = setInterval(() => socket.send('{"type":"KeepAlive"}'), keepAliveMs);
+    keepAlive = setInterval(() => {
+      if (socket.bufferedAmount > mostWaiting) socket.terminate();
+      else socket.send('{"type":"KeepAlive"}');
+    }, keepAliveMs);
     onEvent({ type: "open" });
   });
   socket.on("message", (data, isBinary) => {
     const event = isBinary ? null : parseSttMessage(String(data));
+    if (event?.type === "error") hasFailed = true;
     if (event) onEvent(event);
   });
-  socket.on("error", () => {
-    if (!isStopped) onEvent({ type: "error", message: "Dictation connection error" });
-  });
+  socket.on("error", fail);
   socket.on("close", () => {
     clearInterval(keepAlive);
     clearTimeout(closing);
+    // Also a service that closes in good order leaves the user unheard.
+    fail();
     onEvent({ type: "close" });
   });
+
+  function fail(): void {
+    if (isStopped || hasFailed) return;
+    hasFailed = true;
+    onEvent({ type: "error", message: "Dictation connection error" });
+  }
 
   return {
     sendAudio(chunk) {
