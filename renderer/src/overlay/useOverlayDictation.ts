@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { useStore } from "../../shared/state/store.ts";
+import { type DictatedText, withDictation } from "../../shared/voice/dictatedText.ts";
 import { createDictation, dictationErrorText } from "../../shared/voice/dictation.ts";
 
 /** Writes what the user says behind what they typed, and sends each sentence that is to run at once. */
@@ -11,18 +12,22 @@ export function useOverlayDictation(
 ) {
   const [error, setError] = useState("");
   const [{ dictation, toggle, isDictated }] = useState(() => {
-    let typed = "";
+    /** The prompt as the present utterance was last written into it. */
+    let written: DictatedText | null = null;
     let isDictated = false;
-    const read = () => prompt.current?.value ?? "";
-    const write = (heard: string) => {
-      if (prompt.current) prompt.current.value = [typed.trimEnd(), heard].filter(Boolean).join(" ");
-    };
+    function write(heard: string): void {
+      if (!written && !heard) return;
+      const next = prompt.current && withDictation(prompt.current.value, written, heard);
+      if (!next || !prompt.current) return;
+      written = next;
+      prompt.current.value = next.text;
+    }
     const dictation = createDictation(api, {
       onText: write,
       onUtterance(text, { autoSend }) {
         write(text);
-        typed = read();
-        isDictated = typed.trim() !== "";
+        written = null;
+        isDictated = prompt.current?.value.trim() !== "";
         if (autoSend && isDictated) submit(true);
       },
       onError: (reason) =>
@@ -34,7 +39,7 @@ export function useOverlayDictation(
       toggle() {
         setError("");
         if (dictation.store.get().step !== "listening") {
-          typed = read();
+          written = null;
           void api.warm().catch(() => {});
         }
         dictation.toggle();

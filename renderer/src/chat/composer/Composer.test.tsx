@@ -8,7 +8,6 @@ import type { ToolRow } from "../../../../common/tools/toolRow.ts";
 import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "../state/chatRoot.ts";
 import { Composer } from "./Composer.tsx";
-import { insertDictation } from "./useDictation.ts";
 
 vi.mock("../../../shared/voice/microphone.ts", () => ({
   openMicrophone: async () => ({ sampleRate: 16_000, listen() {}, close() {} }),
@@ -95,15 +94,6 @@ test("a folder that was just chosen is shown, whatever the conversation was in",
   expect(document.body.textContent).toContain("None");
   act(() => root.store.set({ draftFolder: folder }));
   expect(document.body.textContent).toContain("/a");
-});
-
-test.each([
-  ["behind a text", "Find ", null, "it", "Find it|"],
-  ["into an empty slot between words", "File x of y", { start: 5, end: 6 }, "a b", "File a b| of y"],
-  ["where words would touch", "Fileof", { start: 4, end: 4 }, "it", "File it| of"],
-])("what was said is put %s", (_, text, place, said, expected) => {
-  const { text: written, caret } = insertDictation(text, place, said);
-  expect(`${written.slice(0, caret)}|${written.slice(caret)}`).toBe(expected);
 });
 
 const hear = (text: string, isFinal: boolean) =>

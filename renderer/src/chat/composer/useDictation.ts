@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { useStore } from "../../../shared/state/store.ts";
+import { type DictatedText, withDictation } from "../../../shared/voice/dictatedText.ts";
 import { createDictation, type Dictation, dictationErrorText } from "../../../shared/voice/dictation.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 
@@ -35,12 +36,12 @@ export function useDictation(
       const box = textbox.current;
       // A trigger's text must stay as it is around what is filled in.
       const slot = triggerDraft && box && { start: box.selectionStart, end: box.selectionEnd };
-      const place = written ? movedPlace(written, draftText) : slot;
-      isLeftAlone = written !== null && place === null;
-      if (isLeftAlone) return;
-      written = insertDictation(draftText, place, said);
-      root.changeDraft(written.text);
-      if (slot) root.store.set({ selection: { start: written.caret, end: written.caret } });
+      const next = withDictation(draftText, written ?? slot, said);
+      isLeftAlone = next === null;
+      if (!next) return;
+      written = next;
+      root.changeDraft(next.text);
+      if (slot) root.store.set({ selection: { start: next.caret, end: next.caret } });
     }
     function endUtterance(): void {
       written = null;
@@ -96,36 +97,4 @@ export function useDictation(
     },
     takePending,
   };
-}
-
-interface TextRange {
-  start: number;
-  end: number;
-}
-
-interface DictatedText extends TextRange {
-  text: string;
-  /** Right behind the words. */
-  caret: number;
-}
-
-/** Puts what was said in a place of a text, or behind it, with blanks where words would touch. */
-export function insertDictation(text: string, place: TextRange | null, said: string): DictatedText {
-  const before = place ? text.slice(0, place.start) : text.trimEnd();
-  const after = place ? text.slice(place.end) : "";
-  const head = before + (/\S$/.test(before) && /^\S/.test(said) ? " " : "") + said;
-  const gap = /^\S/.test(after) && /\S$/.test(said) ? " " : "";
-  return {
-    text: head + gap + after,
-    start: before.length,
-    end: head.length + gap.length,
-    caret: head.length,
-  };
-}
-
-/** Where the words stand now that the text around them may have changed; null when they have changed themselves. */
-function movedPlace({ text, start, end }: DictatedText, now: string): TextRange | null {
-  if (now.startsWith(text.slice(0, end))) return { start, end };
-  const moved = now.length - text.length;
-  return now.endsWith(text.slice(start)) ? { start: start + moved, end: end + moved } : null;
 }
