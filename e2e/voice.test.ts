@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Page } from "puppeteer-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
 import { callsTools, says } from "../testing/modelService.ts";
@@ -22,15 +23,6 @@ const pitch = 500;
 beforeEach(async () => {
   speech = await startSpeechService();
   folder = mkdtempSync(join(tmpdir(), "mivo-sound-"));
-  const heard = join(folder, "heard.wav");
-  // With pauses, as in speech: what sounds on and on is taken for noise.
-  const beeps = simpleSound(2, (at) => (at % 0.5 < 0.25 ? Math.sin(2 * Math.PI * pitch * at) / 2 : 0));
-  writeFileSync(heard, beeps);
-  program = await startedProgram({
-    settings: { onboarded: true, voiceEnabled: true, liveConsentAccepted: true },
-    env: { ...speech.env, DEEPGRAM_API_KEY: "key" },
-    browserSwitches: ["--use-fake-device-for-media-stream", `--use-file-for-fake-audio-capture=${heard}`],
-  });
 });
 afterEach(async ({ task }) => {
   if (task.result?.state === "fail") await program.keepScreenshot(task.name);
@@ -38,6 +30,18 @@ afterEach(async ({ task }) => {
   await speech.close();
   rmSync(folder, { recursive: true });
 });
+
+async function start(settings: object = {}, env: NodeJS.ProcessEnv = {}): Promise<void> {
+  const heard = join(folder, "heard.wav");
+  // With pauses, as in speech: what sounds on and on is taken for noise.
+  const beeps = simpleSound(2, (at) => (at % 0.5 < 0.25 ? Math.sin(2 * Math.PI * pitch * at) / 2 : 0));
+  writeFileSync(heard, beeps);
+  program = await startedProgram({
+    settings: { onboarded: true, voiceEnabled: true, liveConsentAccepted: true, ...settings },
+    env: { ...speech.env, DEEPGRAM_API_KEY: "key", ...env },
+    browserSwitches: ["--use-fake-device-for-media-stream", `--use-file-for-fake-audio-capture=${heard}`],
+  });
+}
 
 /** The waves a second in the latest sound, at the rate that was announced; 0 where it pauses. */
 function pitchOf({ latest, asked }: SpeechStream): number {
@@ -47,9 +51,26 @@ function pitchOf({ latest, asked }: SpeechStream): number {
   return (waves * Number(asked.get("sample_rate"))) / samples.length;
 }
 
-test("what is dictated runs, and its answer is read aloud", async () => {
+const press = (page: Page, button: string) => page.locator(`aria/${button}[role='button']`).click();
+
+/** Until the program says a text that ends so. */
+const isSaid = (end: string) => until(() => speech.spoken.at(-1)?.text.endsWith(end) === true, `"${end}"`);
+
+/** Speaks to the latest stream, once it hears. */
+async function say(text: string): Promise<void> {
+  const before = speech.streams.at(-1)?.received ?? 0;
+  await until(() => (speech.streams.at(-1)?.received ?? 0) > before, "somebody to listen");
+  speech.streams.at(-1)?.hear(text);
+}
+
+test("what is dictated runs, and its answer is read aloud as the user wants it", async () => {
+  await start();
   const { chat, service } = program;
-  await chat.locator("aria/Start dictation[role='button']").click();
+  await chat.evaluate(`globalThis.sounds = [];
+    globalThis.Audio = class extends Audio { constructor(url) { super(url); sounds.push(this); } }`);
+  const sound = () => chat.evaluate("[sounds[0]?.paused, sounds[0]?.playbackRate].join()");
+  speech.speech.body = simpleSound(30);
+  await press(chat, "Start dictation");
   const isHeard = (stream?: SpeechStream) =>
     stream !== undefined && Math.abs(pitchOf(stream) - pitch) < pitch / 10;
   await until(() => isHeard(speech.streams[0]), "the sound to arrive as it was made");
@@ -57,30 +78,83 @@ test("what is dictated runs, and its answer is read aloud", async () => {
   speech.streams[0]?.hear("What time is it?");
   await until(() => speech.spoken.length === 2, "the answer to be read");
   expect(speech.spoken.map(({ text }) => text)).toEqual(["It is noon.", "The bells ring."]);
+
   await chat.waitForSelector("aria/Spoken reply");
-  await chat.locator("aria/Stop dictation[role='button']").click();
+  await chat.select("[aria-label='Playback speed']", "2");
+  await until(async () => (await sound()) === "false,2", "a faster voice");
+  const before = speech.streams[0]?.received;
+  await press(chat, "Pause");
+  await until(async () => (await sound()) === "true,2", "the pause");
+  await until(() => speech.streams[0]?.received !== before, "the microphone to be heard again");
+  await press(chat, "Stop dictation");
+});
+
+test("what is said to the overlay runs", async () => {
+  await start();
+  const { keyboard } = program.chat;
+  await keyboard.down("Alt");
+  await keyboard.down("Shift");
+  await until(async () => {
+    // The keys are taken a moment after the first window is there.
+    await keyboard.press("KeyI");
+    return program.chat
+      .browser()
+      .targets()
+      .some((target) => target.url().endsWith("/overlay.html"));
+  }, "the overlay");
+  const overlay = await program.window("overlay");
+  await press(overlay, "Start dictation");
+  await say("Why is it so slow?");
+  await until(() => program.service.chats().length > 0, "the question to arrive");
+  expect(JSON.stringify(program.service.chats()[0]?.messages.at(-1))).toContain("Why is it so slow?");
+  await isSaid("Done.");
+  await until(() => speech.streams[0]?.messages.length === 1, "the microphone to go off");
 });
 
 test("a spoken conversation listens, works and answers until it is ended", async () => {
+  await start();
   const { chat, service } = program;
   service.answer(says("It is noon."));
-  await chat.locator("aria/Start Live[role='button']").click();
-  await until(() => (speech.streams[0]?.received ?? 0) > 8192, "the conversation to listen");
-  speech.streams[0]?.hear("What time is it?");
-  await until(() => speech.spoken.some(({ text }) => text === "It is noon."), "the answer");
+  await press(chat, "Start Live");
+  await say("What time is it?");
+  await isSaid("It is noon.");
   await chat.waitForSelector("aria/Live conversation");
 
   service.answer(callsTools(["write_file", { path: "a.txt", content: "a" }]), says("It stays as it was."));
-  speech.streams[0]?.hear("Write a file");
+  await say("Write a file");
   await until(() => speech.spoken.at(-1)?.text.startsWith("Mivo wants to: ") === true, "the question");
-  speech.streams[0]?.hear("No.");
-  await until(
-    () => speech.spoken.at(-1)?.text.endsWith("It stays as it was.") === true,
-    "the refusal to be told",
-  );
+  await say("No.");
+  await isSaid("It stays as it was.");
   expect(speech.spoken.at(-1)?.text).toContain("write file was not approved");
 
-  await chat.locator(`aria/End Live[role='button']`).click();
-  await until(() => speech.spoken.at(-1)?.text === "Ending Live. Goodbye.", "the farewell");
+  const asked = service.chats().length;
+  const unanswered = () => new Promise<never>(() => {});
+  service.answer(unanswered, says("Two folders."), unanswered, says("You are welcome."));
+  await say("Count my files");
+  await until(() => service.chats().length > asked, "the first task");
+  await say("Replace that with count my folders");
+  await isSaid("Two folders.");
+  await say("Count my pictures");
+  await until(() => service.chats().length > asked + 2, "the task to stop");
+  await say("Stop!");
+  await say("Thank you");
+  await isSaid("You are welcome.");
+
+  await press(chat, "End Live");
+  await isSaid("Ending Live. Goodbye.");
   await until(() => speech.streams.at(-1)?.messages.length === 1, "the microphone to go off");
+});
+
+test("a conversation tells that it hears nothing any more, and ends when nobody speaks", async () => {
+  // Here a minute passes in two seconds.
+  const hurry = `const wait = setTimeout;
+    globalThis.setTimeout = (run, ms, ...rest) => wait(run, ms === 60000 ? 2000 : ms, ...rest)`;
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(hurry)}`;
+  await start({ liveIdleTimeoutMins: 1 }, { NODE_OPTIONS });
+  await press(program.chat, "Start Live");
+  await until(() => (speech.streams[0]?.received ?? 0) > 0, "the conversation to listen");
+  speech.streams[0]?.close();
+  await program.chat.waitForSelector("::-p-text(Live dictation dropped — toggle Live to reconnect.)");
+  await isSaid("I'll end Live in a minute.");
+  await isSaid("Ending Live. Goodbye.");
 });
