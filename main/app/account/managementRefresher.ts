@@ -131,7 +131,7 @@ export function createManagementRefresher({
     currentRefreshToken: source.current,
     exchange: (refreshToken) => refreshManagementToken({ consoleUrl: consoleUrl(), refreshToken, fetch }),
     // No notice: pages that hear one ask the console again, which could renew the token for ever.
-    accept: (managementToken) => settings.change({ managementToken }, []),
+    accept: (managementToken) => settings.change({ managementToken }, ["remote devices"]),
     isInvalidCredentialError: (error) =>
       error instanceof LoginError && error.code === "invalid_refresh_token",
     clearInvalidCredentials: () =>

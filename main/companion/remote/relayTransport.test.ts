@@ -14,6 +14,7 @@ beforeEach(async () => {
   slept = [];
 });
 afterEach(async () => {
+  vi.useRealTimers();
   transport.close();
   await relay.close();
 });
@@ -81,4 +82,48 @@ test("what can't be delivered is given up after its retries and holds nothing ba
     status: 500,
     frame: expect.objectContaining({ t: "ping" }),
   });
+});
+
+test("a relay that doesn't answer, and one that falls silent, are asked anew", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
+  let asked = 0;
+  connect({
+    fetch: (url, init) =>
+      url.endsWith("/stream") && ++asked === 1
+        ? new Promise((_, reject) => init?.signal?.addEventListener("abort", reject))
+        : fetch(url, init),
+  });
+  await vi.advanceTimersByTimeAsync(15_000);
+  await isConnected();
+  expect(asked).toBe(2);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => expect(sent()).toEqual(["hello", "ping"]));
+  await vi.advanceTimersByTimeAsync(120_000);
+  await vi.waitFor(() => expect(asked).toBe(3));
+});
+
+test("a frame that comes with a token that ran out waits for the new one", async () => {
+  let isOut = false;
+  const onAuthenticationFailed = vi.fn(async () => transport.updateToken("mvm_2"));
+  connect({
+    onAuthenticationFailed,
+    fetch: async (url, init) =>
+      isOut && new Headers(init?.headers).get("Authorization") === "Bearer mvm_1"
+        ? new Response(null, { status: 401 })
+        : fetch(url, init),
+  });
+  await isConnected();
+  isOut = true;
+  transport.send(makeFrame("brief.update"));
+  await vi.waitFor(() => expect(sent()).toEqual(["hello", "hello", "brief.update"]));
+  expect(onAuthenticationFailed).toHaveBeenCalledTimes(1);
+});
+
+test("a frame beyond all measure is passed over, and holds nothing up", async () => {
+  connect();
+  await isConnected();
+  relay.send({ t: "pong", text: "a".repeat(20_000_000) });
+  relay.send({ t: "pong", text: "b".repeat(8_000_000) });
+  await vi.waitFor(() => expect(heard).toHaveLength(1), 10_000);
+  expect(heard[0]?.text).toMatch(/^b/);
 });

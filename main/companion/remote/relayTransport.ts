@@ -5,12 +5,16 @@ import { errorText, recordOf } from "../../../common/records.ts";
 import type { RelayConnectionState } from "../../../common/remote/remoteStatus.ts";
 import { tokenPrefixes } from "../../../common/settings/tokenPrefixes.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "../../core/http/httpPool.ts";
-import { parseFrame, type RelayFrame } from "./protocol/frames.ts";
+import { makeFrame, parseFrame, type RelayFrame } from "./protocol/frames.ts";
 
 const compressedFrom = 512;
 const mostRetries = 3;
 /** One that never ends would hold back all later frames, approvals among them. */
-const longestSendMs = 15_000;
+const longestRequestMs = 15_000;
+const pingMs = 60_000;
+const longestSilenceMs = 150_000;
+/** More than the model service takes, pictures included. */
+const longestLine = 16 * 1024 * 1024;
 const longestPauseMs = 30_000;
 const compress = promisify(gzip);
 
@@ -21,10 +25,12 @@ export interface RelayTransportOptions {
   onFrame(frame: RelayFrame): void;
   /** The first frame on each connection. */
   hello(): RelayFrame;
+  /** It was connected, or no longer is. */
+  onStateChange?: () => void;
   /** A frame couldn't be delivered. */
   onSendError(failure: { code: "send_failed"; status?: number; frame: RelayFrame }): void;
-  /** The relay refused the token. */
-  onAuthenticationFailed?: () => void;
+  /** The relay refused the token. A refused frame waits for what it answers. */
+  onAuthenticationFailed?: () => unknown;
   fetch?: HttpFetch;
   sleep?: (ms: number) => Promise<unknown>;
 }
@@ -43,6 +49,7 @@ export function createRelayTransport({
   token: firstToken,
   onFrame,
   hello,
+  onStateChange = () => {},
   onSendError,
   onAuthenticationFailed = () => {},
   fetch = pooledFetch,
@@ -50,6 +57,7 @@ export function createRelayTransport({
 }: RelayTransportOptions): RelayTransport {
   const base = url.replace(/\/+$/, "");
   const queue: RelayFrame[] = [];
+  const refused = new WeakSet<RelayFrame>();
   let token = firstToken;
   let state: RelayConnectionState = { status: "connecting", error: null };
   let stream = new AbortController();
@@ -76,35 +84,48 @@ export function createRelayTransport({
     }
   }
 
+  function become(next: RelayConnectionState): void {
+    const isNews = (next.status === "connected") !== (state.status === "connected");
+    state = next;
+    if (isNews) onStateChange();
+  }
+
   function fail(error: { code: string; message: string }): void {
     if (isClosed()) return;
-    state = { status: "error", error };
-    if (error.code === "auth") onAuthenticationFailed();
+    become({ status: "error", error });
+    if (error.code === "auth") void onAuthenticationFailed();
   }
 
   async function openStream(onConnected: () => void): Promise<void> {
-    stream = new AbortController();
-    const { signal } = stream;
+    const own = new AbortController();
+    stream = own;
     state = { status: "connecting", error: null };
+    const giveUp = setTimeout(() => own.abort(), longestRequestMs).unref();
     const response = await fetch(`${base}/remote/stream`, {
-      headers: safeHeaders({ Authorization: `Bearer ${token}`, Accept: "text/event-stream" }),
-      signal,
-    });
+      headers: safeHeaders({
+        Authorization: `Bearer ${token}`,
+        Accept: "text/event-stream",
+        "Accept-Encoding": "br, gzip",
+      }),
+      signal: own.signal,
+    }).finally(() => clearTimeout(giveUp));
     if (!response.ok || !response.body) {
       void response.body?.cancel().catch(() => {});
       throw new StreamError(response.status);
     }
     const id = response.headers.get("X-Remote-Conn") ?? "";
     connection = id;
+    const silence = watchSilence({ ask: () => send(makeFrame("ping")), giveUp: () => own.abort() });
     try {
       if (!id || (await deliver(hello(), id)) !== "ok") throw new Error("relay HELLO failed");
       readyConnection = id;
-      state = { status: "connected", error: null };
+      become({ status: "connected", error: null });
       onConnected();
       void drain();
-      for await (const text of dataLines(response.body)) receive(text);
+      for await (const text of dataLines(response.body, silence.noteWord)) receive(text);
     } finally {
-      stream.abort();
+      silence.stop();
+      own.abort();
     }
   }
 
@@ -139,6 +160,11 @@ export function createRelayTransport({
         status = await post(id, compressed ?? text, compressed !== null);
         if (compressed && (status === 400 || status === 415)) status = await post(id, text, false);
         if (status >= 200 && status < 300) return "ok";
+        // Streams outlive the token that opened them. A frame refused again is refused for itself.
+        if ((status === 401 || status === 403) && !refused.has(frame)) {
+          refused.add(frame);
+          await onAuthenticationFailed();
+        }
       } catch {
         // Tried again below.
       }
@@ -161,25 +187,28 @@ export function createRelayTransport({
         ...(isCompressed && { "Content-Encoding": "gzip" }),
       }),
       body: new Uint8Array(body),
-      signal: AbortSignal.timeout(longestSendMs),
+      signal: AbortSignal.timeout(longestRequestMs),
     });
     void response.body?.cancel().catch(() => {});
     return response.status;
   }
 
+  function send(frame: RelayFrame): void {
+    if (isClosed()) return;
+    queue.push(frame);
+    void drain();
+  }
+
   void run();
   return {
-    send(frame) {
-      if (isClosed()) return;
-      queue.push(frame);
-      void drain();
-    },
+    send,
     connectionState: () => state,
     updateToken(renewed) {
       if (!renewed.startsWith(tokenPrefixes.management)) throw new Error("invalid management token");
       if (isClosed()) return;
       token = renewed;
-      state = { status: "connecting", error: null };
+      connection = "";
+      become({ status: "connecting", error: null });
       stream.abort();
     },
     close() {
@@ -198,18 +227,41 @@ class StreamError extends Error {
   }
 }
 
-/** What each event of a stream carries; a line each. */
-async function* dataLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
-  let rest = "";
+/**
+ * A stream that the computer slept through, or whose network it left, never ends by itself: it is asked for a word, and
+ * given up without one.
+ */
+function watchSilence({ ask, giveUp }: { ask(): void; giveUp(): void }) {
+  let heardAt = Date.now();
+  const timer = setInterval(() => {
+    const silentMs = Date.now() - heardAt;
+    if (silentMs >= longestSilenceMs) giveUp();
+    else if (silentMs >= pingMs / 2) ask();
+  }, pingMs).unref();
+  return {
+    noteWord() {
+      heardAt = Date.now();
+    },
+    stop: () => clearInterval(timer),
+  };
+}
+
+/** What each line of a stream carries; a frame has one to itself. */
+async function* dataLines(body: ReadableStream<Uint8Array>, onWord: () => void): AsyncGenerator<string> {
+  let line = "";
   for await (const text of body.pipeThrough(
     new TextDecoderStream() as never,
   ) as unknown as AsyncIterable<string>) {
-    const events = (rest + text).split("\n\n");
-    rest = events.pop() ?? "";
-    for (const line of events.join("\n").split("\n")) {
+    onWord();
+    const [end = "", ...begun] = text.split("\n");
+    line += end;
+    for (const next of begun) {
       const data = line.startsWith("data:") ? line.slice(5).trim() : "";
       if (data) yield data;
+      line = next;
     }
+    // Taken for a comment until it ends.
+    if (line.length > longestLine) line = ":";
   }
 }
 

@@ -106,9 +106,11 @@ export function createRemoteService({
       if (connection.token !== token) updateToken(token);
       return;
     }
-    disconnect();
+    const former = leave();
+    former?.transport.close();
 
-    const send = (frame: RelayFrame) => transport.send(frame);
+    // What the tasks of a former connection still have to tell goes by the one after it.
+    const send = (frame: RelayFrame) => connection?.transport.send(frame);
     const live = createLiveAudioHost({
       ...options,
       send,
@@ -142,17 +144,21 @@ export function createRemoteService({
       token,
       hello: link.hello,
       onFrame: link.receive,
+      onStateChange: onPresence,
       onSendError: link.sendFailed,
       async onAuthenticationFailed() {
         try {
           const renewed = await renewToken();
-          if (renewed && connection?.transport === transport) updateToken(renewed);
+          // Storing it may have told the connection already.
+          const isNews = connection?.transport === transport && connection.token !== renewed;
+          if (renewed && isNews) updateToken(renewed);
         } catch (error) {
           onError({ code: "auth_refresh_failed", error: errorText(error) });
         }
       },
     });
     connection = { key, token, transport, link, live };
+    former?.link.close();
   }
 
   function updateToken(token: string): void {
@@ -161,15 +167,19 @@ export function createRemoteService({
     connection.token = token;
   }
 
-  function disconnect(): void {
+  function leave(): Connection | null {
     for (const pause of pauses.values()) clearTimeout(pause);
     pauses.clear();
-    const { link, transport } = connection ?? {};
+    const left = connection;
     connection = null;
     roster = [];
     hasToldJobs = false;
-    link?.close();
-    transport?.close();
+    return left;
+  }
+
+  function disconnect(): void {
+    connection?.link.close();
+    leave()?.transport.close();
   }
 
   function tellSoon(what: string, tell: () => void): void {
