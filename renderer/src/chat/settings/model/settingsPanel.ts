@@ -41,7 +41,7 @@ export interface SettingsPanelState {
   keyHint: string;
   models: readonly string[];
   resolvedModel: string;
-  /** What the page about other devices begins with. */
+  /** What stands in the boxes of the page about other devices. */
   remote: { deviceName: string; relayUrl: string; usualRelay: string };
   voices: SettingsSnapshot["voices"];
   /** Null until the settings have arrived. */
@@ -85,6 +85,8 @@ export interface SettingsPanel {
   /** Takes back what was typed into a box and not yet saved. */
   revert(key: FieldKey): void;
   reset(key: FieldKey): void;
+  /** Changes a box about other devices; it is saved once it is left. */
+  typeRemote(text: Partial<Pick<SettingsPanelState["remote"], "deviceName" | "relayUrl">>): void;
   /** Saves what concerns the user's other devices. */
   saveRemote(patch: RemotePatch): Promise<void>;
   /** No page ever learns what the key is. */
@@ -354,6 +356,7 @@ export function createSettingsPanel({
       setField(key, store.get().baseline[key]);
       saveField(key);
     },
+    typeRemote: (text) => store.set(({ remote }) => ({ remote: { ...remote, ...text } })),
     async saveRemote(patch) {
       store.set({ status: savingStatus });
       try {

@@ -1,11 +1,11 @@
 /** Lets the user's other devices use this computer. */
-import { useState } from "react";
 import { useRemoteStatus } from "../../../../shared/slices/remoteStatus.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { deviceLabel, relayHostLabel } from "../../../../shared/text/deviceLabels.ts";
 import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
 import { SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { Tooltip } from "../rows/Tooltip.tsx";
 import own from "./RemotePage.module.css";
 
 export function RemotePage() {
@@ -13,20 +13,19 @@ export function RemotePage() {
   const status = useRemoteStatus();
   const { rows } = useShownSettings();
   const { deviceName, relayUrl, usualRelay } = useStore(panel.store, ({ remote }) => remote);
-  const [typedRelay, setTypedRelay] = useState<string | null>(null);
-  const relay = typedRelay ?? relayUrl;
+  const isStoredAsOn = useStore(panel.store, ({ settings }) => settings?.remoteEnabled === true);
   return (
     <SettingsSection
       id="remote"
+      status={<RemoteLinkStatus status={status} host={relayHostLabel(relayUrl, usualRelay)} />}
       subtitle="Start a task from one device and let another of your devices carry it out, using the apps, sign-ins, and tools on that device."
     >
-      <RemoteLinkStatus status={status} host={relayHostLabel(relay, usualRelay)} />
       {rows.has("remoteEnabled") && (
         <div className={styles.row}>
           <label className={styles.checkbox}>
             <input
               type="checkbox"
-              checked={status?.enabled ?? false}
+              checked={status?.enabled ?? isStoredAsOn}
               onChange={({ target }) => void panel.saveRemote({ remoteEnabled: target.checked })}
             />
             <span>
@@ -43,16 +42,16 @@ export function RemotePage() {
         help="How this computer appears in the device picker on your other devices."
       >
         <input
-          key={deviceName}
           id="setting-deviceName"
           className={styles.field}
           spellCheck={false}
           placeholder="My computer"
-          defaultValue={deviceName}
+          value={deviceName}
           aria-describedby="setting-deviceName-help"
+          onChange={({ target }) => panel.typeRemote({ deviceName: target.value })}
           onBlur={({ target }) => {
-            const name = target.value.trim();
-            if (name) void panel.saveRemote({ deviceName: name });
+            const name = deviceName.trim();
+            if (name && isLeft(target)) void panel.saveRemote({ deviceName: name });
           }}
         />
       </SettingRow>
@@ -68,10 +67,12 @@ export function RemotePage() {
           inputMode="url"
           spellCheck={false}
           placeholder={usualRelay}
-          value={relay}
+          value={relayUrl}
           aria-describedby="setting-relayUrl-help"
-          onChange={({ target }) => setTypedRelay(target.value)}
-          onBlur={() => void panel.saveRemote({ remoteRelayUrl: relay.trim() })}
+          onChange={({ target }) => panel.typeRemote({ relayUrl: target.value })}
+          onBlur={({ target }) => {
+            if (isLeft(target)) void panel.saveRemote({ remoteRelayUrl: relayUrl.trim() });
+          }}
         />
       </SettingRow>
       {rows.has("remoteRoster") && (
@@ -96,19 +97,34 @@ export function RemotePage() {
   );
 }
 
+/** False while only the window lost the focus: what stands in the box may be half typed. */
+function isLeft(box: HTMLElement): boolean {
+  return document.activeElement !== box;
+}
+
 function RemoteLinkStatus({ status, host }: { status: ReturnType<typeof useRemoteStatus>; host: string }) {
+  const purpose = `${host}, where your devices find each other.`;
   let word = "Not connected";
-  let detail = "Sign in to connect your devices.";
-  if (status?.configured) {
-    word = status.connected ? "Connected" : "Connecting…";
-    detail = `${host}, where your devices find each other.`;
+  let detail = "Not connected — sign in to connect your devices.";
+  if (status?.connected) {
+    word = "Connected";
+    detail = `Connected to ${purpose}`;
+  } else if (status?.configured) {
+    word = "Connecting…";
+    detail = `Connecting to ${purpose}`;
   }
   return (
-    <div className={styles.row}>
-      <span role="status" className={own.link} data-connected={status?.connected}>
+    <Tooltip label={detail} delay={350}>
+      <span
+        role="status"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard shows the tooltip as well.
+        tabIndex={0}
+        aria-label={detail}
+        className={own.link}
+        data-connected={status?.connected}
+      >
         {word}
-        <small>{detail}</small>
       </span>
-    </div>
+    </Tooltip>
   );
 }

@@ -17,6 +17,7 @@ export function SettingsSection({
   id,
   part,
   subtitle,
+  status,
   hasCard = true,
   children,
 }: {
@@ -24,6 +25,8 @@ export function SettingsSection({
   /** The heading of a further part of the section, which is found with it. */
   part?: string;
   subtitle: string;
+  /** How it is doing, beside the heading. */
+  status?: ReactNode;
   /** False for what isn't made of rows. */
   hasCard?: boolean;
   children: ReactNode;
@@ -38,7 +41,10 @@ export function SettingsSection({
   return (
     <section className={styles.section} aria-label={title}>
       {searching && !part && <p className={styles.category}>{pageLabel}</p>}
-      {!isPageTitle && <h2>{title}</h2>}
+      <div className={styles.heading}>
+        {!isPageTitle && <h2>{title}</h2>}
+        {status}
+      </div>
       <p className={styles.subtitle}>{subtitle}</p>
       <div className={hasCard ? styles.card : undefined}>{children}</div>
     </section>
