@@ -72,14 +72,19 @@ test("another device has a task done here and answers for it; a third one's answ
   expect((await until("session.done", { sid: "s3" })).thread).not.toBe(thread);
 });
 
-test("a computer that isn't shared does nothing for others", async () => {
+test("a computer that is no longer shared ends what it does for others and takes nothing more", async () => {
   const page = await shared();
+  program.service.answer(callsTools(["write_file", { path: "a.txt", content: "a" }]));
+  start("s0", "Write a file");
+  await until("session.approval", { sid: "s0" });
   await page.setRemote({ remoteEnabled: false });
   await until("hello", { role: "controller" });
+  await until("session.done", { sid: "s0", result: { stopped: true } });
+  const asked = program.service.chats().length;
   start("s1", "Write a file");
   relay.send({ t: "live.session", action: "start", sid: "l1", from: "p", live: { conversationId: "c" } });
   await until("live.session", { action: "rejected", reason: "not_sharing" });
-  expect(program.service.chats()).toEqual([]);
+  expect(program.service.chats()).toHaveLength(asked);
 });
 
 test("a phone speaks with this computer, and only it is heard", async () => {

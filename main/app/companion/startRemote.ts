@@ -2,6 +2,7 @@ import { hostname } from "node:os";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { errorText, isRecord, textOf, trimmed } from "../../../common/records.ts";
 import type { RemotePatch } from "../../../common/remote/remoteStatus.ts";
+import { clipText } from "../../../common/text/text.ts";
 import { createRemoteService, type RemoteService } from "../../companion/remote/remoteService.ts";
 import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/provider/speechProvider.ts";
 import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
@@ -57,7 +58,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     ),
     onPresence: () => tell("remotePresence", remote.status()),
     onError: (detail) =>
-      log(`morvane-mivo: relay error: ${textOf(detail.message ?? detail.error ?? detail.code)}`),
+      log(`morvane-mivo: relay error: ${clipText(textOf(detail.message ?? detail.error ?? detail.code))}`),
     isFamiliar: ({ kind, destination }) => kind === "watch" || isFamiliar(destination ?? ""),
     isBusy,
     unavailableReason: () => voiceUnavailableReason(load(), env),

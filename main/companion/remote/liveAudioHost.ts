@@ -1,5 +1,5 @@
 import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
-import { textOf, type UnknownRecord } from "../../../common/records.ts";
+import type { UnknownRecord } from "../../../common/records.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import type { DictationEvent, VoiceUnavailableReason } from "../../../common/voice/voiceRecords.ts";
 import { createConversationJobs } from "../voice/live/conversationJobs.ts";
@@ -9,7 +9,7 @@ import type { SpeechItem } from "../voice/live/speechQueue.ts";
 import type { SpeechSound } from "../voice/provider/speechSynthesis.ts";
 import type { Transcription } from "../voice/provider/transcription.ts";
 import { createUtteranceSegmenter } from "../voice/speech/utteranceSegmenter.ts";
-import { makeFrame, type RelayFrame, senderId } from "./protocol/frames.ts";
+import { frameId, makeFrame, type RelayFrame, senderId } from "./protocol/frames.ts";
 import {
   base64Chunks,
   type LiveSessionStart,
@@ -96,7 +96,7 @@ export function createLiveAudioHost(options: LiveAudioHostOptions) {
 
   return {
     handle(frame: RelayFrame): void {
-      const sid = textOf(frame.sid);
+      const sid = frameId(frame.sid);
       if (!sid) return;
       const isActive = active?.sid === sid;
       // Only the device that holds the conversation is heard; anybody of the user's may end it.

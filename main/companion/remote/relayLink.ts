@@ -2,6 +2,7 @@ import { recordOf, textOf, type UnknownRecord } from "../../../common/records.ts
 import type { DeviceDescriptor } from "../../../common/remote/remoteStatus.ts";
 import { isExecutorRole, rosterOf } from "./protocol/devices.ts";
 import {
+  clipRemoteText,
   isOneOf,
   liveFrameTypes,
   makeFrame,
@@ -40,10 +41,11 @@ export function createRelayLink({ send, self, onPresence, onError, liveAudio, ..
     receive(frame: RelayFrame): void {
       const { t, sid } = frame;
       if (t === "welcome" || t === "presence") {
-        onPresence(rosterOf(t === "welcome" ? frame.peers : frame.devices));
+        const devices = rosterOf(t === "welcome" ? frame.peers : frame.devices);
+        if (devices) onPresence(devices);
       } else if (t === "error") {
         onError(frame);
-        const text = textOf(frame.message) || "Remote error.";
+        const text = clipRemoteText(frame.message) || "Remote error.";
         controllers.get(textOf(sid))?.settle({ text, stopped: true, error: true });
       } else if (isOneOf(t, replyFrameTypes)) feed(sid, frame);
       else if (isOneOf(t, liveFrameTypes)) liveAudio?.handle(frame);

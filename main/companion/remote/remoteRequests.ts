@@ -9,6 +9,7 @@ import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
 import { contextSlice, programPart } from "../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import { describeTurnError } from "../../turn/state/turnErrorText.ts";
 import type { ApprovalDecider } from "../../turn/state/turnRequest.ts";
 import { liveSystemPrompt } from "../voice/live/liveDigest.ts";
 import { toolOutcomeSentence } from "../voice/speech/toolOutcome.ts";
@@ -50,6 +51,7 @@ export function createRemoteRequests({
     const remote = remoteTag(from);
     const { id, isNew } = openSession(request, remote);
     const events: SessionEvent[] = [];
+    const observeTools = services.observeTools?.();
     /** Stored, shown here and sent to the device that asked. */
     const append = (event: SessionEvent) => {
       events.push(event);
@@ -78,7 +80,10 @@ export function createRemoteRequests({
         workOrigin: { surface: "remote", conversationId: live?.conversationId, sessionId: id },
         rules: { decide: decider(request) },
         signal,
-        onEvent: append,
+        onEvent(event) {
+          observeTools?.(event);
+          append(event);
+        },
       });
       const outcome = live ? toolOutcomeSentence(events) : "";
       if (outcome) {
@@ -87,6 +92,10 @@ export function createRemoteRequests({
         );
       }
       return { ...result, ...(outcome && { outcome }) };
+    } catch (error) {
+      // The other device is told by the end of its request.
+      services.appendEvent(id, { type: "error", text: describeTurnError(error), remote } as SessionEvent);
+      throw error;
     } finally {
       running.delete(id);
       onChange();

@@ -1,4 +1,4 @@
-import { recordOf, textOf, type UnknownRecord } from "../../../../common/records.ts";
+import { isRecord, recordOf, textOf } from "../../../../common/records.ts";
 import type { DeviceDescriptor, DeviceRole } from "../../../../common/remote/remoteStatus.ts";
 import { isOneOf, neutralizeFrameText } from "./frames.ts";
 
@@ -23,11 +23,12 @@ export function isExecutorRole(role: DeviceRole): boolean {
   return role !== "controller";
 }
 
-/** The devices of a list, each with whether it can be reached. */
-export function rosterOf(devices: unknown): DeviceDescriptor[] {
-  return (Array.isArray(devices) ? devices : []).map((device: UnknownRecord) => ({
+/** The devices of a list, each with whether it can be reached; null for what is no such list. */
+export function rosterOf(devices: unknown = []): DeviceDescriptor[] | null {
+  if (!Array.isArray(devices) || !devices.every(isRecord)) return null;
+  return devices.map((device) => ({
     ...normalizeDevice(device),
-    ...(recordOf(device).online === true && { online: true }),
+    ...(device.online === true && { online: true }),
   }));
 }
 

@@ -76,6 +76,8 @@ export function createExecutor({
         },
         onEvent: (event) => send(makeFrame("session.event", { sid, event })),
         requestApproval(request) {
+          // A turn that was stopped may still come to its next call.
+          if (session.controller.signal.aborted) return Promise.resolve({ verdict: "deny", always: false });
           const callId = newCallId();
           return new Promise((resolve) => {
             session.approvals.set(callId, resolve);

@@ -40,6 +40,8 @@ export interface SpokenTasksOptions {
 export function createSpokenTasks({ services, conversationId, remote, ask, onChange }: SpokenTasksOptions) {
   /** By their sessions, the newest last. */
   const running = new Map<string, AbortController>();
+  const append = (id: string, event: SessionEvent) =>
+    services.appendEvent(id, remote ? ({ ...event, remote } as SessionEvent) : event);
 
   function start(text: string, { context: digest }: { context: string }): LiveTaskHandle {
     const context = services.baseContext();
@@ -49,8 +51,8 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
     });
     const provision = liveProvision();
     const decision = matchProvision(liveRequirement, provision);
-    services.appendEvent(id, { type: "user_prompt", text });
-    services.appendEvent(
+    append(id, { type: "user_prompt", text });
+    append(
       id,
       traceCapabilityRouteRow({
         mode: "live",
@@ -76,7 +78,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
     return {
       id,
       done,
-      recordClaim: (claim) => services.appendEvent(id, traceClaimRow({ channel: "live", ...claim })),
+      recordClaim: (claim) => append(id, traceClaimRow({ channel: "live", ...claim })),
     };
   }
 
@@ -102,24 +104,26 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
         signal,
         onEvent(event) {
           events.push(event);
-          services.appendEvent(sessionId, event);
+          append(sessionId, event);
         },
       });
       return { text, events };
     } catch (error) {
-      services.appendEvent(sessionId, { type: "error", text: errorText(error) });
+      append(sessionId, { type: "error", text: errorText(error) });
       throw error;
     }
   }
 
   function decider(): ApprovalDecider {
     return async ({ name, args, place, summary, forceApproval, traceApprovalRequested }) => {
-      const { allowlist, allowNetworkReads, liveAutoApproveReads } = services.settings();
+      const { allowlist, allowNetworkReads, liveAutoApproveReads, liveConsentAccepted } = services.settings();
+      // Whom another device lets speak here may never have been asked for it at this one.
+      const standingReads = liveAutoApproveReads === true && liveConsentAccepted === true;
       const { verdict, assessment } = decideToolCall({
         call: { name, args, place },
         registry: services.registry(),
         settings: { allowlist, allowNetworkReads, allowContentReads: false, autoApproveReads: false },
-        grounds: { surface: "live", consent: { standingReads: liveAutoApproveReads === true } },
+        grounds: { surface: "live", consent: { standingReads } },
         forceApproval,
       });
       if (verdict !== "ask") return verdict;
