@@ -100,4 +100,7 @@ test("only a command that ran and failed last needs help, and no more than three
   expect([after({}), after({ denied: true }), after({ aborted: true }), after({ exitCode: 0 })]).toEqual([
     3, 0, 0, 0,
   ]);
+  const thanked = { type: "user_prompt", text: "Thanks" };
+  const failed = { type: "tool_result", exitCode: 1, output };
+  expect(unblockSuggestions(lastTurnOutcome([failed, thanked]))).toEqual([]);
 });

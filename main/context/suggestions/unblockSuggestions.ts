@@ -78,8 +78,9 @@ export interface TurnOutcome {
 }
 
 export function lastTurnOutcome(events: readonly StoredEvent[]): TurnOutcome {
-  const text = events.findLast(({ type }) => type === "assistant_done")?.text;
-  const result = events.findLast(({ type }) => type === "tool_result") ?? null;
+  const turn = events.slice(events.findLastIndex(({ type }) => type === "user_prompt") + 1);
+  const text = turn.findLast(({ type }) => type === "assistant_done")?.text;
+  const result = turn.findLast(({ type }) => type === "tool_result") ?? null;
   return { assistantText: typeof text === "string" ? text : "", result };
 }
 
