@@ -191,9 +191,10 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const { prompt, capture, contextExtra = "", sessionMeta = {} } = request;
   const { home } = services;
   const chosen = placePath(request.cwdOverride, home);
-  const place = chosen ? null : usualPlace(services, signature, prompt, append, { canChoose: false });
-  const recalled = recallWork(services, signature, place);
   const { earlierFolder: earlier } = request;
+  const place =
+    chosen || earlier ? null : usualPlace(services, signature, prompt, append, { canChoose: false });
+  const recalled = recallWork(services, signature, place);
   const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
   const cwd = folder.usable && folder.path ? folder.path : "";
   tellFolder(services, id, folder, append);

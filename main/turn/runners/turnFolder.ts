@@ -41,12 +41,15 @@ export function turnFolder(
   { context, signature, prompt, chosen, place, earlier }: FolderQuestion,
 ): WorkingFolder {
   const { home } = services;
-  const known = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
+  const known = () =>
+    signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
+  // Where just this is usually done, as the user was told, comes before where something was done last.
+  const usual = place?.mode === "preselect" ? place.path : null;
   return resolveDraftWorkingFolder({
     draft: prompt,
     chosen,
     statedDirectory: (draft) => firstMentionedPath(draft, isFolder, home),
-    recallCwd: () => earlier ?? known ?? (place?.mode === "preselect" ? place.path : null),
+    recallCwd: () => earlier ?? usual ?? known(),
     windowTitle: context.windowTitle,
     home,
     exists: isFolder,
