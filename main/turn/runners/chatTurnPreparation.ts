@@ -73,8 +73,8 @@ export function prepareChatTurn(
 
   let { prompt } = request;
   let isProposed = false;
-  if (isFirst) {
-    // Later, a word means what it means in the conversation.
+  // In a conversation, beside a picture or in a trigger, a word means just what it says.
+  if (isFirst && !request.imageDataUrls?.length && !request.sessionMeta?.trigger) {
     const understood = readAsk(services, session, prompt, append);
     prompt = understood.prompt;
     isProposed = understood.isProposed;

@@ -79,7 +79,22 @@ it("reads a vague ask as it was always meant only where no conversation tells it
   const messages = [{ role: "assistant", content: "Shall I test it, or deploy to staging?" } as const];
   state.current = createChatSession({ id: services.createSession({ context }), context, messages });
   await runChatTurn({ prompt: "deploy" });
-  expect(saidTo(1)).not.toContain("production");
+  await runChatTurn({ prompt: "deploy", forceNew: true, sessionMeta: { trigger: { id: "t" } } });
+  expect(saidTo(1) + saidTo(2)).not.toContain("production");
+});
+
+it("works where it says that this is usually done, not where something was done last", async () => {
+  for (const name of ["shop", "blog"]) mkdirSync(join(home, name));
+  const known = {
+    signatureFor: () => ({}),
+    isVague: () => false,
+    resolveCwd: () => join(home, "blog"),
+    destinationForIntent: () => ({ mode: "preselect", locator: "~/shop", path: join(home, "shop") }),
+  };
+  const { runChatTurn, rows } = startChats({ memory: { sessions: known as unknown as TurnMemory } });
+  await runChatTurn({ prompt: "Fix the flaky tests", forceNew: true });
+  expect(rows("user_prompt").at(-1)?.text).toBe("↳ in ~/shop — where you usually do this");
+  expect(rows("working_directory")).toMatchObject([{ path: join(home, "shop") }]);
 });
 
 it("stays in the folder that an earlier message named", async () => {
