@@ -34,8 +34,10 @@ import { startAgentServer } from "./outside/startAgentServer.ts";
 import { handleInstallerEvent } from "./process/installerEvents.ts";
 import { createProgram, type Program, traceOf } from "./process/programFrame.ts";
 import { createWriteLog, logFilePath } from "./process/programLog.ts";
+import { captureHotkeys } from "./settings/hotkeys.ts";
 import { connectModel, startSettings } from "./settings/startSettings.ts";
 import { startTelemetry } from "./telemetry/startTelemetry.ts";
+import { countInventory } from "./tools/countInventory.ts";
 import { startTools } from "./tools/startTools.ts";
 import { startUserTools } from "./tools/startUserTools.ts";
 import { startUpdates } from "./updates/startUpdates.ts";
@@ -72,7 +74,6 @@ export function runProgram(
     if (!shell.app.takeSingleInstanceLock()) return shell.app.quit();
     const program = createProgram(shell, env, log);
     startProgram(program, contents);
-    log("morvane-mivo: ready");
   });
 }
 
@@ -202,6 +203,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
     program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
     // The first tools that it sees are the ones that aren't new, so that all have to be there.
     const toolbelts = program.attempt("toolbelts", () => startToolbelts(program, { tools, toolTrials }));
+    countInventory({ telemetry, tools, connected: () => connectors?.connected() ?? 0 });
     const { isFamiliar } = context;
     let remote: RemoteService | null = null;
     const live = program.attempt("voice", () =>
@@ -275,6 +277,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
     onboarded,
     platform: shell.app.platform,
   });
+  log(`morvane-mivo: ready — press ${captureHotkeys(settings.store.load(), env).screen} to capture`);
 }
 
 /** Brings the program back when the user asks for it, and lets go of the keyboard at the end. */

@@ -29,6 +29,8 @@ import { startDistribution } from "./startDistribution.ts";
 export interface ConnectorsArea extends ConnectorHooks {
   /** What is known of a connector that fails. */
   errorContext: ConnectorErrorLookup;
+  /** How many are connected now. */
+  connected(): number;
 }
 
 export interface ConnectorsOptions {
@@ -169,5 +171,10 @@ export function startConnectors(
     void manager.disposeAll();
   });
   connectAll();
-  return { prompts: manager.prompts, catalog, errorContext };
+  return {
+    prompts: manager.prompts,
+    catalog,
+    errorContext,
+    connected: () => manager.state().filter(({ status }) => status === "connected").length,
+  };
 }

@@ -2,13 +2,7 @@
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { buildToolRegistry, type ToolRegistryInputs } from "../../tools/registry/toolAssembly.ts";
 
-/** For whom tools are put together: jobs and watches that they start remember it. */
-export interface ToolsRequest {
-  origin?: { surface: string; conversationId?: string };
-  sessionId?: string;
-}
-
-export type ToolSource = (request: ToolsRequest) => Partial<ToolRegistryInputs>;
+export type ToolSource = () => Partial<ToolRegistryInputs>;
 
 export interface ToolRegistryService {
   /** Replaced whole: ask each time. */
@@ -18,27 +12,23 @@ export interface ToolRegistryService {
   rebuild(): void;
   /** Runs with the present tools, and again after each rebuild. */
   onRebuild(follow: (registry: ToolRegistry) => void): void;
-  /** Tools for one turn whose work is to remember where it came from. */
-  buildFor(request: ToolsRequest): ToolRegistry;
 }
 
 export function createToolRegistryService(): ToolRegistryService {
   const sources: ToolSource[] = [];
-  const buildFor = (request: ToolsRequest) =>
-    buildToolRegistry(Object.assign({}, ...sources.map((source) => source(request))));
+  const build = () => buildToolRegistry(Object.assign({}, ...sources.map((source) => source())));
   const followers: ((registry: ToolRegistry) => void)[] = [];
-  let registry = buildFor({});
+  let registry = build();
   return {
     current: () => registry,
     feed: (source) => void sources.push(source),
     rebuild() {
-      registry = buildFor({});
+      registry = build();
       for (const follow of followers) follow(registry);
     },
     onRebuild(follow) {
       followers.push(follow);
       follow(registry);
     },
-    buildFor,
   };
 }
