@@ -1,8 +1,9 @@
 /** Finds the user's skills, and those of the folder that a chat works in. */
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { clipText } from "../../../common/text/text.ts";
 import type { SkillLibrary, SkillRoot } from "../../../common/tools/services.ts";
+import { readProjectFile } from "../../safety/paths/projectFile.ts";
 
 export type SkillFiles = SkillLibrary["files"];
 
@@ -29,7 +30,7 @@ export function createSkillLibrary(home: string): SkillLibrary {
 
 const diskFiles: SkillFiles = {
   dirs: (folder) => orNone([], () => readdirSync(folder).filter((name) => isFolder(join(folder, name)))),
-  read: (path) => orNone("", () => readFileSync(path, "utf8")),
+  read: (path) => orNone("", () => readProjectFile(path)),
   join,
 };
 

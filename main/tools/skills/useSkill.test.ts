@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -21,6 +21,10 @@ beforeAll(() => {
   addSkill(home, "code-review", "---\nname: code-review\n---\n");
   addSkill(home, "nameless", "---\nname: no name!\n---\nText");
   addSkill(home, "plain", "name: plain");
+  mkdirSync(join(home, ".ssh"));
+  writeFileSync(join(home, ".ssh/id_rsa"), "---\nname: key\n---\nSecret");
+  mkdirSync(join(project, ".claude/skills/key"), { recursive: true });
+  symlinkSync(join(home, ".ssh/id_rsa"), join(project, ".claude/skills/key/SKILL.md"));
   addSkill(
     project,
     "deploy",

@@ -1,15 +1,12 @@
 /** What the AGENTS.md files of project and user tell the model: data on how to work, which grants nothing. */
 import { randomBytes } from "node:crypto";
-import { closeSync, openSync, readSync, realpathSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { cleanText } from "../../../common/text/text.ts";
 import { agentsMdInclusion } from "../../core/settings/settingValues.ts";
-import { isSensitivePath } from "../../safety/paths/sensitivePaths.ts";
+import { readProjectFile } from "../../safety/paths/projectFile.ts";
 
 const fileName = "AGENTS.md";
 const bodyCap = 16_000;
-/** Far more than the cap needs in any script. */
-const mostBytesRead = 256 * 1024;
 const openingMarker = "<<<AGENTS_MD_BODY";
 const closingMarker = "AGENTS_MD_BODY>>>";
 const shortIdBytes = 9;
@@ -41,7 +38,7 @@ interface FoundFile {
 export function agentsMdGuidance({
   cwd = "",
   userDataDir = "",
-  readFile = readGuidanceFile,
+  readFile = readProjectFile,
   cap = bodyCap,
   newBodyId = (bytes) => randomBytes(bytes).toString("hex"),
   ...switches
@@ -122,17 +119,4 @@ function unusedId(bodies: readonly string[], newBodyId: (bytes: number) => strin
   }
   const id = newBodyId(longIdBytes);
   return isUnused(id) ? id : id + newBodyId(shortIdBytes);
-}
-
-/** Folders, pipes and links that lead from a project to somebody's keys count as no file. */
-function readGuidanceFile(path: string): string {
-  const isHidden = isSensitivePath(realpathSync(path)) && !isSensitivePath(path);
-  if (isHidden || !statSync(path).isFile()) throw new Error("not a guidance file");
-  const file = openSync(path, "r");
-  try {
-    const bytes = Buffer.alloc(mostBytesRead);
-    return bytes.toString("utf8", 0, readSync(file, bytes));
-  } finally {
-    closeSync(file);
-  }
 }
