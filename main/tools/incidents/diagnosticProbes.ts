@@ -29,7 +29,8 @@ export function createDiagnosticProbes({
       const { awsProfile, awsRegion, settingsSources } = settings();
       const profile = awsProfile || env.AWS_PROFILE;
       if (!profile) {
-        const error = "no AWS profile is selected. Choose one in Settings ▸ Privacy, or set AWS_PROFILE.";
+        const error =
+          "no AWS profile is selected. Choose one in Settings ▸ Local data ▸ Global, or set AWS_PROFILE.";
         return { ok: false, error };
       }
       // The setting has a value also when nobody chose one.

@@ -8,7 +8,13 @@ import { listingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { searchFiles } from "./fileSearch.ts";
 import type { SearchOperations } from "./grep.ts";
-import { incompleteNotices, noMatchesText, renderSearchResult, type SearchFields } from "./searchReport.ts";
+import {
+  incompleteNotices,
+  noMatchesText,
+  patternText,
+  renderSearchResult,
+  type SearchFields,
+} from "./searchReport.ts";
 
 const name = "glob";
 const mostShown = 500;
@@ -50,7 +56,9 @@ export function createGlobTool({
       const fail = (message: string) => failedResult(name, message, about);
       const cancelled = cancelledResult(name, context);
       if (cancelled) return { ...cancelled, ...about };
-      const glob = textOf(args.pattern).replace(/^(?:\.\/)+/, "");
+      const given = patternText(args.pattern);
+      if (given === null) return fail("invalid glob: the pattern must be a text");
+      const glob = given.replace(/^(?:\.\/)+/, "");
       // These would match nothing, which would pass for a result.
       if (glob === "") return fail("invalid glob: the pattern is empty");
       if (/^(?:\.\.)?\//.test(glob)) {

@@ -12,6 +12,7 @@ import {
   countSkipped,
   incompleteNotices,
   noMatchesText,
+  patternText,
   renderSearchResult,
   type SearchFields,
 } from "./searchReport.ts";
@@ -68,12 +69,12 @@ export function createGrepTool({
     async run(args, context) {
       const { signal, workspaceDir } = context;
       const path = callPath(args, context);
-      const pattern = textOf(args.pattern);
+      const pattern = patternText(args.pattern);
       const about = { pattern: args.pattern, path };
       const fail = (message: string) => failedResult(name, message, about);
       const cancelled = cancelledResult(name, context);
       if (cancelled) return { ...cancelled, ...about };
-      if (args.pattern === undefined) return fail("invalid regular expression: the pattern is missing");
+      if (pattern === null) return fail("invalid regular expression: the pattern must be a text");
       const flags = args.ignore_case === true ? "i" : "";
       try {
         new RegExp(pattern, flags);

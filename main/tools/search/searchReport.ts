@@ -1,4 +1,5 @@
 /** What grep and glob tell the model besides what they found. */
+import { textOf } from "../../../common/records.ts";
 import { fenceToolOutput, searchedTreeAuthor } from "../../../common/text/fences.ts";
 import { countOf } from "../../../common/text/text.ts";
 import type { ResultWith } from "../../../common/tools/toolDefinition.ts";
@@ -6,6 +7,11 @@ import { type WalkLimit, walkCapLabel, walkCapNotice } from "../files/fileWalk.t
 import { renderUnfinished } from "../files/toolResults.ts";
 import { type FoundFile, mostSlowFiles } from "./fileSearch.ts";
 import type { SkipReason } from "./searchWorker.ts";
+
+/** Null for what is no text: it would be searched for as something that nobody meant. */
+export function patternText(pattern: unknown): string | null {
+  return pattern === undefined || typeof pattern === "object" ? null : textOf(pattern);
+}
 
 export const noMatchesText = "(no matches)";
 

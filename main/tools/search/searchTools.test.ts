@@ -160,8 +160,9 @@ test("glob gives sorted paths, the first 500 of them", async () => {
   expect(failed.output).toBe(`error: not a directory: ${folder}/.env`);
 });
 
-test.each<[string, string | RegExp]>([
+test.each<[unknown, string | RegExp]>([
   ["./a/*", "a/b.ts"],
+  [{ name: "*" }, "error: invalid glob: the pattern must be a text"],
   ["/work/a/*", /^error: invalid glob: .*Name the directory/],
   ["../a/*", /^error: invalid glob: .*Name the directory/],
   ["", "error: invalid glob: the pattern is empty"],
