@@ -14,6 +14,7 @@ const builtinToolTitles: Readonly<Record<string, readonly [title: string, blurb:
   brew_outdated: ["Find outdated software", "Lists installed software with an update available."],
   docker_ps: ["List running containers", "Lists the app containers currently running on this computer."],
   run_command: ["Run a command", "Runs a command on this computer and shows you the result."],
+  run_js: ["Try some code", "Runs a short piece of JavaScript to check a claim. Always asks first."],
   read_file: ["Read a file", "Reads a file and returns its contents. Never changes anything."],
   list_dir: ["List a folder", "Lists what's inside a folder. Never changes anything."],
   grep: ["Search inside files", "Finds the lines that match a phrase or pattern across your files."],
@@ -36,6 +37,18 @@ const builtinToolTitles: Readonly<Record<string, readonly [title: string, blurb:
     "Check the numbers",
     "Compares the figures in a chart, slide, or table against the source data and flags mismatches.",
   ],
+  investigate: [
+    "Look into an incident",
+    "Makes many small checks at once and says what most likely went wrong. Never changes anything.",
+  ],
+  copy_text: ["Copy to the clipboard", "Puts text on the clipboard, ready to paste. Always asks first."],
+  transform_image: [
+    "Change an image",
+    "Resizes, crops or converts an image into a new file. Always asks first.",
+  ],
+  use_skill: ["Follow a skill", "Reads the steps of a skill that's on this computer."],
+  update_plan: ["Update the plan", "Notes the steps Mivo means to take, and how far it has come."],
+  describe_connector_error: ["Explain a connector's failure", "Looks up why a connector isn't working."],
   request_tool: [
     "Request a capability",
     "Notes when Mivo was missing a tool for your task, so it can be added.",
@@ -53,7 +66,12 @@ const builtinToolTitles: Readonly<Record<string, readonly [title: string, blurb:
     "Watch a pull request",
     "Waits for approval, clean mergeability and green checks without merging.",
   ],
+  merge_pr: [
+    "Merge a pull request",
+    "Merges a pull request once it's approved and its checks have passed. Always asks first.",
+  ],
   fix_pr: ["Fix a pull request", "Works out why a pull request is failing and fixes it."],
+  standup_brief: ["Write a standup update", "Gathers what you did since the last standup."],
   upgrade_packages: [
     "Update dependencies",
     "Updates a project's software packages to the latest compatible versions.",
