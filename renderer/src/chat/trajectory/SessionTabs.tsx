@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from "react";
+import { type ReactNode, useCallback, useMemo, useState } from "react";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { type CallLinks, CallLinksProvider } from "./callLinks.ts";
 import styles from "./Trajectory.module.css";
@@ -19,17 +19,12 @@ export function SessionTabs({
 }) {
   const [tab, setTab] = useState<Tab>("conversation");
   const [target, setTarget] = useState("");
-  const links = useMemo<CallLinks>(
-    () => ({
-      target,
-      onReached: () => setTarget(""),
-      open(callId) {
-        setTarget(callId);
-        setTab((from) => (from === "conversation" ? "trajectory" : "conversation"));
-      },
-    }),
-    [target],
-  );
+  const onReached = useCallback(() => setTarget(""), []);
+  const open = useCallback((callId: string) => {
+    setTarget(callId);
+    setTab((from) => (from === "conversation" ? "trajectory" : "conversation"));
+  }, []);
+  const links = useMemo<CallLinks>(() => ({ target, onReached, open }), [target, onReached, open]);
   const choose = (next: Tab) => {
     setTarget("");
     setTab(next);

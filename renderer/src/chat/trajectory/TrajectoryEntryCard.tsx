@@ -1,7 +1,8 @@
+import { memo, useState } from "react";
 import { recordOf, textOf } from "../../../../common/records.ts";
 import type { TrajectoryEntry } from "../../../../common/sessions/trajectory.ts";
-import { Button } from "../../../shared/controls/controls.tsx";
-import { useCallInView, useCallLinks } from "./callLinks.ts";
+import { LinkButton } from "../../../shared/controls/controls.tsx";
+import { useInView } from "./callLinks.ts";
 import styles from "./Trajectory.module.css";
 
 const kindLabels: Readonly<Record<string, string>> = {
@@ -31,11 +32,23 @@ const tones: Readonly<Record<string, string>> = {
   completed: "success",
 };
 
-export function TrajectoryEntryCard({ entry }: { entry: TrajectoryEntry }) {
+export interface TrajectoryEntryCardProps {
+  entry: TrajectoryEntry;
+  /** It is to be brought into view. */
+  isWanted: boolean;
+  onReached(): void;
+  onOpenCall(callId: string): void;
+}
+
+/** There are hundreds, which needn't be drawn anew when one of them is looked for. */
+export const TrajectoryEntryCard = memo(function TrajectoryEntryCard({
+  entry,
+  isWanted,
+  onReached,
+  onOpenCall,
+}: TrajectoryEntryCardProps) {
   const { callId = "", ts, kind, title, summary, status = "", details, provenance, authorization } = entry;
-  const { open } = useCallLinks();
-  // The other rows about a call only follow from it.
-  const card = useCallInView<HTMLLIElement>(kind === "tool_call" || kind === "delegation" ? callId : "");
+  const card = useInView<HTMLLIElement>(isWanted, onReached);
   const { actor, origin } = recordOf(provenance);
   const evidence = [actor, recordOf(origin).surface].map(
     (text) => textOf(text).replaceAll("_", " ") || "unknown",
@@ -46,27 +59,33 @@ export function TrajectoryEntryCard({ entry }: { entry: TrajectoryEntry }) {
         <small>{kindLabels[kind]}</small>
         <b>{title}</b>
         {callId && (
-          <Button
+          <LinkButton
             title="Show in conversation"
             aria-label="Show this call in conversation"
-            onClick={() => open(callId)}
+            onClick={() => onOpenCall(callId)}
           >
             Conversation
-          </Button>
+          </LinkButton>
         )}
         {ts && <time dateTime={ts}>{timeLabel(ts)}</time>}
       </header>
       <p dir="auto">{summary}</p>
       <small>Evidence: {evidence.join(" · ")}</small>
       {authorization !== undefined && <Authorization of={recordOf(authorization)} />}
-      {Object.keys(recordOf(details)).length > 0 && (
-        <details>
-          <summary>Details</summary>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: long details are scrolled by keyboard, too */}
-          <pre tabIndex={0}>{JSON.stringify(details, null, 2)}</pre>
-        </details>
-      )}
+      {Object.keys(recordOf(details)).length > 0 && <Details of={details} />}
     </li>
+  );
+});
+
+/** Long, and mostly not looked at. */
+function Details({ of: details }: { of: unknown }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <details onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
+      <summary>Details</summary>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: long details are scrolled by keyboard, too */}
+      {isOpen && <pre tabIndex={0}>{JSON.stringify(details, null, 2)}</pre>}
+    </details>
   );
 }
 
@@ -78,8 +97,9 @@ function Authorization({ of: { verdict, source, modality } }: { of: Record<strin
   );
 }
 
+const clock = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", second: "2-digit" });
+
 function timeLabel(ts: string): string {
   const time = new Date(ts);
-  if (Number.isNaN(time.getTime())) return ts;
-  return time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit", second: "2-digit" });
+  return Number.isNaN(time.getTime()) ? ts : clock.format(time);
 }

@@ -1,10 +1,11 @@
 /** All that a session did, as evidence: each step with who did it and with whose permission. */
 import { useCallback, useEffect, useState } from "react";
 import { recordOf, textOf } from "../../../../common/records.ts";
-import type { Trajectory, TrajectoryRun } from "../../../../common/sessions/trajectory.ts";
+import type { Trajectory, TrajectoryEntry, TrajectoryRun } from "../../../../common/sessions/trajectory.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { RefreshCw } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
+import { useCallLinks } from "./callLinks.ts";
 import styles from "./Trajectory.module.css";
 import { TrajectoryEntryCard } from "./TrajectoryEntryCard.tsx";
 
@@ -49,6 +50,7 @@ export function TrajectoryInspector({ sessionId }: { sessionId: string }) {
   }
 
   const isEmpty = !trajectory || trajectory.entries.length === 0;
+  const wanted = useWantedEntry(trajectory);
   return (
     <section className={styles.inspector} aria-label="Run trajectory" aria-busy={isLoading}>
       <header className={styles.head}>
@@ -84,6 +86,7 @@ export function TrajectoryInspector({ sessionId }: { sessionId: string }) {
           key={run.id}
           run={run}
           entries={trajectory.entries.filter(({ runId }) => runId === run.id)}
+          wanted={wanted}
         />
       ))}
       {!trajectory?.runs.length && (
@@ -95,7 +98,21 @@ export function TrajectoryInspector({ sessionId }: { sessionId: string }) {
   );
 }
 
-function RunSection({ run, entries }: { run: TrajectoryRun; entries: Trajectory["entries"] }) {
+/** Of the steps of the call that is looked for, the one that the others follow from. */
+function useWantedEntry(trajectory: Trajectory | null): TrajectoryEntry | undefined {
+  const { target } = useCallLinks();
+  const steps = target ? (trajectory?.entries.filter(({ callId }) => callId === target) ?? []) : [];
+  return steps.find(({ kind }) => kind === "tool_call" || kind === "delegation") ?? steps[0];
+}
+
+interface RunSectionProps {
+  run: TrajectoryRun;
+  entries: readonly TrajectoryEntry[];
+  wanted: TrajectoryEntry | undefined;
+}
+
+function RunSection({ run, entries, wanted }: RunSectionProps) {
+  const { onReached, open } = useCallLinks();
   const { ordinal, prompt, origin, status, omittedEntries } = run;
   return (
     <section className={styles.run} aria-label={`Run ${ordinal}`}>
@@ -111,7 +128,13 @@ function RunSection({ run, entries }: { run: TrajectoryRun; entries: Trajectory[
       )}
       <ol>
         {entries.map((entry) => (
-          <TrajectoryEntryCard key={entry.id} entry={entry} />
+          <TrajectoryEntryCard
+            key={entry.id}
+            entry={entry}
+            isWanted={entry === wanted}
+            onReached={onReached}
+            onOpenCall={open}
+          />
         ))}
       </ol>
     </section>

@@ -17,12 +17,17 @@ export const useCallLinks = () => useContext(CallLinksContext);
 /** For the element of a call: it comes into view once it is asked for. */
 export function useCallInView<Element extends HTMLElement>(callId: string) {
   const { target, onReached } = useCallLinks();
+  return useInView<Element>(callId !== "" && target === callId, onReached);
+}
+
+export function useInView<Element extends HTMLElement>(isWanted: boolean, onReached: () => void) {
   const element = useRef<Element>(null);
   useEffect(() => {
-    if (!callId || target !== callId || !element.current) return;
+    if (!isWanted || !element.current) return;
+    // At once: what is drawn on a smooth way there would move its end.
     element.current.scrollIntoView({ block: "center" });
     element.current.focus({ preventScroll: true });
     onReached();
-  }, [callId, target, onReached]);
+  }, [isWanted, onReached]);
   return element;
 }
