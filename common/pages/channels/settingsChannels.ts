@@ -28,6 +28,8 @@ export const settingsRequests = {
   activityHistoryPause: request<[choice?: unknown], ActivityHistoryStatus>(),
   activityHistoryResume: request<[], ActivityHistoryStatus>(),
   activityHistoryClear: request<[choice?: unknown], ActivityHistoryCleared>(),
+  /** Null before a newer version was found. */
+  updateOffer: request<[], UpdateOffer | null>(),
   installUpdate: request<[], InstallOutcome>(),
   feedsStatus: request<[], FeedStatus>(),
   checkFeeds: request<[], FeedStatus>("mivo:feeds-check"),
@@ -48,7 +50,7 @@ export const settingsEvents = {
   settingsChanged: event<SettingsSnapshot>("chat"),
   showSettings: eventOnceLoaded("chat"),
   notifications: event<NotificationFeed>(),
-  updateAvailable: eventOnceLoaded<UpdateOffer>("chat"),
+  updateAvailable: event<UpdateOffer>("chat"),
   feedsChanged: event<FeedStatus>(),
   loginPending: event<{
     userCode: string;

@@ -9,6 +9,7 @@ import type { ShellDesktop, ShellUpdater } from "../../platform/desktopShell.ts"
 import type { UpdateInfo } from "./updateChecks.ts";
 
 const largestDownload = 1024 ** 3;
+const longestSilenceMs = 60_000;
 
 export interface InstallOptions {
   update: UpdateInfo;
@@ -72,9 +73,7 @@ async function downloadUpdateArtifact({
   let error: string | undefined;
   if (isWebAddress(url)) {
     try {
-      const response = await fetch(url, { headers: downloadHeaders });
-      if (!response.ok) throw new Error(`download status ${response.status}`);
-      const bytes = await readBody(response, largestDownload);
+      const bytes = await download(fetch, url, downloadHeaders);
       const path = join(downloads, updateArtifactName(update));
       await mkdir(downloads, { recursive: true });
       await atomicWriteFile(path, bytes, { mode: 0o644 });
@@ -90,6 +89,26 @@ async function downloadUpdateArtifact({
   return { strategy: "open", url: page, ...(error && { error }) };
 }
 
+/** However long it takes, as long as something comes. */
+async function download(fetch: HttpFetch, url: string, headers: Record<string, string>): Promise<Buffer> {
+  const stalled = new AbortController();
+  const fail = () => stalled.abort(new Error("the download has stopped"));
+  const timer = setTimeout(fail, longestSilenceMs);
+  try {
+    const response = await fetch(url, { headers, signal: stalled.signal });
+    if (!response.ok) throw new Error(`download status ${response.status}`);
+    const watch = new TransformStream<Uint8Array, Uint8Array>({
+      transform(chunk, out) {
+        timer.refresh();
+        out.enqueue(chunk);
+      },
+    });
+    return await readBody(new Response(response.body?.pipeThrough(watch)), largestDownload);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
 function isWebAddress(text: string): boolean {
   return URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
 }
@@ -100,5 +119,5 @@ export function updateArtifactName({ assetName, url, latestVersion }: UpdateInfo
   const name = [assetName.trim(), path]
     .map((text) => text.split(/[\\/]/).at(-1) ?? "")
     .find((text) => /^[^:]+\.[A-Za-z0-9]+$/.test(text));
-  return name ?? `Morvane Mivo ${latestVersion || "update"}.zip`;
+  return name ?? `Morvane Mivo ${latestVersion.replace(/[^\w.+-]+/g, "-") || "update"}.zip`;
 }

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
-import type { InstallOutcome } from "../../../common/updateOffer.ts";
+import type { InstallOutcome, UpdateOffer } from "../../../common/updateOffer.ts";
 import { type HttpFetch, pooledFetch } from "../../core/http/httpPool.ts";
 import type { NotificationCenter } from "../notifications/notificationCenter.ts";
 import type { Program } from "../process/programFrame.ts";
@@ -47,17 +47,23 @@ export function startUpdates(
           arch,
           fetch,
         });
-    const { available, latestVersion, notes } = latest;
-    if (!available) return latest;
-    const signed = await canInstall();
+    const found = await offer();
+    if (!found) return latest;
+    const { latestVersion, signed } = found;
     telemetry.record("update_available", { latest: latestVersion });
-    tell("updateAvailable", { latestVersion, notes, signed });
+    tell("updateAvailable", found);
     notifications.announceOnce(`update-${latestVersion}`, {
       kind: "UPDATE_AVAILABLE",
       title: `Morvane Mivo ${latestVersion} is available`,
       detail: signed ? "Install and relaunch from the update banner." : "Download it from the update banner.",
     });
     return latest;
+  }
+
+  async function offer(): Promise<UpdateOffer | null> {
+    if (!latest?.available) return null;
+    const { latestVersion, notes } = latest;
+    return { latestVersion, notes, signed: await canInstall() };
   }
 
   async function install(): Promise<InstallOutcome> {
@@ -97,10 +103,12 @@ export function startUpdates(
       return;
     }
     const message = !found || found.error ? "Mivo couldn't check for updates" : "You're up to date";
-    const detail = found?.error ? `${running}\n\n${found.error}` : running;
+    const why = found ? found.error : "No place to look for them is set.";
+    const detail = why ? `${running}\n\n${why}` : running;
     await shell.dialogs.message({ type: "info", message, detail }, parent);
   }
 
+  pages.handle("updateOffer", offer);
   pages.handle("installUpdate", install);
   return { check, checkFromMenu };
 }
@@ -118,7 +126,9 @@ function takesFeed(updater: Program["shell"]["updater"], feed: string): boolean 
 async function hasSignature(executable: string): Promise<boolean> {
   try {
     const run = promisify(execFile);
-    const { stdout, stderr } = await run("codesign", ["--display", "--verbose=2", executable]);
+    const { stdout, stderr } = await run("codesign", ["--display", "--verbose=2", executable], {
+      timeout: 10_000,
+    });
     const told = stdout + stderr;
     return /Authority=Developer ID Application/i.test(told) && !/Signature=adhoc/i.test(told);
   } catch {

@@ -16,6 +16,8 @@ const mostPages = 5;
 const releasesPerPage = 100;
 const mostNotes = 600;
 const mostAnswerBytes = 16 * 1024 ** 2;
+/** Somebody may wait for the answer. */
+const answerMs = 30_000;
 
 export interface UpdateInfo {
   available: boolean;
@@ -45,7 +47,7 @@ const nothing: UpdateInfo = {
 
 export async function checkUpdateFeed(current: string, feed: string, fetch: HttpFetch): Promise<UpdateInfo> {
   try {
-    const response = await fetch(feed);
+    const response = await fetch(feed, { signal: AbortSignal.timeout(answerMs) });
     if (!response.ok) throw new Error(`feed status ${response.status}`);
     const { version, url, notes } = recordOf(parseJson(await readText(response, mostAnswerBytes)));
     const latestVersion = trimmed(version);
@@ -122,7 +124,10 @@ async function newestRelease({
   let newest: UnknownRecord | null = null;
   for (let page = 1; page <= mostPages; page++) {
     const query = `per_page=${releasesPerPage}&page=${page}`;
-    const response = await fetch(`${origin}/repos/${repository}/releases?${query}`, { headers });
+    const response = await fetch(`${origin}/repos/${repository}/releases?${query}`, {
+      headers,
+      signal: AbortSignal.timeout(answerMs),
+    });
     if (!response.ok) {
       void response.body?.cancel().catch(() => {});
       if (page > 1) break;

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type InstallOptions, installUpdate, updateArtifactName } from "./installUpdate.ts";
 import {
   checkGitHubReleases,
@@ -122,9 +122,31 @@ test("an update is downloaded and shown; what can't be had leads to its page", a
   expect(await install({ update: local })).toMatchObject({ result: { strategy: "none" }, opened: [] });
 });
 
+test("a download that stands still ends, and the page is opened", async () => {
+  vi.useFakeTimers();
+  const first = new Uint8Array([1]);
+  const installing = install({
+    fetch: async (_, init) =>
+      new Response(
+        new ReadableStream({
+          start(body) {
+            body.enqueue(first);
+            init?.signal?.addEventListener("abort", () => body.error(init.signal?.reason));
+          },
+        }),
+      ),
+  });
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  expect(await installing).toMatchObject({
+    result: { strategy: "open", error: "the download has stopped" },
+    opened: [update.pageUrl],
+  });
+});
+
 test("a download's name leads nowhere", () => {
   expect(updateArtifactName({ ...update, assetName: "../../.bashrc.sh" })).toBe(".bashrc.sh");
-  expect(updateArtifactName({ ...update, assetName: "..", url: "https://x.test/" })).toBe(
-    "Morvane Mivo 2.0.0.zip",
-  );
+  const unnamed = { ...update, assetName: "..", url: "https://x.test/" };
+  expect(updateArtifactName(unnamed)).toBe("Morvane Mivo 2.0.0.zip");
+  expect(updateArtifactName({ ...unnamed, latestVersion: "9/../../x" })).toBe("Morvane Mivo 9-..-..-x.zip");
 });

@@ -10,7 +10,15 @@ export function UpdateBanner() {
   const [update, setUpdate] = useState<UpdateOffer | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState("");
-  useEffect(() => api.onUpdateAvailable(setUpdate), [api]);
+  useEffect(() => {
+    const end = api.onUpdateAvailable(setUpdate);
+    // The program looks for one while this page still loads, or long before.
+    api.updateOffer().then(
+      (offer) => setUpdate((known) => known ?? offer),
+      () => {},
+    );
+    return end;
+  }, [api]);
   if (!update) return null;
 
   async function install() {
