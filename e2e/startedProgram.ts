@@ -28,8 +28,8 @@ export interface StartedProgram {
   restart(): Promise<void>;
   /** Leaves a picture of the window for whoever looks into a failure. */
   keepScreenshot(name: string): Promise<void>;
-  /** Ends the program at once. */
-  kill(): Promise<void>;
+  /** Ends the program at once, or by a signal that ends it in the end. */
+  kill(signal?: NodeJS.Signals): Promise<void>;
   end(): Promise<void>;
 }
 
@@ -108,7 +108,7 @@ export async function startedProgram({
       const path = join(pictures, `${name.replaceAll(/[^\w]+/g, "-")}.png`) as `${string}.png`;
       await started.chat.screenshot({ path }).catch(() => {});
     },
-    kill: () => stop("SIGKILL"),
+    kill: (signal = "SIGKILL") => stop(signal),
     async end() {
       if (program.exitCode === null && program.signalCode === null) await stop("SIGTERM");
       await service.close();

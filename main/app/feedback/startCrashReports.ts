@@ -31,7 +31,11 @@ export function startCrashReports(
     void report(new Error(`${type} process gone: ${reason} (exit code ${exitCode})`), name);
   }
 
-  shell.app.on("uncaughtError", (error, waitFor) => waitFor(report(error, "main")));
+  shell.app.on("uncaughtError", (error, waitFor) => {
+    waitFor(report(error, "main"));
+    // The report has just been counted, and there is no later time for that.
+    waitFor(telemetry.flush());
+  });
   shell.app.on("pageProcessGone", (reason, exitCode) =>
     processGone("renderer", "renderer", reason, exitCode),
   );

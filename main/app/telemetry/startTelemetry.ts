@@ -27,6 +27,8 @@ export interface TelemetryArea {
   associateInternalUser(isInternal: boolean): void;
   /** Watches the events of one turn for the tools that it runs. */
   observeTools(): (event: StoredEvent) => void;
+  /** Sends at once what waits, also after the program has begun to end. */
+  flush(): Promise<void>;
   /** Begins anew after the user's consent or account changed; what wasn't sent yet is dropped. */
   rebuild(): void;
   /** Where usage is sent to; empty when it is switched off. */
@@ -68,11 +70,12 @@ export function startTelemetry(
     }
   }
 
+  let lastBatch = Promise.resolve();
   rebuild();
   changes.on("telemetry", rebuild);
   atQuit("telemetry", () => {
     log(`morvane-mivo: usage telemetry at quit — ${JSON.stringify(client.status())}`);
-    void client.flush();
+    lastBatch = client.flush();
     client.stop();
   });
   return {
@@ -85,6 +88,9 @@ export function startTelemetry(
     associateApiKey: (apiKey) => client.associateApiKey(apiKey),
     associateInternalUser: (isInternal) => client.associateInternalUser(isInternal),
     observeTools: () => pairToolInvocations((name, props) => client.record(name, props)),
+    async flush() {
+      await Promise.all([lastBatch, client.flush()]);
+    },
     rebuild,
     usageUrl,
     foldHome,
