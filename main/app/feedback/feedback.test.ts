@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ConsoleService, startConsoleService } from "../../../testing/consoleService.ts";
 import { callsTools, says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { sendFeedback } from "./sendFeedback.ts";
 
 const program = programForTests();
 let makers: ConsoleService;
@@ -38,7 +39,10 @@ test("crashes are reported once each and five in all, without the name of the us
   expect(await crash(`no ${home}/notes`)).toBe(false);
   const waited: Promise<unknown>[] = [];
   program.shell.fire("uncaughtError", new Error("broken"), (work) => void waited.push(work));
-  expect(await Promise.all(waited)).toEqual([true]);
+  expect((await Promise.all(waited))[0]).toBe(true);
+  // The statistics hear of it before the program is gone, too.
+  const counted = sent().filter(([path]) => path === "/batch/");
+  expect(JSON.stringify(counted)).toContain('"value":"broken"');
   program.shell.fire("pageProcessGone", "clean-exit", 0);
   for (const message of ["3", "4", "5"]) expect(await crash(message, "mini")).toBe(true);
   expect(await crash("6")).toBe(false);
@@ -61,7 +65,7 @@ test("whoever shares nothing sends nothing by themselves", async () => {
   const waited: Promise<unknown>[] = [];
   program.shell.fire("uncaughtError", new Error("broken"), (work) => void waited.push(work));
   program.shell.fire("helperProcessGone", "browser", "crashed", 1);
-  expect(await Promise.all(waited)).toEqual([false]);
+  expect((await Promise.all(waited))[0]).toBe(false);
   program.shell.app.quit();
   // What the program would send as it ends goes out at once.
   await new Promise((resolve) => setTimeout(resolve, 100));
@@ -115,6 +119,18 @@ test("a report carries its files, which came in pieces, and no secrets", async (
       .filter(([path]) => path === "/upload")
       .at(-1)?.[1],
   ).toBe("log of the day");
+});
+
+test("a service that never answers is waited for once, not for each file", async () => {
+  const asked: string[] = [];
+  const silent = async (url: string) => {
+    asked.push(url);
+    throw new DOMException("The operation was aborted due to timeout", "TimeoutError");
+  };
+  const upload = { name: "a.txt", contentType: "text/plain", data: new Uint8Array(1) };
+  const report = { description: "x", uploads: Array(8).fill(upload) };
+  expect(await sendFeedback(report, silent, "https://makers.test/")).toMatchObject({ ok: false });
+  expect(asked).toEqual(["https://makers.test/attachments", "https://makers.test/"]);
 });
 
 test("a message about the program opens the form, and a complaint isn't filed into the user's tracker", async () => {

@@ -10,6 +10,7 @@ test.each([
     "form",
     "the chat  windows - they flicker",
   ],
+  ["report a bug: Mivo’s window stays blank", "form", "Mivo’s window stays blank"],
   ["report a bug: the build fails", "task", ""],
   ["please file a bug in jira about the login page of mivo", "task", ""],
   ["open a github issue: mivo crashes", "task", ""],

@@ -19,7 +19,7 @@ const whole = (pattern: string) => `(?<![\\p{L}\\p{N}'’])(?:${pattern})(?![\\p
 
 const products =
   "mivo|morvane|stop button|approval card|session list|transcript|composer|dictation|tool list|chat window|model picker|toolbelt|live mode|feedback form|home screen|new chat";
-const productPattern = new RegExp(whole(`(?:${products.replaceAll(" ", "\\s*")})s?`), "iu");
+const productPattern = new RegExp(whole(`(?:${products.replaceAll(" ", "\\s*")})(?:['’]?s)?`), "iu");
 
 const complaints =
   "broken|breaks|broke|not working|doesn['’]?t work|does not work|isn['’]?t working|won['’]?t work|wrong|fail|fails|failing|failed|crash|crashes|crashed|bug|error|glitch|confusing|confused|weird|stuck|hangs|freezes|frozen|can['’]?t|cannot|unusable|flicker|flickers|flickering|hard to|too slow|no longer";

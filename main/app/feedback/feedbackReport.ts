@@ -61,20 +61,21 @@ export function feedbackPayload(report: FeedbackReport): FeedbackPayload {
     source: isCrash ? "crash" : "user",
     origin: "desktop",
     diagnostics,
-    ...(message && { message: { ...message, text: redacted(message.text) } }),
+    ...(message && { message }),
     ...((sessionId || lines.length > 0) && { session: { id: sessionId, trail: lines } }),
     ...(crash && (crash.stack || crash.message) && { crash: cleanCrash(crash) }),
   };
 }
 
-/** The message that a report is about; null for one without text. */
+/** The message that a report is about, without its secrets; null for one without text. */
 export function feedbackMessage(value: unknown): FeedbackMessage | null {
   const { sessionId, role, text, ts } = recordOf(value);
   if (!trimmed(text)) return null;
   return {
     sessionId: textUpTo(sessionId, 128),
     role: role === "user" ? "user" : "assistant",
-    text: textOf(text).slice(0, 12_000),
+    // In this order: half a secret can't be told from other text.
+    text: redacted(text).slice(0, 12_000),
     ts: textUpTo(ts, 64),
   };
 }

@@ -11,8 +11,8 @@ import {
 
 const attachmentKeyPattern = /^attachments\/[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.[a-z0-9]{1,8}$/;
 const answerMs = 30_000;
-/** The largest recording over a slow line. */
-const uploadMs = 900_000;
+/** Of a slow line: the largest recording then takes a quarter of an hour. */
+const bytesPerMs = 200;
 
 /** Never fails; a file that can't be sent is left out, and the result tells how many went. */
 export async function sendFeedback(
@@ -49,7 +49,7 @@ export async function sendFeedback(
       method: "PUT",
       headers: isRecord(headers) ? (headers as Record<string, string>) : { "content-type": contentType },
       body: data as Uint8Array<ArrayBuffer>,
-      signal: AbortSignal.timeout(uploadMs),
+      signal: AbortSignal.timeout(answerMs + Math.ceil(data.length / bytesPerMs)),
     });
     await sent.body?.cancel();
     if (sent.ok) attachments.push({ key: textOf(key), name });
@@ -58,7 +58,11 @@ export async function sendFeedback(
   if (!feedbackUrl) return result(false);
   try {
     const payload = feedbackPayload(report);
-    for (const file of feedbackAttachments(report)) await upload(file).catch(() => {});
+    for (const file of feedbackAttachments(report)) {
+      const error: unknown = await upload(file).catch((failure) => failure);
+      // Somebody waits for the answer, and the other files would be waited for in vain, too.
+      if (recordOf(error).name === "TimeoutError") break;
+    }
     const answer = await post(feedbackUrl, { ...payload, attachments });
     const said = await answer.json().catch(() => null);
     return result(answer.ok, answer.ok ? textOf(recordOf(said).id) : "");

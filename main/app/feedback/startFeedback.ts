@@ -1,3 +1,4 @@
+import { isFeedbackCategory } from "../../../common/feedback.ts";
 import { recordOf } from "../../../common/records.ts";
 import { pooledFetch } from "../../core/http/httpPool.ts";
 import type { ShellWindow } from "../../platform/desktopShell.ts";
@@ -70,7 +71,7 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
   pages.handle("openFeedback", (_, given) => {
     const about = recordOf(given);
     void form.open({ ...about, capture: captures.pending(), description: "" });
-    const source = about.category ? "rating" : about.text ? "message" : "account";
+    const source = isFeedbackCategory(about.category) ? "rating" : about.text ? "message" : "account";
     telemetry.record("feedback_opened", { source });
     return true as const;
   });

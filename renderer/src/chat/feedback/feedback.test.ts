@@ -87,6 +87,23 @@ test("only what is ticked is sent, and what was written survives a failure and a
   expect(main.called("dropFeedbackFiles")).toEqual([[]]);
 });
 
+test("what came of a form that was closed leaves the next one alone", async () => {
+  const answered: ((result: object) => void)[] = [];
+  answers.submitFeedback = () => new Promise((resolve) => answered.push(resolve));
+  feedback.change({ description: "first" });
+  const first = feedback.send();
+  feedback.close();
+  main.send("onShowFeedback", { ...prefill });
+  feedback.change({ description: "second" });
+  const second = feedback.send();
+  answered[0]?.({ ok: true, message: "Thanks" });
+  await first;
+  answered[1]?.({ ok: false, message: "Couldn't send." });
+  await second;
+  expect(feedback.store.get().toast).toBe("Thanks");
+  expect(form()).toMatchObject({ description: "second", sendError: "Couldn't send." });
+});
+
 test("thumbs go once they were taken, but not from beside a note that is being written", async () => {
   vi.useFakeTimers();
   const sent: unknown[][] = [];

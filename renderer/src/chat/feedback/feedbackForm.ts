@@ -141,7 +141,8 @@ export function createFeedback(api: PageApi): Feedback {
       ok: false,
       message: "Couldn't send your feedback. Please try again.",
     }));
-    if (!store.get().form?.isSending) return store.set({ toast: message });
+    // It was closed meanwhile, and another one may be open.
+    if (store.get().form?.context !== form.context) return store.set({ toast: message });
     if (!ok) return patch({ isSending: false, sendError: message });
     close();
     store.set({ toast: message });

@@ -21,7 +21,18 @@ export function CustomModelsPage() {
   const panel = useSettingsPanel();
   const saved = useStore(panel.store, (state) => state.customModels);
   const [models, setModels] = useState(saved);
-  useEffect(() => setModels(saved), [saved]);
+  const savedText = textOf(saved);
+  // Any other setting that is saved brings the same list again, and must not undo what is being written.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => setModels(saved), [savedText]);
+
+  async function save() {
+    await panel.saveCustomModels(models);
+    const { customModels, status } = panel.store.get();
+    // Rows that can't be used are gone, also when that leaves the list as it was.
+    if (status.kind !== "error") setModels(customModels);
+  }
+
   return (
     <SettingsSection
       id="dev:models"
@@ -62,11 +73,7 @@ export function CustomModelsPage() {
           <Button onClick={() => setModels([...models, { label: "", url: "", variant: "" }])}>
             <Plus size={14} /> Add model
           </Button>
-          <Button
-            kind="primary"
-            disabled={textOf(models) === textOf(saved)}
-            onClick={() => void panel.saveCustomModels(models)}
-          >
+          <Button kind="primary" disabled={textOf(models) === savedText} onClick={() => void save()}>
             Save models
           </Button>
         </div>
