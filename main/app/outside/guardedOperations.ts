@@ -8,9 +8,9 @@ import type {
 } from "../../../common/routines/routine.ts";
 import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
 import { canonicalJson } from "../../../common/text/canonicalJson.ts";
+import { indentText } from "../../../common/text/text.ts";
 import { settingRow } from "../../core/settings/settingsTable.ts";
-import { approvalFields } from "../../turn/approval/approvalDecider.ts";
-import type { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
+import type { ShellDialogs } from "../../platform/desktopShell.ts";
 import { sessionApprovalMode } from "../../turn/approval/sessionApproval.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import { sanitizeSettingsPatch } from "../settings/settingsPatch.ts";
@@ -26,28 +26,40 @@ export interface GuardedOperations {
 export interface GuardedOperationsOptions {
   ask: PageHandlers["ask"];
   settings: Pick<SettingsArea, "store" | "checks" | "saveSettingsPatch">;
-  approvals: Pick<PendingApprovals, "request">;
+  dialogs: Pick<ShellDialogs, "message">;
 }
 
-const reason = "Another program on this computer asks for it.";
+/** What the user sees at once, with the buttons below it. */
+const mostCharacters = 1000;
 
 export function createGuardedOperations({
   ask,
   settings,
-  approvals,
+  dialogs,
 }: GuardedOperationsOptions): GuardedOperations {
   let isAsking = false;
 
-  /** Fails unless the user agrees. `args` hold all that they decide about. */
-  async function askUser(tool: string, summary: string, args: UnknownRecord): Promise<void> {
+  /** Fails unless the user agrees. `details` are all that they decide about. */
+  async function askUser(message: string, details: UnknownRecord): Promise<void> {
+    const lines = Object.entries(details).map(([name, value]) => `${name}: ${JSON.stringify(value)}`);
+    const detail = indentText(lines.join("\n"), "");
+    if (detail.length > mostCharacters) {
+      throw new Error("That is too much to ask the user about at once. They can do it in Mivo's own window.");
+    }
     // However many programs want something, the user has one question before them.
     if (isAsking) throw new Error("The user is being asked about something else. Try again later.");
     isAsking = true;
     try {
-      const call = { name: tool, args, command: null, summary, place: { root: "", cwd: "" } };
-      const fields = approvalFields(call, { tier: "danger", danger: true, reason }, null, []);
-      const { verdict } = await approvals.request(fields);
-      if (verdict !== "run") throw new Error("The user didn't allow it.");
+      const answer = await dialogs.message({
+        type: "warning",
+        title: "Another program asks",
+        message,
+        detail,
+        buttons: ["Don't allow", "Allow"],
+        defaultButton: 0,
+        cancelButton: 0,
+      });
+      if (answer !== 1) throw new Error("The user didn't allow it.");
     } finally {
       isAsking = false;
     }
@@ -66,15 +78,16 @@ export function createGuardedOperations({
         ([key, value]) => settingRow(key)?.guarded && canonicalJson(value) !== canonicalJson(before[key]),
       );
       if (guarded.length > 0) {
-        const changed = Object.fromEntries(guarded);
-        await askUser("mivo_set_settings", "Change what Mivo does without asking", { settings: changed });
+        const message = "Another program on this computer wants to change what Mivo may do. Allow it?";
+        await askUser(message, Object.fromEntries(guarded));
       }
       return settings.saveSettingsPatch(given);
     },
     async sessionApproval(request) {
       if (sessionApprovalMode(request.mode) === "accept-edits") {
-        const summary = "Let Mivo edit files without asking";
-        await askUser("mivo_session_approval", summary, { chat: request.id || "the next one" });
+        const message =
+          "Another program on this computer wants Mivo to edit files without asking in a chat. Allow it?";
+        await askUser(message, { chat: request.id || "the next new one" });
       }
       return ask("sessionApproval", request);
     },
@@ -82,11 +95,8 @@ export function createGuardedOperations({
       const steps = attempt.dryRun === false && (await routineSteps(attempt.id));
       if (steps) {
         const { params, argumentOverrides } = attempt;
-        await askUser("mivo_attempt_routine", "Run a skill with all its steps", {
-          steps,
-          params,
-          argumentOverrides,
-        });
+        const message = "Another program on this computer wants Mivo to run these steps. Allow it?";
+        await askUser(message, { steps, params, argumentOverrides });
         if (canonicalJson(await routineSteps(attempt.id)) !== canonicalJson(steps)) {
           throw new Error("The routine has changed since the user was asked.");
         }

@@ -121,7 +121,8 @@ test("a slow call holds up only its own client, who gets the answers in order ev
 
 test("clients that say nothing, never stop or never listen harm nobody", async () => {
   await server.start();
-  const silent = Array.from({ length: 20 }, () => client());
+  const silent = Array.from({ length: 150 }, () => client());
+  await Promise.all(silent.map((socket) => once(socket, "connect")));
   const deaf = client();
   deaf.write('{"id":1,"method":"tools/list"}\n'.repeat(100_000));
   const endless = client();
@@ -130,7 +131,6 @@ test("clients that say nothing, never stop or never listen harm nobody", async (
   expect(await answers('{"id":3,"method":"ping"}')).toEqual([success({}, 3)]);
   // Neither more was read than fits, nor were answers heaped up for it.
   expect(deaf.writableLength).toBeGreaterThan(2_000_000);
-  expect(silent.every((socket) => !socket.destroyed)).toBe(true);
 });
 
 test("starts and stops take effect one after the other", async () => {

@@ -37,6 +37,13 @@ export function createLocalMcpServer(options: LocalMcpServerOptions): LocalMcpSe
   }
 
   function accept(socket: Socket): void {
+    if (connections.size >= mostConnections) {
+      // The first who never said anything makes room.
+      const leaving = [...connections].find(({ bytesRead }) => bytesRead === 0) ?? socket;
+      leaving.destroy();
+      connections.delete(leaving);
+      if (leaving === socket) return;
+    }
     connections.add(socket);
     socket.on("close", () => connections.delete(socket));
     void serveMcpConnection(socket, createMcpLineHandler(options), onLog);
@@ -50,7 +57,6 @@ export function createLocalMcpServer(options: LocalMcpServerOptions): LocalMcpSe
     }
     // Who has sent everything still gets the answers.
     const opened = createServer({ allowHalfOpen: true }, accept);
-    opened.maxConnections = mostConnections;
     opened.listen(endpoint);
     await once(opened, "listening");
     opened.on("error", (error) => onLog(`[mivo-mcp] listener error: ${error.message}`));

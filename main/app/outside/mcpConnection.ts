@@ -20,7 +20,11 @@ export async function serveMcpConnection(
     for await (const line of linesOf(socket)) {
       const reply = await handleLine(line);
       if (socket.destroyed) return;
-      if (reply !== null) await send(socket, `${reply}\n`);
+      if (reply !== null) {
+        await send(socket, `${reply}\n`).catch((error) =>
+          onLog(`[mivo-mcp] reply dropped: ${errorText(error)}`),
+        );
+      }
       // The rest of the program has its turn between any two lines.
       await setImmediate();
     }

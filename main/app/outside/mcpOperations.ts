@@ -55,7 +55,7 @@ export function createMcpOperations(
 
   return {
     ask,
-    ...createGuardedOperations({ ask, settings, approvals: chats.approvals }),
+    ...createGuardedOperations({ ask, settings, dialogs: shell.dialogs }),
     suggestions: context.suggestions.feed,
     listToolbelts: () => started(toolbelts).list(),
     async listSkills() {

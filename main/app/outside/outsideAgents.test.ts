@@ -136,25 +136,24 @@ test("a published client calls every tool", async () => {
   }
 });
 
-test("what loosens the program's own rules needs the user's word", async () => {
+test("what loosens the program's own rules needs the user's word, but an agent may end its own access", async () => {
   const page = await program.start();
   const client = await outsideAgent();
   const stored = () => readFileSync(inFolder("data/settings.json"), "utf8");
-  /** The user's answer to the question that the call raises. */
-  async function answered(verdict: "approve" | "deny", name: string, args: object) {
-    const question = next(page.onApproval);
-    const answer = answerOf(client, name, args);
-    const { id, summary, arguments: shown, texts } = await question;
-    await page[verdict](id);
-    return { answer: await answer, summary, shown: JSON.stringify([shown, texts]) };
+  const { answers, dialogsShown } = program.shell;
+  /** The answer to a call about which the user is asked, and what they were told of it. */
+  async function answered(verdict: "Allow" | "Don't allow", name: string, args: object) {
+    answers.push(["Don't allow", "Allow"].indexOf(verdict));
+    const answer = await answerOf(client, name, args);
+    return { answer, shown: dialogsShown.pop()?.detail };
   }
 
   const rules = { patch: { allowlist: ["make"], speculation: true } };
-  const refused = await answered("deny", "mivo_set_settings", rules);
+  const refused = await answered("Don't allow", "mivo_set_settings", rules);
   expect(refused.answer).toBe("mivo_set_settings failed: The user didn't allow it.");
   expect(refused.shown).toContain("make");
   expect(stored()).not.toMatch(/make|speculation/);
-  expect((await answered("approve", "mivo_set_settings", rules)).answer).toMatchObject({
+  expect((await answered("Allow", "mivo_set_settings", rules)).answer).toMatchObject({
     allowlist: ["make"],
   });
   // What stays as it is needs no question.
@@ -162,9 +161,16 @@ test("what loosens the program's own rules needs the user's word", async () => {
 
   await page.setWorkingDirectory(inFolder("project"), { forNextChat: true });
   await answerOf(client, "mivo_draft_routine", { sentence: "List my files", name: "files" });
-  const realRun = await answered("approve", "mivo_attempt_routine", { id: "files", dry_run: false });
+  const realRun = await answered("Allow", "mivo_attempt_routine", { id: "files", dry_run: false });
   expect(realRun.shown).toContain("list_dir");
   expect(realRun.answer).toMatchObject({ outcome: { dryRun: false, ok: true } });
-  await answered("deny", "mivo_session_approval", { mode: "accept-edits" });
+  await answered("Don't allow", "mivo_session_approval", { mode: "accept-edits" });
   expect(await page.sessionApproval()).toMatchObject({ mode: "default" });
+
+  await expect(answerOf(client, "mivo_set_settings", { patch: { mcpServer: false } })).rejects.toThrow(
+    "Connection closed",
+  );
+  expect(existsSync(socketPath())).toBe(false);
+  await page.saveSettings({ mcpServer: true });
+  expect(await answerOf(await outsideAgent(), "mivo_get_settings")).toMatchObject({ mcpServer: true });
 });

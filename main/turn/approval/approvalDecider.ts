@@ -202,7 +202,7 @@ function standingRules(
 /** What the user is shown of a call. The rules are those that "always" would add. */
 export function approvalFields(
   { name, args, command, place, summary, sessionId }: InteractiveCall,
-  { tier, danger, reason }: Pick<Assessment, "tier" | "danger" | "reason">,
+  { tier, danger, reason }: Assessment,
   toolMeta: ToolDescription | null,
   rules: readonly string[],
 ): ApprovalFields {
