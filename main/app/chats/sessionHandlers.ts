@@ -276,6 +276,7 @@ export async function exportTrajectory(
 ) {
   const { id: sessionId } = request;
   assertSessionId(sessionId);
+  if (!store.transcriptPath(sessionId)) throw new Error("Nothing is stored of this session.");
   const includeArtifacts = request.includeArtifacts === true;
   const documents = shell.app.folder("documents");
   const filePath =
