@@ -146,7 +146,6 @@ function startProgram(program: Program, contents: ProgramContents): void {
     const connectors = program.attempt("connectors", () =>
       startConnectors(program, {
         settings,
-        telemetry,
         tools,
         account: account ?? undefined,
         catalog: connectorCatalog,

@@ -21,7 +21,6 @@ import type { FeedsArea } from "../feeds/startFeeds.ts";
 import type { Program } from "../process/programFrame.ts";
 import { keychainSecretBox } from "../settings/keychainSecretBox.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
-import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 import { registerConnectorHandlers } from "./connectorHandlers.ts";
 import { buildConnectorList, connectorErrorContext } from "./connectorRows.ts";
@@ -36,7 +35,6 @@ export interface ConnectorsArea extends ConnectorHooks {
 
 export interface ConnectorsOptions {
   settings: SettingsArea;
-  telemetry: Pick<TelemetryArea, "record">;
   tools: ToolRegistryService;
   /** Its sign-in serves the makers' own connector. */
   account?: Pick<AccountArea, "managementToken" | "renewToken">;
@@ -50,7 +48,7 @@ export interface ConnectorsOptions {
 /** Connects the services of others, whose tools join those of the program as they come and go. */
 export function startConnectors(
   program: Program,
-  { settings, telemetry, tools, account, catalog: known, feeds, projectPath }: ConnectorsOptions,
+  { settings, tools, account, catalog: known, feeds, projectPath }: ConnectorsOptions,
 ): ConnectorsArea {
   const { shell, env, home, userDataDir, log, pages, tell, attempt, atQuit } = program;
   const config = () => settings.store.load().connectorConfig;
@@ -156,14 +154,6 @@ export function startConnectors(
     connectorTools: buildConnectorTools({ hasBin }),
     connectorErrorContext: errorContext,
   }));
-  let inventory = "";
-  tools.onRebuild((registry) => {
-    const toolCount = registry.names().size;
-    const connected = manager.state().filter(({ status }) => status === "connected").length;
-    if (inventory === `${toolCount}:${connected}`) return;
-    inventory = `${toolCount}:${connected}`;
-    telemetry.record("inventory_snapshot", { tool_count: toolCount, connected_connector_count: connected });
-  });
   settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, known);
   settings.changes.on("connectors", connectAll);
   feeds?.follow("connectors", tellSoon);
