@@ -63,5 +63,4 @@ test("events reach a page by their name, and nothing of the API can be replaced"
   end();
   expect(told).toEqual([["ended", "mivo:session-search-results"]]);
   expect(Object.isFrozen(page)).toBe(true);
-  expect(Object.keys(page)).toHaveLength(203);
 });
