@@ -27,6 +27,12 @@ test.each([
   expect(routeFeedbackIntent(message)).toEqual({ route, description });
 });
 
+test("pasted data of any size doesn't hold the program up", () => {
+  for (const piece of ['{ "id": 1, "url": "https://example.com" },\n', "a, ", " ", "."]) {
+    expect(routeFeedbackIntent(`Mivo ${piece.repeat(100_000)}x`).route).toBe("task");
+  }
+});
+
 test.each([
   ["mcp__github__create_issue", null, true],
   ["linear-list-issues", null, false],

@@ -38,7 +38,7 @@ const trackerPattern = new RegExp(
 );
 
 const separators = new RegExp(
-  `\\s*(?:[:,—–]|(?<=\\s)-(?=\\s)|${whole("about|with|that|regarding|re|saying|because")})\\s*`,
+  `(?:(?<!\\s)\\s+)?(?:[:,—–]|(?<=\\s)-(?=\\s)|${whole("about|with|that|regarding|re|saying|because")})\\s*`,
   "giu",
 );
 const clauseBreaks = new RegExp(`[,;.!?]+|${whole("but|and then")}`, "iu");
@@ -56,8 +56,14 @@ export function routeFeedbackIntent(message: unknown): { route: FeedbackRoute; d
   if (!text || trackerPattern.test(text)) return task;
   if (isFilingRequest(text)) return { route: "form", description: "" };
   const isAboutProduct = productPattern.test(text);
+  let judged = 0;
+  let hasNoun = false;
   for (const { index, 0: separator } of text.matchAll(separators)) {
-    if (!isFilingRequest(text.slice(0, index))) continue;
+    const tokens = tokensOf(text.slice(judged, index));
+    judged = index;
+    if (!tokens.every(isFilingWord)) break;
+    hasNoun ||= tokens.some((token) => reportNouns.has(token));
+    if (!hasNoun) continue;
     return isAboutProduct ? { route: "form", description: bare(text.slice(index + separator.length)) } : task;
   }
   if (isAboutProduct && complaintPattern.test(text) && hasFilingPhrase(text)) {
@@ -69,10 +75,11 @@ export function routeFeedbackIntent(message: unknown): { route: FeedbackRoute; d
 /** Nothing is said but that something is to be reported. */
 function isFilingRequest(text: string): boolean {
   const tokens = tokensOf(text);
-  return (
-    tokens.some((token) => reportNouns.has(token)) &&
-    tokens.every((token) => [filingVerbs, fillers, reportNouns].some((known) => known.has(token)))
-  );
+  return tokens.some((token) => reportNouns.has(token)) && tokens.every(isFilingWord);
+}
+
+function isFilingWord(token: string): boolean {
+  return filingVerbs.has(token) || fillers.has(token) || reportNouns.has(token);
 }
 
 function hasFilingPhrase(text: string): boolean {
@@ -96,7 +103,7 @@ function tokensOf(text: string): string[] {
 }
 
 function bare(text: string): string {
-  return text.replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, "");
+  return text.replace(/^[\s\p{P}]+|(?<![\s\p{P}])[\s\p{P}]+$/gu, "");
 }
 
 const filingCommand =
