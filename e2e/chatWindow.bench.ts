@@ -66,10 +66,16 @@ try {
     null,
     2,
   );
+  await chat.evaluate(`{
+    const copied = document.body.appendChild(document.createElement("textarea"));
+    copied.value = ${JSON.stringify(pasted)};
+    copied.select();
+    document.execCommand("copy");
+    copied.remove();
+  }`);
   const read = framesUntil(chat, "Thanks. Read.");
   await chat.locator("textarea").click();
-  // As a paste does it, in one go.
-  await chat.keyboard.sendCharacter(pasted);
+  await chat.keyboard.press("v", { commands: ["paste"] });
   await chat.keyboard.press("Enter");
   report(
     `longest frame, ${Math.round(pasted.length / 1024)} KiB of pasted data`,
