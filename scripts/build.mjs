@@ -68,10 +68,13 @@ async function buildPages() {
 }
 
 async function buildIcon() {
-  const { Transformer } = await import("@napi-rs/image");
+  const { ResizeFit, Transformer } = await import("@napi-rs/image");
   const icon = Transformer.fromSvg(readFileSync(join(root, "build/icon.svg"))).pngSync();
   mkdirSync(join(root, "out/build"), { recursive: true });
   writeFileSync(join(root, "out/build/icon.png"), icon);
+  // Made here, as it would hold up the first window.
+  const small = new Transformer(icon).resize({ width: 18, height: 18, fit: ResizeFit.Fill }).pngSync();
+  writeFileSync(join(root, "out/build/trayIcon.png"), small);
 }
 
 function readStamp(file) {

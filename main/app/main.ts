@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { errorText } from "../../common/records.ts";
 import { builtinConnectorCatalog } from "../connectors/catalog/builtinCatalog.ts";
+import { loadHttpClient } from "../core/http/httpPool.ts";
 import { connectionVariables } from "../core/settings/serviceConnection.ts";
 import { chooseHost } from "../platform/chooseHost.ts";
 import { consoleUrl } from "./account/consoleRequests.ts";
@@ -22,10 +23,11 @@ try {
     id: "morvane-mivo",
     version,
     handedOver: connectionVariables,
+    meanwhile: () => void loadHttpClient(),
   });
   runProgram(host, process.env, {
     projectPath: join(appDir, "../.."),
-    iconPath: join(appDir, "../build/icon.png"),
+    iconPath: join(appDir, "../build/trayIcon.png"),
     connectorCatalog: builtinConnectorCatalog(consoleUrl(process.env)),
   });
   // Nothing of the demo is kept, so that there is nothing to come back to after its window.

@@ -34,7 +34,7 @@ export interface DesktopOptions {
   live: LiveConversations | null;
   updates: UpdatesArea;
   feedback: FeedbackArea;
-  /** Where the program's icon is. */
+  /** Where the program's icon is, in the size of a tray. */
   iconPath: string;
 }
 
@@ -133,7 +133,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
   });
 
   async function createTray(): Promise<void> {
-    const icon = shell.images.resize(shell.images.fromFile(options.iconPath), { width: 18, height: 18 });
+    const icon = shell.images.fromFile(options.iconPath);
     const tray = await shell.tray.create({ icon, tip: name, onClick: actions.showChat });
     let isLive = false;
     const setMenu = () => tray.setMenu(buildTrayMenu(actions, isLive));

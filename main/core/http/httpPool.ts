@@ -10,6 +10,9 @@ const longestAnswerMs = 1_800_000;
 
 let pool: Agent | undefined;
 
+/** Of a size that holds up whoever loads it first. */
+export const loadHttpClient = () => import("undici");
+
 export const pooledFetch: HttpFetch = async (url, init) => {
   // An HTTP client refuses these addresses too, but quotes the password in them.
   if (!URL.canParse(url)) throw new Error("morvane: the service's address is not valid");
@@ -17,8 +20,7 @@ export const pooledFetch: HttpFetch = async (url, init) => {
   if (username || password) {
     throw new Error("morvane: the service's address must not hold a user name or password");
   }
-  // The first window needn't wait for a client of this size to load.
-  const { Agent, fetch: fetchWithPool } = await import("undici");
+  const { Agent, fetch: fetchWithPool } = await loadHttpClient();
   pool ??= new Agent({
     keepAliveTimeout: keepAliveMs,
     keepAliveMaxTimeout: keepAliveMs,

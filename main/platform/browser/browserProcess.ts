@@ -25,6 +25,8 @@ export interface BrowserProcessOptions {
   /** What the desktop can do with the windows. */
   desktop?(): Promise<NativeDesktop>;
   env?: NodeJS.ProcessEnv;
+  /** Called while the browser starts, which takes it longer than anything else. */
+  meanwhile?(): void;
   /** Gives up a start that is still under way. */
   signal?: AbortSignal;
 }
@@ -52,6 +54,7 @@ export async function startBrowser({
   hasFirstPage = false,
   desktop = async () => ({ close: async () => {} }),
   env: given = process.env,
+  meanwhile = () => {},
   signal,
 }: BrowserProcessOptions): Promise<BrowserProcess> {
   await freeProfile(profile);
@@ -97,6 +100,7 @@ export async function startBrowser({
   const giveUp = () => child.kill("SIGKILL");
   if (givesUp.aborted) giveUp();
   givesUp.addEventListener("abort", giveUp);
+  meanwhile();
   const isStarted = await Promise.race([started, ended.then(() => false)]);
   givesUp.removeEventListener("abort", giveUp);
   if (!isStarted) {

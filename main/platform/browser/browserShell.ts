@@ -50,6 +50,8 @@ export interface BrowserShellOptions {
   openAddress?: (address: string) => Promise<void>;
   /** Ends the process; last of all. */
   exit?: (code: number) => void;
+  /** What the program can make ready while the browser starts. */
+  meanwhile?: () => void;
 }
 
 /** What is told of a failure may take so long. */
@@ -66,6 +68,7 @@ export function createBrowserShell({
   log = console.log,
   openAddress = (address) => openWithSystem(process.platform, address),
   exit = process.exit,
+  meanwhile,
 }: BrowserShellOptions): DesktopHost {
   const { platform, arch, argv, execPath } = process;
   const appEvents = new Emitter<AppEvents>();
@@ -108,6 +111,7 @@ export function createBrowserShell({
           hasFirstPage: phase === "loaded" && !headless,
           desktop,
           env,
+          meanwhile,
           signal,
         }),
       onStarted: (browser) => browser.grant(pageOrigin, pagePermissions),
