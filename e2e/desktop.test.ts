@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { openNativeDesktop } from "../main/platform/native/openNativeDesktop.ts";
 import { until } from "../testing/browserWindows.ts";
 import { type LinuxDesktop, startLinuxDesktop } from "../testing/linuxDesktop.ts";
+import { callsTools } from "../testing/modelService.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 let desktop: LinuxDesktop;
@@ -60,6 +61,20 @@ test("the small window goes on with the chat, and gives its place back", async (
   await desktop.user("key", "Escape");
   await until(async () => (await focused()).includes("Morvane Mivo"), "the chat window");
   expect(await chatText()).toContain("And this?");
+}, 60_000);
+
+test("what waits for the user's word brings the minimised window back, and leaves them the keyboard", async () => {
+  const { service, chat, home } = program;
+  const visible = () => desktop.user("search", "--onlyvisible", "--class", "Morvane Mivo");
+  const id = await visible();
+  await desktop.user("search", "--onlyvisible", "--name", "Panel Preferences", "windowactivate", "--sync");
+  await desktop.user("windowminimize", "--sync", id);
+  await until(async () => (await visible()) === "", "the window to go");
+  service.answer(callsTools(["run_command", { command: "touch x", cwd: home }]));
+  await chat.evaluate(`mivo.startChat("Go on")`);
+  await chat.waitForSelector('article[data-ready="true"]');
+  expect(await visible()).toBe(id);
+  expect(await focused()).toContain("Panel Preferences");
 }, 60_000);
 
 test("the icon in the panel brings the closed window back", async () => {

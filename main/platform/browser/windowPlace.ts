@@ -64,13 +64,16 @@ export class WindowPlace {
   /** Where only the browser could show it, and would give it the focus, a hidden window becomes a minimised one. */
   showWithoutFocus(): void {
     const wasSeen = this.visible && !this.minimized;
-    // What comes back from the task bar gets the focus, what was hidden doesn't.
-    if (this.minimized) this.afterwards(async () => this.#desktop.hide());
+    // What comes back from the task bar gets the focus, what was hidden doesn't. Only the browser knows of a window that
+    // went there without having had the focus.
+    if (this.visible && this.#desktop.id !== null) {
+      this.afterwards(async () => (await this.#state()) === "minimized" && this.#desktop.hide());
+    }
     this.minimized = !this.#showByDesktop() && !wasSeen;
     this.visible = true;
-    if (wasSeen || this.minimized) return;
+    if (this.minimized) return;
     this.afterwards(() => this.#noticesDesktop());
-    this.#arrange();
+    if (!wasSeen) this.#arrange();
   }
 
   /** The browser learns only a moment later that the desktop has shown its window again. */
