@@ -88,7 +88,7 @@ test("a computer that is no longer shared ends what it does for others and takes
 });
 
 test("a phone speaks with this computer, and only it is heard", async () => {
-  await shared();
+  const page = await shared();
   program.service.answer(says("It is noon."));
   const live = { sid: "l1", from: "p" };
   relay.send({ t: "live.session", action: "start", ...live, live: { conversationId: "c" } });
@@ -100,8 +100,33 @@ test("a phone speaks with this computer, and only it is heard", async () => {
   await vi.waitFor(() => expect(speech.streams[0]?.received).toBe(300));
   speech.streams[0]?.hear("What time is it?");
   await until("live.audio.down", { text: "It is noon." });
+
+  program.service.answer(() => new Promise(() => {}));
+  const task = next(page.onRemotePresence, ({ incoming }) => incoming.length > 0);
+  speech.streams[0]?.hear("Read my mail");
+  const [{ sessionId, from } = { sessionId: "", from: "" }] = (await task).incoming;
+  expect(from).toBe("Phone");
+  await page.stopIncoming(sessionId);
+  await vi.waitFor(async () => expect((await page.remoteStatus()).incoming).toEqual([]));
   relay.send({ t: "session.stop", sid: "l1", from: "other" });
   await until("live.session", { action: "ended", reason: "ended" });
+});
+
+test("a phone that lost its conversation begins another one, and nobody else does meanwhile", async () => {
+  await shared();
+  const begin = (sid: string, from: string) =>
+    relay.send({ t: "live.session", action: "start", sid, from, live: { conversationId: sid } });
+  begin("l1", "p");
+  await until("live.session", { sid: "l1", action: "accepted" });
+  begin("l2", "p");
+  await until("live.session", { sid: "l2", action: "rejected", reason: "busy" });
+  const later = Date.now() + 10_000;
+  vi.spyOn(Date, "now").mockImplementation(() => later);
+  begin("l3", "other");
+  await until("live.session", { sid: "l3", action: "rejected", reason: "busy" });
+  begin("l4", "p");
+  await until("live.session", { sid: "l4", action: "accepted" });
+  expect(relay.frames).toContainEqual(expect.objectContaining({ sid: "l1", action: "ended" }));
 });
 
 test("another relay is used only when the user says so", async () => {

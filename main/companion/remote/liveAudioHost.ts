@@ -21,6 +21,8 @@ const reconnectMs = 1000;
 /** How often an ending conversation looks whether its last reply is out, and for how long. */
 const settleMs = 250;
 const longestSettleMs = 15_000;
+/** Devices send what they hear without a pause. */
+const lostAfterMs = 10_000;
 
 /** The tasks of one conversation. */
 export interface LiveTaskRunner {
@@ -56,6 +58,8 @@ interface Conversation {
   sid: string;
   from?: string;
   hear(audio: Buffer): void;
+  /** Its device sends nothing more, as after a crash. */
+  isLost(): boolean;
   resume(): void;
   /** Says farewell first. */
   end(): void;
@@ -81,14 +85,17 @@ export function createLiveAudioHost(options: LiveAudioHostOptions) {
   }
 
   function start(sid: string, frame: RelayFrame): void {
-    const refused = refusal(frame);
     const wanted = parseLiveSessionStart(frame);
+    const from = senderId(frame.from);
+    // The device that begins anew no longer knows how to end what it lost.
+    if (wanted && from && active?.from === from && active.isLost()) active.finish("ended");
+    const refused = refusal(frame);
     if (refused || !wanted) {
       const [reason, message] = refused ?? [];
       send(makeFrame("live.session", { sid, action: "rejected", reason, message }));
       return;
     }
-    const started = startConversation(sid, senderId(frame.from), wanted, options, () => {
+    const started = startConversation(sid, from, wanted, options, () => {
       active = null;
     });
     active = started.isFinished() ? null : started;
@@ -141,6 +148,7 @@ function startConversation(
   let cuts = 0;
   let speaking = 0;
   let hasHeard = false;
+  let heardAt = Date.now();
 
   const tasks = makeTasks({ conversationId, from, ask: (summary) => live.handleApprovalRequest(summary) });
   const live = createLive({
@@ -270,7 +278,11 @@ function startConversation(
     accept,
     sid,
     from,
-    hear: (audio) => stt?.sendAudio(audio),
+    hear(audio) {
+      heardAt = Date.now();
+      stt?.sendAudio(audio);
+    },
+    isLost: () => Date.now() - heardAt >= lostAfterMs,
     resume: () => void live.resume(),
     end: live.end,
     finish,

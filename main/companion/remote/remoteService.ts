@@ -195,8 +195,8 @@ export function createRemoteService({
     connection.transport.send(makeFrame("jobs.update", { jobs: snapshots }));
   }
 
-  function tellBrief(): void {
-    connection?.transport.send(makeFrame("brief.update", { brief }));
+  function tellBrief(told = brief): void {
+    connection?.transport.send(makeFrame("brief.update", { brief: told }));
   }
 
   const isConfigured = () => {
@@ -245,11 +245,13 @@ export function createRemoteService({
       connection?.live.syncJobs(list);
       tellSoon("jobs", tellJobs);
     },
-    /** Interrupts go at once, so that none is lost to the next. */
+    /** Interrupts go at once, so that none is lost to the next, and only once. */
     publishBrief(given: PersonalBrief, { isInterrupt = false } = {}): void {
-      brief = given;
-      if (isInterrupt) tellBrief();
-      else tellSoon("brief", tellBrief);
+      if (isInterrupt) tellBrief(given);
+      else {
+        brief = given;
+        tellSoon("brief", tellBrief);
+      }
     },
     isHoldingConversation: () => connection?.live.isActive() ?? false,
   };
