@@ -45,7 +45,7 @@ import { makePathProbe, type PathProbe } from "./places/pathProbe.ts";
 import { type PlaceChoice, renderSlice } from "./slice/renderSlice.ts";
 import type { Served } from "./slice/sliceBudget.ts";
 import type { MemoryBinding } from "./store/memoryBinding.ts";
-import type { MemoryStore } from "./store/memoryStore.ts";
+import { forgetSurplus, type MemoryStore } from "./store/memoryStore.ts";
 
 export interface CrossSessionMemoryOptions {
   store: MemoryStore;
@@ -398,6 +398,7 @@ export class CrossSessionMemory {
       learnFacts(this.#store, observations, { now });
       const learned = { intent, tools, outcome, cwd, observations, context, home };
       learnDestinations(this.#store, learned, { now, probe: this.#probe });
+      forgetSurplus(this.#store);
     });
     return episode;
   }

@@ -40,7 +40,6 @@ const facts = bindingFamily("fact:", normalizeFact);
 export const factKey = facts.key;
 export const parseFact = facts.parse;
 
-/** A source that was forgotten has no passages, and reads as none. */
 function normalizeFact({ key, value, updated }: MemoryBinding): FactRecord | null {
   const stored = parseJson(value);
   if (!isRecord(stored) || typeof stored.source !== "string" || !Array.isArray(stored.passages)) return null;
@@ -134,22 +133,16 @@ export function upsertFact(
   { now = Date.now() } = {},
 ): FactRecord | null {
   if (!source || passages.length === 0 || isSensitivePath(source)) return null;
-  const write = (fact: Required<NewFact>) => {
-    const { source, tool, passages } = fact;
-    return store.putBinding(factKey(source), JSON.stringify({ source, tool, captured: now, passages }), {
-      now,
-    });
-  };
-  const forget = ({ source, tool }: FactRecord) => void write({ source, tool, passages: [] });
   const live = listFacts(store);
   const known = live.find((fact) => fact.source === source);
   if (passages.some(({ text }) => looksLikeInstruction(text))) {
-    if (known) forget(known);
+    if (known) store.removeBindings([known.key]);
     return null;
   }
   const oldest = live.at(-1);
-  if (!known && oldest && live.length >= mostSources) forget(oldest);
-  return parseFact(write({ source, tool, passages: passages.slice(0, mostPassages) }));
+  if (!known && oldest && live.length >= mostSources) store.removeBindings([oldest.key]);
+  const fact = { source, tool, captured: now, passages: passages.slice(0, mostPassages) };
+  return parseFact(store.putBinding(factKey(source), JSON.stringify(fact), { now }));
 }
 
 export interface ChosenPassage {

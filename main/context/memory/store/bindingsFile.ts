@@ -36,6 +36,12 @@ export class BindingsFile {
     } else this.together(() => this.set(binding));
   }
 
+  remove(keys: readonly string[]): void {
+    this.together(() => {
+      for (const key of keys) if (this.#held?.bindings.delete(key)) this.#held.changed.add(key);
+    });
+  }
+
   together<Result>(change: () => Result): Result {
     if (this.#held) return change();
     const { bindings, obstacle } = this.#load();
@@ -95,7 +101,12 @@ function partsWith(
   const isComplete = known.size > 0;
   const parts = isComplete ? known : new Map<string, Buffer>();
   for (const key of isComplete ? changed : bindings.keys()) {
-    const text = JSON.stringify(bindings.get(key), null, 2).replaceAll("\n", "\n  ");
+    const binding = bindings.get(key);
+    if (!binding) {
+      parts.delete(key);
+      continue;
+    }
+    const text = JSON.stringify(binding, null, 2).replaceAll("\n", "\n  ");
     parts.set(key, Buffer.from(`,\n  ${JSON.stringify(key)}: ${text}`));
   }
   return parts;

@@ -48,6 +48,10 @@ export class JsonMemoryStore implements MemoryStore {
     return binding;
   }
 
+  removeBindings(keys: readonly string[]): void {
+    if (this.#policy.canPersist()) this.#bindings.remove(keys);
+  }
+
   together<Result>(change: () => Result): Result {
     return this.#policy.canPersist() ? this.#bindings.together(change) : change();
   }

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../../../testing/temporaryFolder.ts";
 import { RetentionPolicy } from "../../../core/sessions/retentionPolicy.ts";
-import type { MemoryStore, NewEpisode } from "./memoryStore.ts";
+import { forgetSurplus, type MemoryStore, type NewEpisode } from "./memoryStore.ts";
 import { openMemoryStore } from "./openMemoryStore.ts";
 
 const backends = hasSqlite() ? ["json", "sqlite"] : ["json"];
@@ -58,6 +58,19 @@ describe.each(backends)("memory in %s", (backend) => {
     expect(store.getBinding("a")?.value).toBe("1");
     expect(store.together(() => store.putBinding("a", "3").value)).toBe("3");
     expect(store.getBinding("a")?.value).toBe("3");
+  });
+
+  test("of too many bindings those go that tell least", () => {
+    const folder = temporaryFolder();
+    const { store } = open(folder, backend);
+    store.together(() => {
+      for (let n = 0; n < 10_010; n++) store.putBinding(`k${n}`, "", { now: n, confidence: n < 10 ? 1 : 0 });
+      forgetSurplus(store);
+    });
+    const left = [...open(folder, backend).store.allBindings().keys()];
+    expect(left).toHaveLength(8000);
+    expect(left.slice(0, 11).at(-1)).toBe("k2020");
+    expect(left).toEqual(expect.arrayContaining(["k0", "k9"]));
   });
 
   test("a busy hook doesn't push the user's own work out", () => {

@@ -12,6 +12,7 @@ export interface MemoryStore {
   putBinding(key: string, value: string, options?: PutOptions): MemoryBinding;
   /** Changes the confidence; null when there is no such binding. */
   bumpBinding(key: string, delta: number, options?: { now?: number }): MemoryBinding | null;
+  removeBindings(keys: readonly string[]): void;
   /** Writes at once what the calls inside it change, or nothing when it throws. */
   together<Result>(change: () => Result): Result;
   appendEpisode(episode: NewEpisode): MemoryEpisode;
@@ -26,6 +27,20 @@ export type NewEpisode = Omit<MemoryEpisode, "ts"> & { ts?: number };
 
 export interface MemoryStoreOptions {
   retentionPolicy?: RetentionPolicy;
+}
+
+/** With each binding, reading and writing take longer. */
+const [mostBindings, bindingsLeft] = [10_000, 8000];
+
+/** Lets go of what is trusted least, and of that what changed longest ago. */
+export function forgetSurplus(store: MemoryStore): void {
+  const bindings = store.allBindings();
+  if (bindings.size <= mostBindings) return;
+  const trust = ({ confidence }: MemoryBinding) => (confidence > 0 ? 1 : 0);
+  const surplus = [...bindings.values()]
+    .sort((one, other) => trust(one) - trust(other) || one.updated - other.updated)
+    .slice(0, bindings.size - bindingsLeft);
+  store.removeBindings(surplus.map(({ key }) => key));
 }
 
 export function stampedEpisode({ ts = Date.now(), ...episode }: NewEpisode): MemoryEpisode {

@@ -85,6 +85,12 @@ export class SqliteMemoryStore implements MemoryStore {
     return binding;
   }
 
+  removeBindings(keys: readonly string[]): void {
+    if (!this.#policy.canPersist()) return;
+    const statement = this.#open().prepare("DELETE FROM bindings WHERE key = ?");
+    for (const key of keys) statement.run(key);
+  }
+
   together<Result>(change: () => Result): Result {
     if (this.#isTogether || !this.#policy.canPersist()) return change();
     const database = this.#open();
