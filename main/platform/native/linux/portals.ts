@@ -16,6 +16,8 @@ const desktop = { destination: "org.freedesktop.portal.Desktop", path: "/org/fre
 const shortcutsPortal = "org.freedesktop.portal.GlobalShortcuts";
 /** The program registers its shortcuts one after another; the desktop is asked once for all of them. */
 const settleMs = 200;
+/** The desktop may ask the user first. One that forgot about it would be waited for in vain. */
+const longestAskMs = 120_000;
 
 type Options = [key: string, value: [type: string, value: unknown]][];
 
@@ -40,7 +42,9 @@ export async function openPortals(bus: MessageBus, log: (line: string) => void) 
     const caller = (bus.name ?? "").slice(1).replaceAll(".", "_");
     const path = `${desktop.path}/request/${caller}/${token}`;
     let end: Unsubscribe = () => {};
+    let limit: NodeJS.Timeout | undefined;
     const answer = new Promise<Record<string, unknown>>((resolve, reject) => {
+      limit = setTimeout(() => reject(new Error("The desktop didn't answer.")), longestAskMs).unref();
       const hearing = hearSignals(bus, { path, member: "Response" }, ({ body: [code, results] }) => {
         if (code === 0) resolve(results as Record<string, unknown>);
         else reject(new Error("The desktop refused."));
@@ -56,7 +60,10 @@ export async function openPortals(bus: MessageBus, log: (line: string) => void) 
         }, reject)
         .catch(reject);
     });
-    return answer.finally(() => end());
+    return answer.finally(() => {
+      clearTimeout(limit);
+      end();
+    });
   }
 
   /** A session takes its shortcuts only once, so each change needs a new one. */
