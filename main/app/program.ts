@@ -182,6 +182,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
       context,
       notifications,
       captures,
+      baseContext: sight.baseContext,
       hooks: hooks ?? undefined,
       feedback: feedback.routing,
       routineSkill: routines?.routineSkillForTools,

@@ -45,7 +45,6 @@ export function startHooks(program: Program, options: HooksOptions): void {
     store,
     runInvocation: runner.runHookInvocation,
     onChange: (hookId) => tellChange(hookId, "changed", store.invocations(hookId)[0]?.id),
-    log,
   });
   const sources = createHookSources({
     store,

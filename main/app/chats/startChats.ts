@@ -45,6 +45,8 @@ export interface ChatsOptions {
   connectors?: TurnServices["connectors"];
   notifications: Pick<NotificationsArea, "add">;
   captures: OverlayCaptures;
+  /** Of a chat that is about no window. */
+  baseContext: TurnServices["baseContext"];
   hooks?: KnownHooks;
   feedback: FeedbackRouting;
   routineSkill?: TurnServices["routineSkill"];
@@ -71,7 +73,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const { settings, telemetry, sessions, tools, chatWindow, jobs, context, connectors, toolTrials } = options;
   const { notifications, captures, hooks, routineSkill } = options;
   const { store, snapshots, chat, traceModel } = sessions;
-  const { platform, arch, isPackaged } = shell.app;
+  const { isPackaged } = shell.app;
 
   const denials = new DenialMemory();
   const helpers = new Set<BackgroundProcess>();
@@ -90,7 +92,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       probes: createDiagnosticProbes({ settings: () => settings.store.load(), env }),
       skills: createSkillLibrary(home),
     },
-    baseContext: () => ({ platform, arch, home, frontApp: "", windowTitle: "" }),
+    baseContext: options.baseContext,
     createSession: events.createSession,
     appendEvent: events.appendEvent,
     beginTurn: events.beginTurn,

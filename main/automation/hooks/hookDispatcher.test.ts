@@ -1,3 +1,4 @@
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
@@ -7,7 +8,8 @@ import { createHookViews } from "./hookViews.ts";
 
 function hookWith(policy: object = {}) {
   let time = 10_000_000;
-  const store = new HookStore(join(temporaryFolder(), "hooks.json"), { now: () => time });
+  const file = join(temporaryFolder(), "hooks.json");
+  const store = new HookStore(file, { now: () => time });
   const source = { type: "file", path: "/in" };
   const { id } = store.create({ name: "Inbox", instruction: "Look.", source, policy });
   const runs: (HookRun & { end(result: Partial<HookRunResult> | Error): void })[] = [];
@@ -15,7 +17,6 @@ function hookWith(policy: object = {}) {
     store,
     now: () => time,
     onChange() {},
-    log: vi.fn(),
     runInvocation: (run) =>
       new Promise((resolve, reject) => {
         const end = (result: Partial<HookRunResult> | Error) =>
@@ -29,6 +30,11 @@ function hookWith(policy: object = {}) {
     store,
     runs,
     dispatcher,
+    /** From now on nothing can be stored. */
+    loseFile() {
+      rmSync(file);
+      mkdirSync(file);
+    },
     pass(ms: number) {
       time += ms;
     },
@@ -112,4 +118,17 @@ test("a pause drops what waits, a deletion also what runs, and the end of the pr
   expect(ended.runs[0]?.signal.aborted).toBe(true);
   expect(ended.statuses()).toEqual(["stopped", "stopped"]);
   expect(ended.send()).toBe("disposed");
+});
+
+test("hooks run also while nothing can be stored of them", async () => {
+  const { id, store, send, loseFile, runs, statuses } = hookWith();
+  loseFile();
+  const call = { shape: "ls", tool: "run_command", version: "1" };
+  store.alwaysApprove(id, call);
+  expect(store.matchingApproval(id, call)).not.toBeNull();
+  expect([send(), send()]).toEqual(["taken", "taken"]);
+  runs[0]?.end({});
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  runs[1]?.end({});
+  await vi.waitFor(() => expect(statuses()).toEqual(["done", "done"]));
 });

@@ -1,6 +1,5 @@
 /** Decides which events a hook takes, and runs them one after another. Different hooks don't wait for each other. */
 import { errorText } from "../../../common/records.ts";
-import { attempt } from "../../turn/state/attempt.ts";
 import { type HookEvent, normalizeHookEvent } from "./hookEvent.ts";
 import type { HookInvocation, HookRecord } from "./hookRecords.ts";
 import type { HookStore, InvocationPatch } from "./hookStore.ts";
@@ -30,7 +29,6 @@ export interface HookDispatcherOptions {
   now?: () => number;
   /** The runs of a hook changed. */
   onChange(hookId: string): void;
-  log(text: string): void;
 }
 
 export interface HookDispatcher {
@@ -57,7 +55,7 @@ const mostWaiting = 8;
 const hourMs = 3_600_000;
 
 export function createHookDispatcher(options: HookDispatcherOptions): HookDispatcher {
-  const { store, runInvocation, now = Date.now, onChange, log } = options;
+  const { store, runInvocation, now = Date.now, onChange } = options;
   const slots = new Map<string, Slot>();
   /** When each hook took events in the last hour. */
   const takenAt = new Map<string, number[]>();
@@ -105,9 +103,8 @@ export function createHookDispatcher(options: HookDispatcherOptions): HookDispat
     pump(hookId);
   }
 
-  /** A full disk must not keep the next event from its run. */
   function note({ invocation }: Entry, patch: InvocationPatch): void {
-    attempt(log, "run of a hook not stored", () => store.updateInvocation(invocation.id, patch));
+    store.updateInvocation(invocation.id, patch);
   }
 
   function stop(hookId: string, { abort } = { abort: true }): void {

@@ -205,7 +205,7 @@ export class HookStore {
       invocationCount: hook.invocationCount + 1,
       updatedAt: now,
     };
-    this.#save({
+    this.#note({
       hooks: this.#hooksWith(counted),
       invocations: newestEntries([...this.#state.invocations, invocation]),
     });
@@ -220,7 +220,7 @@ export class HookStore {
     const next = normalizeHookInvocation({ ...old, ...patch }, this.#now()) ?? old;
     const hook = this.get(old.hookId);
     const hasFailed = next.status !== old.status && (next.status === "failed" || next.status === "denied");
-    this.#save({
+    this.#note({
       invocations: invocations.with(index, next),
       ...(hook && hasFailed && { hooks: this.#hooksWith({ ...hook, failureCount: hook.failureCount + 1 }) }),
     });
@@ -245,7 +245,7 @@ export class HookStore {
     const count = this.#state.invocations.filter(isUnderWay).length;
     const end = { status: "stopped", endedAt: this.#now(), resultText: "interrupted by restart" } as const;
     if (count > 0) {
-      this.#save({
+      this.#note({
         invocations: this.#state.invocations.map((one) => (isUnderWay(one) ? { ...one, ...end } : one)),
       });
     }
@@ -323,7 +323,7 @@ export class HookStore {
       : normalizeHookApproval({ ...key, ...patch }, now);
     if (!next) return null;
     const approvals = old ? hook.approvals.with(index, next) : newestApprovals([...hook.approvals, next]);
-    this.#replaceHook({ ...hook, approvals });
+    this.#note({ hooks: this.#hooksWith({ ...hook, approvals }) });
     return next;
   }
 
@@ -336,10 +336,16 @@ export class HookStore {
     return hook;
   }
 
-  /** What is true holds, also when it can't be stored. */
+  /** For what the user decides: they are told when it can't be stored. It holds all the same. */
   #save(changes: Partial<HooksFile>): void {
     this.#state = { ...this.#state, ...changes };
     this.#write();
+  }
+
+  /** For what is noted of runs, which go on also when the disk is full. */
+  #note(changes: Partial<HooksFile>): void {
+    this.#saveSoon(changes);
+    this.flush();
   }
 
   /** For what a thousand new files change a thousand times. The start of a run stores it along. */

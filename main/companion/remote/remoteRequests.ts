@@ -9,6 +9,7 @@ import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
 import { contextSlice, programPart } from "../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import { attempt } from "../../turn/state/attempt.ts";
 import { describeTurnError } from "../../turn/state/turnErrorText.ts";
 import type { ApprovalDecider } from "../../turn/state/turnRequest.ts";
 import { liveSystemPrompt } from "../voice/live/liveDigest.ts";
@@ -164,7 +165,7 @@ export function createRemoteRequests({
       });
       if (answer.verdict === "run" && answer.always && !danger && rules.length > 0) {
         allowed.push(...rules);
-        saveAllowlist(rules);
+        attempt(services.log, "rules not saved", () => saveAllowlist(rules));
       }
       return answer.verdict;
     };
