@@ -44,6 +44,7 @@ export async function until(
   }
 }
 
+/** A browser whose program was killed still writes for a moment, a long one on a busy machine. */
 export function removeFolder(folder: string): void {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 30, retryDelay: 50 });
 }

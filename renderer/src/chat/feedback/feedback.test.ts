@@ -87,6 +87,14 @@ test("only what is ticked is sent, and what was written survives a failure and a
   expect(main.called("dropFeedbackFiles")).toEqual([[]]);
 });
 
+test("a file that is still being read is waited for", async () => {
+  feedback.change({ description: "See the log" });
+  answers.submitFeedback = () => ({ ok: true, message: "Thanks" });
+  void feedback.attach([file("log.txt", "text/plain")]);
+  await feedback.send();
+  expect(main.called("submitFeedback")).toMatchObject([[{ uploads: [{ name: "log.txt" }] }]]);
+});
+
 test("what came of a form that was closed leaves the next one alone", async () => {
   const answered: ((result: object) => void)[] = [];
   answers.submitFeedback = () => new Promise((resolve) => answered.push(resolve));

@@ -61,7 +61,8 @@ const pieceBytes = 1_048_576;
 
 export function createFeedback(api: PageApi): Feedback {
   const store = createStore<FeedbackState>({ form: null, toast: "" });
-  let isAttaching = false;
+  /** Reads files for the form; null when none are being read. */
+  let intake: Promise<void> | null = null;
 
   function patch(change: Partial<OpenFeedbackForm>): void {
     store.set(({ form }) => ({ form: form && { ...form, ...change } }));
@@ -82,7 +83,8 @@ export function createFeedback(api: PageApi): Feedback {
     void api.dropFeedbackFiles().catch(() => {});
   }
 
-  async function take(file: File, type: AttachmentType): Promise<AttachedFile> {
+  /** Stops when the form is closed, so that the next one needn't wait for the rest. */
+  async function take(file: File, type: AttachmentType, isOpen: () => boolean): Promise<AttachedFile> {
     const id = crypto.randomUUID();
     const { size } = file;
     try {
@@ -90,7 +92,7 @@ export function createFeedback(api: PageApi): Feedback {
       for (let at = 0; at < size; at += pieceBytes) {
         const data = new Uint8Array(await file.slice(at, at + pieceBytes).arrayBuffer());
         const isWhole = data.length === Math.min(pieceBytes, size - at);
-        if (!isWhole || !(await api.keepFeedbackFile({ id, size, at, data }))) throw new Error();
+        if (!isOpen() || !isWhole || !(await api.keepFeedbackFile({ id, size, at, data }))) throw new Error();
       }
       const name = file.name || `attachment.${type.extension}`;
       return { id, name, contentType: type.contentType, size, preview };
@@ -102,8 +104,14 @@ export function createFeedback(api: PageApi): Feedback {
 
   async function attach(files: readonly File[]): Promise<void> {
     const { form } = store.get();
-    if (!form || isAttaching || files.length === 0) return;
-    isAttaching = true;
+    if (!form || intake || files.length === 0) return;
+    intake = takeAll(form, files).finally(() => {
+      intake = null;
+    });
+    await intake;
+  }
+
+  async function takeAll(form: OpenFeedbackForm, files: readonly File[]): Promise<void> {
     const refusals: string[] = [];
     /** Null once the form has been closed, also when another one is open. */
     const current = () => {
@@ -117,7 +125,7 @@ export function createFeedback(api: PageApi): Feedback {
       const problem = roomIn(now) === 0 ? limitText : fileProblem(file, type);
       try {
         if (problem || !type) throw new Error(problem);
-        const taken = await take(file, type);
+        const taken = await take(file, type, () => current() !== null);
         const open = current();
         // The user was quicker: the form is closed, or a picture has the last place.
         if (!open || roomIn(open) === 0) {
@@ -129,7 +137,6 @@ export function createFeedback(api: PageApi): Feedback {
         refusals.push(`${file.name || "A file"} (${(error as Error).message})`);
       }
     }
-    isAttaching = false;
     if (current()) patch({ fileError: refusalText(refusals) });
   }
 
@@ -137,7 +144,11 @@ export function createFeedback(api: PageApi): Feedback {
     const { form } = store.get();
     if (!form?.description.trim() || form.isSending) return;
     patch({ isSending: true, sendError: "" });
-    const { ok, message } = await api.submitFeedback(reportOf(form)).catch(() => ({
+    // A long recording takes a minute to read, and is meant to go along.
+    if (intake) await intake;
+    const now = store.get().form;
+    const whole = now?.context === form.context ? now : form;
+    const { ok, message } = await api.submitFeedback(reportOf(whole)).catch(() => ({
       ok: false,
       message: "Couldn't send your feedback. Please try again.",
     }));
