@@ -9,6 +9,12 @@ export function keepInPlace(element: HTMLElement, change: () => void): void {
   if (scroller) scroller.scrollTop += moved;
 }
 
+/** Whether what an element stands in has more than it can show. */
+export function isScrolled(element: HTMLElement): boolean {
+  const scroller = scrollerOf(element);
+  return scroller !== null && scroller.scrollHeight > scroller.clientHeight;
+}
+
 function scrollerOf(element: HTMLElement): HTMLElement | null {
   for (let box = element.parentElement; box; box = box.parentElement) {
     if (/auto|scroll/.test(getComputedStyle(box).overflowY)) return box;

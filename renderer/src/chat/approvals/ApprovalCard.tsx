@@ -14,7 +14,7 @@ import { joinLabel, neutraliseLabel } from "../../../../common/text/labels.ts";
 import { reportAspects } from "../../../../common/tools/reportAspects.ts";
 import { Button, LinkButton } from "../../../shared/controls/controls.tsx";
 import { ShieldCheck, TriangleAlert } from "../../../shared/controls/icons.ts";
-import { keepInPlace } from "../../../shared/controls/keepInPlace.ts";
+import { isScrolled, keepInPlace } from "../../../shared/controls/keepInPlace.ts";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
 import { CallBlock } from "../transcript/calls/CallBlock.tsx";
 import { callDisplay, visibleTexts } from "../transcript/model/callDisplay.ts";
@@ -46,7 +46,7 @@ export function ApprovalCard({
   cardRef,
 }: ApprovalCardProps) {
   const { id, danger, reason, cost, curatable, curateScope, hookId } = request;
-  const [isReporting, setReporting] = useState(false);
+  const [aspects, setAspects] = useState<"above" | "below" | null>(null);
   const card = useRef<HTMLElement>(null);
   useImperativeHandle(cardRef, () => card.current as HTMLElement);
   const run = useRef<HTMLButtonElement>(null);
@@ -71,6 +71,11 @@ export function ApprovalCard({
   function onClick(event: MouseEvent) {
     const isMeant = event.detail === 0 ? ready.keys : event.detail === 1 && ready.pointer;
     if (!isMeant) event.stopPropagation();
+  }
+  /** The buttons stay under the pointer: a conversation that fills the window is held at its end, a short one at its top. */
+  function toggleAspects({ currentTarget }: MouseEvent<HTMLElement>) {
+    const side = isScrolled(currentTarget) ? "above" : "below";
+    keepInPlace(currentTarget, () => setAspects(aspects ? null : side));
   }
   const resolve = (send: (api: PageApi) => Promise<unknown>) => onResolve(id, send);
   let always = curateScope === "folder" ? "Always allow in this folder" : "Always allow";
@@ -129,15 +134,15 @@ export function ApprovalCard({
         )}
         <Button
           title="Don't run this — say what's wrong with it and ask the model to fix it"
-          aria-expanded={isReporting}
-          onClick={({ currentTarget }) => keepInPlace(currentTarget, () => setReporting(!isReporting))}
+          aria-expanded={aspects !== null}
+          onClick={toggleAspects}
         >
           Report & fix
         </Button>
         <Button onClick={() => resolve((api) => api.deny(id))}>Deny</Button>
       </div>
-      {isReporting && (
-        <fieldset className={styles.aspects}>
+      {aspects && (
+        <fieldset className={styles.aspects} data-side={aspects}>
           <legend>What’s wrong with this call?</legend>
           {reportAspects.map((aspect) => (
             <Button
