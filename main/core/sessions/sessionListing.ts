@@ -4,7 +4,12 @@ import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import { folderTime, logName, metaName, screenshotName } from "./sessionFolder.ts";
 import { assertSessionId } from "./sessionId.ts";
-import { type SessionMeta, sessionListRow, unreadableSessionRow } from "./sessionList.ts";
+import {
+  type SessionListFacts,
+  type SessionMeta,
+  sessionListRow,
+  unreadableSessionRow,
+} from "./sessionList.ts";
 import { type LogHead, readLogHead } from "./sessionLog.ts";
 
 /** Makes the rows of the session list, and reads again only what has changed since the last time. */
@@ -12,6 +17,8 @@ export class SessionListing {
   /** What the list needs of each log, with the size of the log that it was read from. */
   readonly #heads = new Map<string, { size: number; head: LogHead }>();
   readonly #metas = new Map<string, { mtimeMs: number; meta: SessionMeta }>();
+  /** Of sessions whose first prompt is known: from then on only the store changes these, and says so. */
+  readonly #settled = new Map<string, Omit<SessionListFacts, "id" | "working">>();
 
   /** Null for a folder without a log. */
   row(
@@ -19,6 +26,8 @@ export class SessionListing {
     { id, working, readMeta }: { id: string; working: boolean; readMeta: () => SessionMeta },
   ): SessionListRow | null {
     try {
+      const settled = this.#settled.get(id);
+      if (settled) return sessionListRow({ ...settled, id, working });
       const path = join(folder, logName);
       const log = fs.statSync(path, { throwIfNoEntry: false });
       if (!log?.isFile()) return null;
@@ -26,7 +35,9 @@ export class SessionListing {
       const hasImage = fs.existsSync(join(folder, screenshotName));
       const head = this.#head(id, path, log.size);
       const meta = this.#meta(id, join(folder, metaName), readMeta);
-      return sessionListRow({ id, head, meta, hasImage, working });
+      const facts = { head, meta, hasImage };
+      if (head.prompt) this.#settled.set(id, facts);
+      return sessionListRow({ ...facts, id, working });
     } catch (error) {
       return unreadableSessionRow(id, folderTime(folder), (error as Error).message);
     }
@@ -35,6 +46,7 @@ export class SessionListing {
   forget(id: string): void {
     this.#heads.delete(id);
     this.#metas.delete(id);
+    this.#settled.delete(id);
   }
 
   /** A log only grows, so its first prompt stays what it was. */

@@ -261,6 +261,7 @@ export class SessionStore {
   saveScreenshot(id: string, bytes: Uint8Array): string {
     const path = this.screenshotPath(id);
     if (!this.#removeAgain(id) && !this.isEphemeral(id)) atomicWriteFileSync(path, bytes);
+    this.#listing.forget(id);
     return path;
   }
 
