@@ -59,8 +59,11 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
             data-status={status}
             title={words.title}
             {...(words.spoken ? { role: "img", "aria-label": words.spoken } : { "aria-hidden": true })}
-          />
+          >
+            {status === "blocked" && <TriangleAlert size={13} />}
+          </i>
           <span dir="auto" className={styles.title}>
+            {row.triggerIcon && <TriggerIcon icon={row.triggerIcon} />}
             {row.title}
           </span>
           {row.hasImage && <ImageIcon size={12} aria-label="Image attached" />}
@@ -95,6 +98,16 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     </li>
   );
 });
+
+function TriggerIcon({ icon }: { icon: string }) {
+  return (
+    <>
+      <span role="img" title="Started by trigger" aria-label="Started by trigger">
+        {icon}
+      </span>{" "}
+    </>
+  );
+}
 
 function RenameInput({ root, title }: { root: ChatRoot; title: string }) {
   const field = useRef<HTMLInputElement>(null);
