@@ -97,7 +97,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
 function ConnectBanner({ root }: { root: ChatRoot }) {
   const { step, message: _, ...pairing } = useStore(root.signIn.store, (state) => state);
   return (
-    <div className={styles.banner} role="alert">
+    <div className={`${styles.banner} ${styles.connect}`} role="alert">
       {step === "pending" ? (
         <>
           <PairingCode {...pairing} compact />
@@ -106,8 +106,10 @@ function ConnectBanner({ root }: { root: ChatRoot }) {
       ) : (
         <>
           <TriangleAlert size={15} />
-          Connect your Morvane account to start running tasks.
-          {step === "error" && " Sign-in didn't finish — try again."}
+          <span>
+            Connect your Morvane account to start running tasks.
+            {step === "error" && " Sign-in didn't finish — try again."}
+          </span>
           <Button kind="primary" disabled={step === "starting"} onClick={root.signIn.connect}>
             {step === "starting" ? "Opening browser…" : "Connect account"}
           </Button>

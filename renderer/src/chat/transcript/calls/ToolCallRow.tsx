@@ -89,7 +89,13 @@ export function ToolName({ tool }: { tool: unknown }) {
     <>
       <Wrench size={13} />
       {open ? (
-        <button type="button" className={styles.toolName} title={`Open ${title} details`} onClick={open}>
+        <button
+          type="button"
+          className={styles.toolName}
+          title={`About ${title}`}
+          aria-label={`About the ${title} tool`}
+          onClick={open}
+        >
           {title}
         </button>
       ) : (
