@@ -15,6 +15,7 @@ import { createActivityHistoryView } from "./model/activityHistory.ts";
 import { createArchivedChats } from "./model/archivedChats.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
 import {
+  announcementRows,
   type SettingsOpening,
   settingsPageLabels,
   shownSettings,
@@ -29,7 +30,7 @@ import { ProactivePage } from "./pages/ProactivePage.tsx";
 import { RemotePage } from "./pages/RemotePage.tsx";
 import { SafetyPage } from "./pages/SafetyPage.tsx";
 import { ShortcutsPage } from "./pages/ShortcutsPage.tsx";
-import { ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
+import { SkillsSearchEntry, ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
 import { TriggersPage } from "./pages/TriggersPage.tsx";
 import { VoicePage } from "./pages/VoicePage.tsx";
 import { SettingsPanelProvider, ShownSettingsProvider } from "./rows/panelContext.ts";
@@ -80,16 +81,23 @@ export function SettingsScreen({
   useLayoutEffect(() => panel.showPage(opening.page, opening.item), [panel, opening]);
   const body = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(body);
-  const { loaded, page, item, search, recovery, status, missing } = useStore(panel.store, (state) => ({
-    loaded: state.loaded,
-    page: state.page,
-    item: state.item,
-    search: state.search,
-    recovery: state.recovery,
-    status: state.status,
-    missing: state.missingPages,
-  }));
-  const shown = useMemo(() => shownSettings(page, search, missing), [page, search, missing]);
+  const { loaded, page, item, search, recovery, status, missing, announcesOthers } = useStore(
+    panel.store,
+    (state) => ({
+      loaded: state.loaded,
+      page: state.page,
+      item: state.item,
+      search: state.search,
+      recovery: state.recovery,
+      status: state.status,
+      missing: state.missingPages,
+      announcesOthers: state.form.liveAnnounceExternalJobs,
+    }),
+  );
+  const shown = useMemo(
+    () => shownSettings(page, search, { pages: missing, rows: announcesOthers ? [] : announcementRows }),
+    [page, search, missing, announcesOthers],
+  );
   const toolsSection = shown.searching ? undefined : toolsSectionOf(page);
   const column = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top.
@@ -140,6 +148,7 @@ export function SettingsScreen({
                   <CustomizationPage />
                   <ToolsSearchEntry />
                   <TriggersPage />
+                  <SkillsSearchEntry />
                   <DelegationPage />
                   <VoicePage />
                   <ShortcutsPage onOpenTool={(tool) => panel.showPage("tools:installed", tool)} />

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { clipCustomInstructions, customInstructionsBudget, stripClipMarker } from "./customInstructions.ts";
 import { isFieldModified, settingsDefaults, toSettingsForm } from "./settingsForm.ts";
-import { shownSettings } from "./settingsSearch.ts";
+import { announcementRows, developerPages, shownSettings } from "./settingsSearch.ts";
 
 test("stored values become texts and switches, and what is missing its default", () => {
   const given = {
@@ -47,8 +47,9 @@ test.each([
   [" Sign In ", ["connection", "tools"], undefined],
   ["in sign", [], []],
   ["token", ["connection"], ["apiKey"]],
+  ["watch met", [], []],
 ])("a search for %j finds %j", (query, sections, rows) => {
-  const shown = shownSettings("privacy", query);
+  const shown = shownSettings("privacy", query, { pages: developerPages, rows: announcementRows });
   expect([...shown.sections]).toEqual(sections);
   if (rows) expect([...shown.rows]).toEqual(rows);
 });

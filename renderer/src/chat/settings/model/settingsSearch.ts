@@ -15,8 +15,8 @@ export const settingsPageLabels = {
   "tools:connectors": "Connectors",
   "tools:browse": "Add tools",
   "tools:catalogs": "Catalogs",
-  routines: "Skills",
   triggers: "Triggers",
+  routines: "Skills",
   delegation: "Delegation",
   "dev:models": "Models",
   "dev:data": "Local data",
@@ -176,6 +176,13 @@ export const settingsSections = {
       triggerBarHidden: "trigger bar hide show chips above the composer dismiss bring back pinned",
     },
   },
+  routines: {
+    page: "routines",
+    title: "Skills",
+    keywords:
+      "skills skill routines grow a tool repeatable make this repeatable attempt patch graduate plan over tools share export import roll up",
+    rows: {},
+  },
   delegation: {
     page: "delegation",
     title: "Intelligent delegation",
@@ -260,21 +267,35 @@ export interface ShownSettings {
   rows: ReadonlySet<SettingsRowId>;
 }
 
+/** They are there only while work that was started elsewhere is spoken of at all. */
+export const announcementRows = [
+  "liveAnnounceExternalAgents",
+  "liveAnnounceExternalWatches",
+] as const satisfies readonly SettingsRowId[];
+
+/** What can't be found, as it isn't there now. */
+export interface MissingSettings {
+  pages: readonly SettingsPageId[];
+  rows: readonly SettingsRowId[];
+}
+
 /** What is drawn: one page whole, or the rows of all pages that hold the searched words as they stand. */
 export function shownSettings(
   page: SettingsPageId,
   search: string,
-  missing: readonly SettingsPageId[] = developerPages,
+  missing: MissingSettings = { pages: developerPages, rows: [] },
 ): ShownSettings {
   const query = search.trim().toLowerCase();
   const sections = new Set<SettingsSectionId>();
   const rows = new Set<SettingsRowId>();
   for (const [id, entry] of Object.entries<SettingsSectionEntry>(settingsSections)) {
-    if (missing.includes(entry.page)) continue;
+    if (missing.pages.includes(entry.page)) continue;
     const text = `${entry.title} ${entry.keywords} ${settingsPageLabels[entry.page]}`.toLowerCase();
     const isWhole = query === "" ? entry.page === page : text.includes(query);
     const found = Object.entries(entry.rows).filter(
-      ([, keywords]) => isWhole || (query !== "" && keywords.includes(query)),
+      ([row, keywords]) =>
+        !missing.rows.includes(row as SettingsRowId) &&
+        (isWhole || (query !== "" && keywords.includes(query))),
     );
     for (const [row] of found) rows.add(row as SettingsRowId);
     if (isWhole || found.length > 0) sections.add(id as SettingsSectionId);

@@ -1,4 +1,4 @@
-/** Leads from the search of the settings to the tools pages, which have a search of their own. */
+/** Lead from the search of the settings to pages whose lists it doesn't look into. */
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { settingsPageLabels, toolsPages } from "../model/settingsSearch.ts";
 import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
@@ -14,6 +14,18 @@ export function ToolsSearchEntry() {
           <Button onClick={() => panel.showPage(page)}>{settingsPageLabels[page]}</Button>
         </SettingRow>
       ))}
+    </SettingsSection>
+  );
+}
+
+export function SkillsSearchEntry() {
+  const panel = useSettingsPanel();
+  if (!useShownSettings().searching) return null;
+  return (
+    <SettingsSection id="routines" subtitle="Tools you grew.">
+      <SettingRow stacked>
+        <Button onClick={() => panel.showPage("routines")}>{settingsPageLabels.routines}</Button>
+      </SettingRow>
     </SettingsSection>
   );
 }

@@ -13,7 +13,6 @@ const consoleAddress = "console.deepgram.com";
 
 export function VoicePage() {
   const isOn = useSetting("voiceEnabled").value;
-  const announcesOthers = useSetting("liveAnnounceExternalJobs").value;
   const inactive = isOn ? undefined : "Voice is off";
   return (
     <>
@@ -45,16 +44,12 @@ export function VoicePage() {
           an earlier Live conversation — finishes, fails, or asks a question. Mivo only speaks about work in
           projects it knows well; everything else still shows in the notification bell.
         </CheckboxSetting>
-        {announcesOthers && (
-          <>
-            <CheckboxSetting field="liveAnnounceExternalAgents" inactive={inactive}>
-              Background agents and tasks started elsewhere
-            </CheckboxSetting>
-            <CheckboxSetting field="liveAnnounceExternalWatches" inactive={inactive}>
-              Watches set elsewhere (“tell me when CI goes green”)
-            </CheckboxSetting>
-          </>
-        )}
+        <CheckboxSetting field="liveAnnounceExternalAgents" inactive={inactive}>
+          Background agents and tasks started elsewhere
+        </CheckboxSetting>
+        <CheckboxSetting field="liveAnnounceExternalWatches" inactive={inactive}>
+          Watches set elsewhere (“tell me when CI goes green”)
+        </CheckboxSetting>
       </SettingsSection>
       <SettingsSection
         id="voiceProvider"
