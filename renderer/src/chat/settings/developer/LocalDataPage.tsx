@@ -28,11 +28,11 @@ export function LocalDataPage() {
   const [global, setGlobal] = useState<Loaded<GlobalDevDataReport>>("idle");
   const readLocal = useCallback(async () => {
     setLocal("loading");
-    setLocal((await api.devData()) ?? "unavailable");
+    setLocal((await api.devData().catch(() => null)) ?? "unavailable");
   }, [api]);
   const readGlobal = useCallback(async () => {
     setGlobal("loading");
-    setGlobal((await api.devGlobalData()) ?? "unavailable");
+    setGlobal((await api.devGlobalData().catch(() => null)) ?? "unavailable");
   }, [api]);
   useEffect(() => {
     if (isShown) void readLocal();

@@ -12,11 +12,19 @@ export function PrivacyPage({ history }: { history: ActivityHistoryView }) {
   return (
     <SettingsSection id="privacy" subtitle="What Mivo shares, and what stays on your computer.">
       {!searching && (
-        <p className={styles.note}>
-          The two anonymous shares are on by default and were confirmed when you set up Mivo — turn either off
-          here any time. “Improve AI models” is off unless you opt in, and syncs from your Morvane account
-          when you sign in.
-        </p>
+        <div className={styles.note}>
+          <p>
+            Feedback you send from Mivo is separate from all of this, and is never anonymous by accident: a
+            report carries exactly the context you tick in the feedback form — your words, a picture of the
+            Mivo window, this session’s recent activity, and any files you attach — and goes to the Morvane
+            team. Secrets Mivo recognizes are redacted from the text; pictures and files are sent as captured.
+          </p>
+          <p>
+            The two anonymous shares are on by default and were confirmed when you set up Mivo — turn either
+            off here any time. “Improve AI models” is off unless you opt in, and syncs from your Morvane
+            account when you sign in.
+          </p>
+        </div>
       )}
       <ActivityHistoryRows history={history} />
       <CheckboxSetting field="shareModelImprovement">

@@ -130,7 +130,7 @@ export function InstalledToolCard(props: InstalledToolCardProps) {
         <p className={styles.description}>{toolBlurb(name) || fencedText(description)}</p>
         {!available && unavailableReason && <Warning>{unavailableReason}</Warning>}
         {tool.permissionWarnings.length > 0 && <Warning>{tool.permissionWarnings.join(" ")}</Warning>}
-        <p className={styles.facts}>{useText(tool)}</p>
+        <UseFacts tool={tool} />
         {removable && (
           <div className={styles.actions}>
             <Button disabled={busy} onClick={() => onRemove(name)}>
@@ -143,15 +143,21 @@ export function InstalledToolCard(props: InstalledToolCardProps) {
   );
 }
 
-function useText({ invocations, successRate, community, suggestions }: InstalledToolRow): string {
-  return [
-    invocations > 0 ? `Used ${timesText(invocations)}` : "Not used yet",
-    invocations > 0 && `${percentText(successRate)} completed`,
-    community && `community ${percentText(community.acceptRate)} accepted`,
-    suggestions === null ? "not suggested yet" : `suggested ${timesText(suggestions)}`,
-  ]
-    .filter(Boolean)
-    .join(" · ");
+function UseFacts({ tool }: { tool: InstalledToolRow }) {
+  const { invocations, successRate, community, suggestions } = tool;
+  return (
+    <p className={styles.facts}>
+      {invocations > 0
+        ? `Used ${timesText(invocations)} · ${percentText(successRate)} completed`
+        : "Not used yet"}
+      {community && (
+        <span title="Across all Mivo users"> · community {percentText(community.acceptRate)} accepted</span>
+      )}
+      <span title="Times Mivo has suggested this tool on its own">
+        {suggestions === null ? " · not suggested yet" : ` · suggested ${timesText(suggestions)}`}
+      </span>
+    </p>
+  );
 }
 
 export interface AddToolCardProps {
@@ -190,7 +196,12 @@ export function AddToolCard({ tool, busy, onInstall, onTry }: AddToolCardProps) 
         </div>
         <p className={styles.description}>{toolBlurb(name) || description}</p>
         {tool.permissionWarnings.length > 0 && <Warning>{tool.permissionWarnings.join(" ")}</Warning>}
-        <p className={styles.facts}>
+        <p
+          className={styles.facts}
+          title={
+            popularity === null ? undefined : "How often other Mivo users have accepted or declined this tool"
+          }
+        >
           {popularity === null
             ? "New — no community data yet"
             : `Used ${countText(popularity)} times by the community${tool.communityAcceptRate === null ? "" : ` · ${percentText(tool.communityAcceptRate)} accepted`}`}
