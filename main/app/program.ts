@@ -1,5 +1,4 @@
 /** The life of the program: what it prepares, what it builds when the desktop is ready, and how it ends. */
-import { resolve } from "node:path";
 import type { ConnectorCatalogEntry } from "../../common/connectors/connectorEntry.ts";
 import { createSharedRoutines } from "../automation/routines/store/sharedRoutines.ts";
 import type { RemoteService } from "../companion/remote/remoteService.ts";
@@ -34,6 +33,7 @@ import { startAgentServer } from "./outside/startAgentServer.ts";
 import { handleInstallerEvent } from "./process/installerEvents.ts";
 import { createProgram, type Program, traceOf } from "./process/programFrame.ts";
 import { createWriteLog, logFilePath } from "./process/programLog.ts";
+import { applyUserDataOverride } from "./process/userDataOverride.ts";
 import { captureHotkeys } from "./settings/hotkeys.ts";
 import { connectModel, startSettings } from "./settings/startSettings.ts";
 import { startTelemetry } from "./telemetry/startTelemetry.ts";
@@ -75,14 +75,6 @@ export function runProgram(
     const program = createProgram(shell, env, log);
     startProgram(program, contents);
   });
-}
-
-/** Moves the whole state of the program before anything has read it. */
-export function applyUserDataOverride(shell: DesktopShell, env: NodeJS.ProcessEnv): void {
-  const folder = env.MORVANE_MIVO_USER_DATA?.trim();
-  if (!folder) return;
-  shell.app.setFolder("userData", resolve(folder));
-  shell.app.setFolder("sessionData", resolve(folder));
 }
 
 /**

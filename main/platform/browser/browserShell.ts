@@ -50,8 +50,8 @@ export interface BrowserShellOptions {
   openAddress?: (address: string) => Promise<void>;
   /** Ends the process; last of all. */
   exit?: (code: number) => void;
-  /** What the program can make ready while the browser starts. */
-  meanwhile?: () => void;
+  /** Called while the browser starts; the program is ready when this is, too. */
+  prepare?: () => Promise<unknown>;
 }
 
 /** What is told of a failure may take so long. */
@@ -68,7 +68,7 @@ export function createBrowserShell({
   log = console.log,
   openAddress = (address) => openWithSystem(process.platform, address),
   exit = process.exit,
-  meanwhile,
+  prepare = async () => {},
 }: BrowserShellOptions): DesktopHost {
   const { platform, arch, argv, execPath } = process;
   const appEvents = new Emitter<AppEvents>();
@@ -100,6 +100,8 @@ export function createBrowserShell({
       log(`Some notices and locks of the screen stay unheard: ${reason}`);
   });
 
+  const prepared = once(prepare);
+
   const browsers = {
     shown: createBrowserKeeper({
       start: (signal) =>
@@ -111,7 +113,7 @@ export function createBrowserShell({
           hasFirstPage: phase === "loaded" && !headless,
           desktop,
           env,
-          meanwhile,
+          meanwhile: () => void prepared().catch(() => {}),
           signal,
         }),
       onStarted: (browser) => browser.grant(pageOrigin, pagePermissions),
@@ -239,6 +241,7 @@ export function createBrowserShell({
     } catch (error) {
       if (!isQuitting()) throw new Error(`The browser could not be started: ${errorText(error)}`);
     }
+    await prepared();
     // A quit during the wait suppresses `ready`.
     if (isQuitting()) return;
     phase = "running";
