@@ -1,9 +1,9 @@
 /** A form over the page: its head and its buttons stay in view while what stands between them scrolls. */
-import { type ReactNode, useEffect, useId, useRef } from "react";
+import { type ReactNode, useEffect, useId } from "react";
 import { IconButton } from "./controls.tsx";
 import styles from "./FormDialog.module.css";
 import { X } from "./icons.ts";
-import { returnFocus, useCloseOnEscape } from "./popUps.ts";
+import { useCloseOnEscape, useModalDialog } from "./popUps.ts";
 
 export interface FormDialogProps {
   title: string;
@@ -31,15 +31,10 @@ export function FormDialog({
   onSubmit,
   children,
 }: FormDialogProps) {
-  const dialog = useRef<HTMLDialogElement>(null);
+  const dialog = useModalDialog();
   const heading = useId();
   useCloseOnEscape(!isCovered, onClose);
-  useEffect(() => {
-    const opener = document.activeElement;
-    dialog.current?.showModal();
-    dialog.current?.querySelector<HTMLElement>("[data-first]")?.focus();
-    return () => returnFocus(opener);
-  }, []);
+  useEffect(() => dialog.current?.querySelector<HTMLElement>("[data-first]")?.focus(), [dialog]);
   return (
     <dialog
       ref={dialog}

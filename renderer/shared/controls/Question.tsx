@@ -1,8 +1,8 @@
 /** Yes/no questions that a page asks before it does what can't be taken back. */
-import { useCallback, useEffect, useRef } from "react";
+import { useCallback } from "react";
 import { createStore, type Store, useStore } from "../state/store.ts";
 import { Button } from "./controls.tsx";
-import { returnFocus, useCloseOnEscape } from "./popUps.ts";
+import { useCloseOnEscape, useModalDialog } from "./popUps.ts";
 import styles from "./Question.module.css";
 
 interface Question {
@@ -39,14 +39,9 @@ export function QuestionDialog({ questions }: { questions: Questions }) {
 }
 
 function Dialog({ text, answer }: Question) {
-  const dialog = useRef<HTMLDialogElement>(null);
+  const dialog = useModalDialog();
   const refuse = useCallback(() => answer(false), [answer]);
   useCloseOnEscape(true, refuse);
-  useEffect(() => {
-    const opener = document.activeElement;
-    dialog.current?.showModal();
-    return () => returnFocus(opener);
-  }, []);
   return (
     <dialog ref={dialog} className={styles.question} aria-label="Question" onCancel={refuse}>
       <p>{text}</p>

@@ -1,5 +1,5 @@
 /** One rule for all pop-ups of a page: Escape closes the topmost thing, and nothing else happens for that key press. */
-import { useEffect } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 
 const consumed = new WeakSet<Event>();
 
@@ -30,4 +30,15 @@ export function useCloseOnEscape(isOpen: boolean, close: () => void): void {
     document.addEventListener("keydown", onKey, true);
     return () => document.removeEventListener("keydown", onKey, true);
   }, [isOpen, close]);
+}
+
+/** For a dialog that stands over the page as long as it is drawn. */
+export function useModalDialog(): RefObject<HTMLDialogElement | null> {
+  const dialog = useRef<HTMLDialogElement>(null);
+  useEffect(() => {
+    const opener = document.activeElement;
+    dialog.current?.showModal();
+    return () => returnFocus(opener);
+  }, []);
+  return dialog;
 }

@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useId, useRef } from "react";
+import { useCallback, useId } from "react";
 import { Button, IconButton } from "../../../shared/controls/controls.tsx";
 import { X } from "../../../shared/controls/icons.ts";
-import { returnFocus, useCloseOnEscape } from "../../../shared/controls/popUps.ts";
+import { useCloseOnEscape, useModalDialog } from "../../../shared/controls/popUps.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { Warning } from "../tools/cards/pieces.tsx";
+import forms from "./HookForms.module.css";
 import { ErrorLine } from "./HookPieces.tsx";
 import styles from "./Hooks.module.css";
 import type { Disposition, HooksPanel } from "./model/hooksPanel.ts";
@@ -21,18 +22,13 @@ export function HookDeleteDialog({ panel, disposition }: { panel: HooksPanel; di
     error: state.error,
     remembers: state.remembers,
   }));
-  const dialog = useRef<HTMLDialogElement>(null);
+  const dialog = useModalDialog();
   const title = useId();
   const cancel = useCallback(() => panel.cancelDeletion(), [panel]);
   useCloseOnEscape(true, cancel);
-  useEffect(() => {
-    const opener = document.activeElement;
-    dialog.current?.showModal();
-    return () => returnFocus(opener);
-  }, []);
   const isDeleting = busy === "delete";
   return (
-    <dialog ref={dialog} className={styles.dialog} aria-labelledby={title} onCancel={cancel}>
+    <dialog ref={dialog} className={forms.dialog} aria-labelledby={title} onCancel={cancel}>
       <header>
         <h2 id={title}>Delete this hook?</h2>
         <IconButton label="Close" onClick={cancel}>
@@ -40,7 +36,7 @@ export function HookDeleteDialog({ panel, disposition }: { panel: HooksPanel; di
         </IconButton>
       </header>
       <p>Choose what to do with invocation sessions created by it.</p>
-      <fieldset>
+      <fieldset className={forms.cards}>
         {choices.map(([value, text, note]) => (
           <label key={value} data-chosen={value === disposition}>
             <input
@@ -68,7 +64,7 @@ export function HookDeleteDialog({ panel, disposition }: { panel: HooksPanel; di
         <Warning>Permanent deletion removes every invocation transcript and captured artifact.</Warning>
       )}
       <ErrorLine error={error} />
-      <footer>
+      <footer className={forms.foot}>
         <Button onClick={cancel}>Cancel</Button>
         <Button kind="danger" disabled={isDeleting} onClick={() => void panel.delete()}>
           {isDeleting ? "Deleting…" : disposition === "delete" ? "Delete permanently" : "Delete hook"}

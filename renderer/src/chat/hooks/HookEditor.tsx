@@ -5,6 +5,7 @@ import { Button } from "../../../shared/controls/controls.tsx";
 import { useStore } from "../../../shared/state/store.ts";
 import { SectionHeading, Warning } from "../tools/cards/pieces.tsx";
 import { SharingBox } from "./HookApprovals.tsx";
+import forms from "./HookForms.module.css";
 import { ErrorLine } from "./HookPieces.tsx";
 import styles from "./Hooks.module.css";
 import {
@@ -43,7 +44,7 @@ export function HookEditor({ panel, isNew }: { panel: HooksPanel; isNew: boolean
       >
         <Button onClick={panel.leaveEditor}>Cancel</Button>
       </SectionHeading>
-      <ol className={styles.steps} aria-label="Hook setup progress">
+      <ol className={forms.steps} aria-label="Hook setup progress">
         {hookSteps.map((name, place) => (
           <li
             key={name}
@@ -59,7 +60,7 @@ export function HookEditor({ panel, isNew }: { panel: HooksPanel; isNew: boolean
       {step === 2 && <InstructionStep form={form} onChange={panel.changeForm} />}
       {isLast && <ReviewStep panel={panel} form={form} disabled={isBusy} />}
       <ErrorLine error={error} />
-      <footer className={styles.foot}>
+      <footer className={forms.foot}>
         <Button disabled={step === 0 || isBusy} onClick={() => panel.goToStep(step - 1)}>
           Back
         </Button>
@@ -96,7 +97,7 @@ function EventStep({ form, onChange }: StepProps) {
           onChange={({ target }) => onChange({ name: target.value })}
         />
       </Field>
-      <fieldset className={styles.cards} aria-label="Event">
+      <fieldset className={forms.cards} aria-label="Event">
         {eventCards.map(([kind, title, note]) => (
           <label key={title} data-chosen={kind === form.sourceKind} data-off={!kind}>
             <input
@@ -130,7 +131,7 @@ function DetailsStep({ form, onChange }: StepProps) {
           note="Mivo watches this folder while the desktop background process is running."
         >
           <input
-            className={styles.mono}
+            className={forms.mono}
             placeholder="/Users/me/Downloads"
             value={form.path}
             onChange={({ target }) => onChange({ path: target.value })}
@@ -150,7 +151,7 @@ function DetailsStep({ form, onChange }: StepProps) {
           />
         </Field>
       )}
-      <p className={styles.remark}>
+      <p className={forms.remark}>
         This device will receive and run the hook. Other desktops and Android are not targets in v1.
       </p>
     </>
@@ -177,7 +178,7 @@ function InstructionStep({ form, onChange }: StepProps) {
           onChange={({ target }) => onChange({ instruction: target.value })}
         />
       </Field>
-      <figure className={styles.sample}>
+      <figure className={forms.sample}>
         <figcaption>Sample event</figcaption>
         <pre>{JSON.stringify(sample, null, 2)}</pre>
       </figure>
@@ -190,7 +191,7 @@ function ReviewStep({ panel, form, disabled }: { panel: HooksPanel; form: HookFo
   return (
     <>
       <SectionHeading title="Review before enabling" />
-      <dl className={styles.review}>
+      <dl className={forms.review}>
         <dt>Hook</dt>
         <dd dir="auto">{form.name.trim()}</dd>
         <dt>Event</dt>
@@ -214,7 +215,7 @@ function ReviewStep({ panel, form, disabled }: { panel: HooksPanel; form: HookFo
 
 function Field({ label, note, children }: { label: string; note: string; children: ReactNode }) {
   return (
-    <div className={styles.field}>
+    <div className={forms.field}>
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the control is the child */}
       <label>
         <span>{label}</span>

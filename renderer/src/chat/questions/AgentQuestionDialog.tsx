@@ -1,8 +1,8 @@
-import { useEffect, useId, useRef, useState } from "react";
+import { useId, useState } from "react";
 import type { QuestionAnswers } from "../../../../common/jobs/agentQuestion.ts";
 import { Button, IconButton } from "../../../shared/controls/controls.tsx";
 import { X } from "../../../shared/controls/icons.ts";
-import { returnFocus, useCloseOnEscape } from "../../../shared/controls/popUps.ts";
+import { useCloseOnEscape, useModalDialog } from "../../../shared/controls/popUps.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import styles from "./AgentQuestionDialog.module.css";
 import { type AgentQuestions, type AskingJob, chooseOption } from "./agentQuestions.ts";
@@ -18,18 +18,13 @@ export function AgentQuestionDialog({ questions }: { questions: AgentQuestions }
 const stayOpen = () => {};
 
 function Dialog({ job, questions: { answer, close } }: { job: AskingJob; questions: AgentQuestions }) {
-  const dialog = useRef<HTMLDialogElement>(null);
+  const dialog = useModalDialog();
   const heading = useId();
   const [answers, setAnswers] = useState<QuestionAnswers["answers"]>({});
   const [state, setState] = useState<"choosing" | "sending" | "failed">("choosing");
   const { questions } = job.questionRequest;
   const isComplete = questions.every(({ question }) => (answers[question]?.length ?? 0) > 0);
   useCloseOnEscape(true, stayOpen);
-  useEffect(() => {
-    const opener = document.activeElement;
-    dialog.current?.showModal();
-    return () => returnFocus(opener);
-  }, []);
 
   async function send() {
     setState("sending");
