@@ -1,10 +1,11 @@
 /** Whether people who see little, or use no mouse, can work with each view. */
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
 import { callsTools, says } from "../testing/modelService.ts";
-import { type StartedProgram, startedProgram } from "./startedProgram.ts";
+import { programForEachTest } from "./programForEachTest.ts";
+import type { StartedProgram } from "./startedProgram.ts";
 
 const axe = readFileSync(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8");
 const answer = `שלום **לכולם**
@@ -22,13 +23,8 @@ ${"wide ".repeat(80)}
 
 let program: StartedProgram;
 
-beforeEach(async () => {
-  program = await startedProgram();
-});
-
-afterEach(async ({ task }) => {
-  if (task.result?.state === "fail") await program.keepScreenshot(task.name);
-  await program.end();
+programForEachTest((started) => {
+  program = started;
 });
 
 /** What is wrong in the window as it stands, but for small matters. */

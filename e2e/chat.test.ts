@@ -1,20 +1,16 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
 import { callsTools, says } from "../testing/modelService.ts";
-import { type StartedProgram, startedProgram } from "./startedProgram.ts";
+import { programForEachTest } from "./programForEachTest.ts";
+import type { StartedProgram } from "./startedProgram.ts";
 
 let program: StartedProgram;
 
-beforeEach(async () => {
-  program = await startedProgram();
-});
-
-afterEach(async ({ task }) => {
-  if (task.result?.state === "fail") await program.keepScreenshot(task.name);
-  await program.end();
+programForEachTest((started) => {
+  program = started;
 });
 
 const press = (name: string) => program.chat.locator(`aria/${name}[role="button"]`).click();

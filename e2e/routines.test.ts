@@ -1,17 +1,14 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { callsTools, type ModelScript, says } from "../testing/modelService.ts";
-import { type StartedProgram, startedProgram } from "./startedProgram.ts";
+import { programForEachTest } from "./programForEachTest.ts";
+import type { StartedProgram } from "./startedProgram.ts";
 
 let program: StartedProgram;
 
-beforeEach(async () => {
-  program = await startedProgram();
-});
-afterEach(async ({ task }) => {
-  if (task.result?.state === "fail") await program.keepScreenshot(task.name);
-  await program.end();
+programForEachTest((started) => {
+  program = started;
 });
 
 test("a chat made repeatable is a tool of the agent after three clean runs, also after a crash", async () => {

@@ -1,16 +1,13 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
 import { says } from "../testing/modelService.ts";
-import { type StartedProgram, startedProgram } from "./startedProgram.ts";
+import { programForEachTest } from "./programForEachTest.ts";
+import type { StartedProgram } from "./startedProgram.ts";
 
 let program: StartedProgram;
 
-beforeEach(async () => {
-  program = await startedProgram();
-});
-afterEach(async ({ task }) => {
-  if (task.result?.state === "fail") await program.keepScreenshot(task.name);
-  await program.end();
+programForEachTest((started) => {
+  program = started;
 });
 
 async function openSettings(): Promise<void> {
