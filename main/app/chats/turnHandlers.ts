@@ -6,6 +6,7 @@ import { toolShortcutPrompt } from "../../../common/shortcuts/shortcutBindings.t
 import { reportAspectId } from "../../../common/tools/reportAspects.ts";
 import { investigateRequest } from "../../automation/triggers/builtInRequests.ts";
 import { rebuildConversation } from "../../core/sessions/conversation.ts";
+import { hookOrigin } from "../../core/sessions/hookOrigin.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
 import { type ChatSession, type ChatState, createChatSession } from "../../turn/runners/chatSession.ts";
@@ -126,7 +127,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
         id,
         context,
         messages: rebuilt.messages,
-        origin: rebuilt.hook && { surface: "hook", attended: true, ...rebuilt.hook },
+        origin: rebuilt.hook && hookOrigin({ ...rebuilt.hook, attended: true }),
         autoApproveReads: settings.autoApproveReads,
         allowlist: [...settings.allowlist],
       });

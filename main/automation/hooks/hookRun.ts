@@ -5,6 +5,7 @@ import { recordOf, textOf } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { hookEventFence } from "../../../common/text/fences.ts";
 import { fromHome } from "../../core/files/paths.ts";
+import { hookOrigin } from "../../core/sessions/hookOrigin.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
 import { tellFolder, turnFolder } from "../../turn/runners/turnFolder.ts";
 import type { TurnEpisode } from "../../turn/runners/turnMemory.ts";
@@ -114,7 +115,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
       context,
       turnMs: Date.now() - startedAt,
       unattended: true,
-      origin: { surface: "hook", hookId, hookRevision, invocationId: hookInvocationId, attended: false },
+      origin: hookOrigin({ hookId, hookRevision, invocationId: hookInvocationId, attended: false }),
     });
     const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
     return { status, resultText };

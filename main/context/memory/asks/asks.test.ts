@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { hookOrigin, isAttendedEpisode, type MemoryEpisode } from "./memoryEpisode.ts";
+import { hookOrigin } from "../../../core/sessions/hookOrigin.ts";
+import { isAttendedEpisode, type MemoryEpisode } from "./memoryEpisode.ts";
 import { makeMemorySignature } from "./memorySignature.ts";
 import { scorePrecedents } from "./precedents.ts";
 import { dominantReading, isSplitReading, weighReadings } from "./readings.ts";
