@@ -1,6 +1,6 @@
 /** What the bell of the chat window lists. */
 
-export const notificationKinds = [
+const notificationKinds = [
   "FEATURE_ANNOUNCEMENT",
   "UPDATE_AVAILABLE",
   "TRIGGER_BACKGROUND",

@@ -5,7 +5,7 @@ import { lstat, open, realpath } from "node:fs/promises";
 import { pathInsideRoot } from "../../core/files/paths.ts";
 
 /** Also for all artifacts together, as there is only this one. */
-export const mostScreenshotBytes = 16_777_216;
+const mostScreenshotBytes = 16_777_216;
 
 export type ScreenshotArtifact =
   | {

@@ -19,8 +19,6 @@ export interface DictationRequest {
   isAllowed?: () => boolean;
 }
 
-export type Dictations = ReturnType<typeof createDictations>;
-
 /** The one stream of sound that the whole program has: whoever begins to dictate ends the dictation before. */
 export function createDictations(
   { shell, env, windows, tell }: Program,

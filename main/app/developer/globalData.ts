@@ -120,7 +120,7 @@ export async function readGlobalDevData({
   return { ...report, health: globalHealth(report, { identity, feedback, reputation, rollups }) };
 }
 
-export function devDataIsRead(args: readonly string[]): boolean {
+function devDataIsRead(args: readonly string[]): boolean {
   return readCommands.has(args.slice(0, 2).join(" "));
 }
 

@@ -92,7 +92,7 @@ export function createNotificationCenter({
   };
 }
 
-export function normalizeNotificationState(value: unknown): NotificationState {
+function normalizeNotificationState(value: unknown): NotificationState {
   const { items, seenThrough, announced } = isRecord(value) ? value : {};
   const isText = (field: unknown): field is string => typeof field === "string";
   return {

@@ -5,6 +5,7 @@ import type { Assessment } from "../../../common/tools/toolAssessment.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { toolRuleKey } from "../../safety/commands/allowlistRules.ts";
 import { alwaysAllowRules } from "../../safety/commands/commandGate.ts";
+import { toolVersion } from "../../tools/registry/toolVersion.ts";
 import { approvalAnswer, approvalFields } from "../../turn/approval/approvalDecider.ts";
 import type { PendingApprovals } from "../../turn/approval/pendingApprovals.ts";
 import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
@@ -99,7 +100,8 @@ export function hookApprovalKey(
   const shape =
     own || (danger || sensitive || tool.approvalShape ? "" : toolRuleKey(name, tool).replace(/^tool:/, ""));
   if (!shape || shape.length > mostShapeCharacters) return null;
-  return { shape, tool: name, version: hookToolVersion(tool) };
+  // A new version of a tool is approved anew.
+  return { shape, tool: name, version: toolVersion(tool) };
 }
 
 function commandShape({ command, args, place }: Pick<DecideRequest, "command" | "args" | "place">): string {
@@ -113,21 +115,4 @@ function ownShape({ args }: Pick<DecideRequest, "args">, { approvalShape }: Tool
   } catch {
     return "";
   }
-}
-
-/** A new version of a tool is approved anew. */
-function hookToolVersion({
-  version,
-  workflowVersion,
-  manifest,
-  mcp,
-  openapi,
-  distribution,
-}: ToolDefinition): string {
-  const versions = [
-    version,
-    workflowVersion,
-    ...[manifest, mcp, openapi, distribution].map((one) => one?.version),
-  ];
-  return (versions.map(trimmed).find(Boolean) ?? "builtin").slice(0, 120);
 }

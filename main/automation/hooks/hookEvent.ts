@@ -40,7 +40,7 @@ export function shortEventId(value: unknown): string {
   return `sha256:${createHash("sha256").update(value).digest("hex")}`;
 }
 
-export function eventSummary(value: unknown): string {
+function eventSummary(value: unknown): string {
   return textOf(value).replace(/\s+/g, " ").trim().slice(0, 320);
 }
 

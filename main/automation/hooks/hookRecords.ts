@@ -49,7 +49,7 @@ export interface HookRecord {
   readonly approvals: readonly HookApproval[];
 }
 
-export const invocationStatuses = [
+const invocationStatuses = [
   "queued",
   "running",
   "waiting_approval",

@@ -42,7 +42,7 @@ export function createScreenFeatures({
   };
 }
 
-export function normalizeScreenFeatures(value: unknown): ScreenFeatures {
+function normalizeScreenFeatures(value: unknown): ScreenFeatures {
   if (!isRecord(value)) return {};
   const oneOf = <Word extends string>(words: readonly Word[], given: unknown) =>
     words.find((word) => word === trimmed(given).toLowerCase());

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { imagePart, textPart } from "../../../common/sessions/chatMessage.ts";
 import { type ModelService, says, startModelService } from "../../../testing/modelService.ts";
 import { contextWindow } from "./contextWindow.ts";
@@ -152,7 +152,8 @@ test("stopping ends the request under way and the wait between attempts", async 
   service.answer({ delayMs: 5000 }, { status: 503 });
   const first = new AbortController();
   const underWay = clientOf().chat(question, [], { signal: first.signal });
-  setTimeout(() => first.abort(), 50);
+  await vi.waitFor(() => expect(service.chats()).toHaveLength(1));
+  first.abort();
   await expect(underWay).rejects.toMatchObject({ name: "AbortError" });
 
   const second = new AbortController();

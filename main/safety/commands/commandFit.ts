@@ -108,7 +108,7 @@ function holdsOption(folder: string): boolean {
   }
 }
 
-export function withoutRedirections(words: readonly ShellWord[]): ShellWord[] {
+function withoutRedirections(words: readonly ShellWord[]): ShellWord[] {
   return words.filter(
     ({ bare }, at) => !/^\d*[<>]/.test(bare) && !/^\d*[<>]+[&|]?$/.test(words[at - 1]?.bare ?? ""),
   );

@@ -4,7 +4,7 @@ import { countOf, normalizeText, quoteText } from "../../../common/text/text.ts"
 import { compareFigures, formatFigure, parseFigure, type ToleranceMode } from "./figure.ts";
 import type { TruthGroup } from "./truthTable.ts";
 
-export const claimStatuses = ["match", "mismatch", "missing", "unreadable"] as const;
+const claimStatuses = ["match", "mismatch", "missing", "unreadable"] as const;
 export type ClaimStatus = (typeof claimStatuses)[number];
 
 export interface ClaimCheck {

@@ -26,8 +26,7 @@ import { normalizeTrust } from "../../../common/tools/trust.ts";
 import { toolRemedy } from "../../safety/commands/safetyPack.ts";
 import { checkRequirements } from "./requirements.ts";
 import { effectOf, maxTier, tierOf } from "./toolLevels.ts";
-
-const mostVersionCharacters = 120;
+import { toolVersion } from "./toolVersion.ts";
 
 export function createToolRegistry(definitions: readonly ToolDefinition[]): ToolRegistry {
   const tools = new Map<string, ToolDefinition>();
@@ -118,27 +117,10 @@ function describeTool(tool: ToolDefinition): ToolDescription {
     shell: shell === true,
     cost: cost === "cheap" || cost === "heavy" ? cost : "moderate",
     category: textOf(category).trim() || "Other",
-    version: versionOf(tool),
+    version: toolVersion(tool),
     provides: providedKinds(tool),
     ...((typeof approvalShape === "string" || typeof approvalShape === "function") && { approvalShape }),
   };
-}
-
-function versionOf({
-  version,
-  workflowVersion,
-  manifest,
-  mcp,
-  openapi,
-  distribution,
-}: ToolDefinition): string {
-  const versions: unknown[] = [
-    version,
-    workflowVersion,
-    ...[manifest, mcp, openapi, distribution].map((origin) => origin?.version),
-  ];
-  const found = versions.find((value) => typeof value === "string" && value.trim());
-  return textOf(found).trim().slice(0, mostVersionCharacters) || "builtin";
 }
 
 function providedKinds({ provides }: ToolDefinition): ActivityKind[] {

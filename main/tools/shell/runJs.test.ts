@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import { createRunJsTool } from "./runJs.ts";
 
@@ -31,8 +31,11 @@ test("a snippet that was stopped or never came to run leaves nothing", async () 
     throw new Error("no shell");
   };
   await expect(createRunJsTool({ exec }).run({ code: "1" }, context)).rejects.toThrow("no shell");
-  const running = tool.run({ code: "setInterval(() => {}, 1000)" }, { ...context, signal: stop.signal });
-  setTimeout(() => stop.abort(), 200);
+  const code = 'import { rmSync } from "node:fs";\nrmSync("waits");\nsetInterval(() => {}, 1000);';
+  writeFileSync(join(folder, "waits"), "");
+  const running = tool.run({ code }, { ...context, signal: stop.signal });
+  await vi.waitFor(() => expect(readdirSync(folder)).not.toContain("waits"), 10_000);
+  stop.abort();
   expect(tool.render?.(await running)).toMatch(/^\[cancelled by user\] run_js\n/);
   expect(await tool.run({ code: "1" }, { ...context, signal: stop.signal })).toMatchObject({ aborted: true });
   expect(readdirSync(folder)).toEqual(["sum.js"]);

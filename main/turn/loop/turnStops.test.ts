@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { callsTools, says } from "../../../testing/modelService.ts";
 import { startTurnRuns, type TurnRuns, testTool } from "../../../testing/turnRuns.ts";
 import { setContextWindow } from "../../core/model/contextWindow.ts";
@@ -10,7 +10,7 @@ beforeEach(async () => {
 });
 afterEach(() => turns.service.close());
 
-const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const modelIsAsked = () => vi.waitFor(() => expect(turns.service.chats()).toHaveLength(1));
 
 describe("a stop", () => {
   const stopped = { text: "Stopped at your request.", stopped: true };
@@ -19,7 +19,7 @@ describe("a stop", () => {
     const controller = new AbortController();
     turns.service.answer({ ...says("Too late."), delayMs: 5000 });
     const turn = turns.run({ signal: controller.signal });
-    await wait(50);
+    await modelIsAsked();
     controller.abort();
     expect(await turn).toMatchObject(stopped);
     expect(turns.events("assistant_done")[0]).toMatchObject({ stopped: true });
@@ -94,13 +94,11 @@ describe("a stop", () => {
       run: (_, { signal }) =>
         new Promise((done) => {
           signal?.addEventListener("abort", () => done({ exitCode: null, aborted: true, output: "" }));
+          controller.abort();
         }),
     });
     turns.service.answer(callsTools(["sleep", {}]));
-    const turn = turns.run({ tools: [sleep], signal: controller.signal });
-    await wait(50);
-    controller.abort();
-    expect(await turn).toMatchObject(stopped);
+    expect(await turns.run({ tools: [sleep], signal: controller.signal })).toMatchObject(stopped);
   });
 });
 
@@ -123,7 +121,7 @@ describe("a long conversation", () => {
     const controller = new AbortController();
     turns.service.answer({ ...says("Too late."), delayMs: 5000 });
     const turn = turns.run({ signal: controller.signal });
-    await wait(50);
+    await modelIsAsked();
     controller.abort();
     expect(await turn).toMatchObject({ text: "Stopped at your request.", stopped: true });
     expect(turns.messages.slice(-2)).toEqual([

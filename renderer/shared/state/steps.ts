@@ -8,7 +8,7 @@ const waiting = new Set<() => void>();
 let frame = 0;
 
 /** Changes what is drawn in one of the next frames, as many at once as there is time for; the result takes it back. */
-export function inNextFrames(change: () => void): () => void {
+function inNextFrames(change: () => void): () => void {
   waiting.add(change);
   if (!frame) frame = requestAnimationFrame(runWaiting);
   return () => void waiting.delete(change);

@@ -29,7 +29,7 @@ export interface EventSource {
   poll(tools: { run: RunCommand; now: () => number }): Promise<unknown[]>;
 }
 
-export const mostStructuredCharacters = 32_768;
+const mostStructuredCharacters = 32_768;
 
 /** Null for what can't be told apart from other events. */
 export function normalizeEventEnvelope(raw: unknown, now: () => number): EventEnvelope | null {

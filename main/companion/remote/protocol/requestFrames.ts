@@ -4,7 +4,7 @@ import { isRecord, recordOf, type UnknownRecord } from "../../../../common/recor
 import type { ChatMessage } from "../../../../common/sessions/chatMessage.ts";
 import { frameId, isOneOf, isThreadId, neutralizeFrameText, requestFrameTypes, senderId } from "./frames.ts";
 
-export const remoteVerdicts = ["run", "deny", "report"] as const;
+const remoteVerdicts = ["run", "deny", "report"] as const;
 export type RemoteVerdict = (typeof remoteVerdicts)[number];
 
 /** A request to the model service as another device puts it. */

@@ -6,6 +6,9 @@ import { catalogSourceError, type ListedReleases, type ReleaseSource } from "./c
 import { parseRegistryServer } from "./registryServer.ts";
 import { normalizeRegistryUrl } from "./sourceConfig.ts";
 
+/** For all pages together. */
+const listingTimeoutMs = 300_000;
+
 export interface GenericRegistrySourceOptions {
   id: string;
   label?: string;
@@ -15,8 +18,6 @@ export interface GenericRegistrySourceOptions {
   pageLimit?: number;
   maxPages?: number;
   requestTimeoutMs?: number;
-  /** For all pages together. */
-  listingTimeoutMs?: number;
   maxBytes?: number;
 }
 
@@ -31,7 +32,6 @@ export class GenericRegistrySource implements ReleaseSource {
       pageLimit: 100,
       maxPages: 1000,
       requestTimeoutMs: 20_000,
-      listingTimeoutMs: 300_000,
       maxBytes: 128 * 1024 ** 2,
       ...options,
     };
@@ -43,7 +43,7 @@ export class GenericRegistrySource implements ReleaseSource {
 
   /** Fails when the registry breaks the contract; a single server that does is only counted. */
   async list(): Promise<ListedReleases> {
-    const { maxPages, listingTimeoutMs, maxBytes } = this.#options;
+    const { maxPages, maxBytes } = this.#options;
     const ends = AbortSignal.timeout(listingTimeoutMs);
     const releases: CatalogRelease[] = [];
     const seen = new Set<string>();

@@ -231,6 +231,6 @@ export function lastUseOf({ evidence, updated }: DestinationRecord): number {
   return evidence.lastUsed || updated || 0;
 }
 
-export function byLastUse(one: DestinationRecord, other: DestinationRecord): number {
+function byLastUse(one: DestinationRecord, other: DestinationRecord): number {
   return lastUseOf(other) - lastUseOf(one) || (one.locator < other.locator ? -1 : 1);
 }

@@ -1,6 +1,6 @@
 /** Fits what memory has to tell into the room it has in a prompt. */
 
-export const sectionIds = ["cwd", "destinations", "precedents", "facts", "affinity", "vocabulary"] as const;
+const sectionIds = ["cwd", "destinations", "precedents", "facts", "affinity", "vocabulary"] as const;
 export type SectionId = (typeof sectionIds)[number];
 
 export interface SliceSection {
@@ -11,7 +11,7 @@ export interface SliceSection {
 
 export type Served = Record<SectionId, number>;
 
-export const defaultBudget = 1200;
+const defaultBudget = 1200;
 
 export interface FitOptions {
   /** In characters. */

@@ -23,7 +23,7 @@ export function durationText(ms: number | undefined): string {
 }
 
 /** The folder or the schedule. */
-export function eventDetail({ kind, config }: HookSourceView): string {
+function eventDetail({ kind, config }: HookSourceView): string {
   return kind === "file-created" ? config.path : config.schedule;
 }
 

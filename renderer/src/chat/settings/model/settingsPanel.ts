@@ -12,7 +12,6 @@ import {
   type FieldKey,
   type FieldOf,
   isFieldModified,
-  linesOf,
   privacySettingKeys,
   type SettingsForm,
   settingsDefaults,
@@ -20,6 +19,7 @@ import {
   toSettingsForm,
 } from "./settingsForm.ts";
 import { developerPages, type SettingsPageId } from "./settingsSearch.ts";
+import { trackedRules } from "./trackedRules.ts";
 
 export interface SaveStatus {
   text: string;
@@ -159,9 +159,7 @@ export function createSettingsPanel({
   const waiting = new Map<FieldKey, { cancel(): void; before: SettingsForm[FieldKey] }>();
   const spinners = new Map<FieldKey, () => void>();
   let privacySaves = 0;
-  /** The rules that stood in the box at first, and all that it ever held. */
-  let firstRules: string[] = [];
-  const knownRules = new Set<string>();
+  const rules = trackedRules();
   /** Null while none is stored: then nothing has been removed yet. */
   let storedRetention: number | null = null;
 
@@ -174,8 +172,7 @@ export function createSettingsPanel({
     for (const key of waiting.keys()) Object.assign(form, { [key]: store.get().form[key] });
     storedRetention =
       "sessionRetentionDays" in settings.settingsSources ? settings.sessionRetentionDays : null;
-    firstRules = settings.allowlist.slice();
-    for (const rule of firstRules) knownRules.add(rule);
+    rules.read(settings.allowlist);
     store.set({
       loaded: true,
       settings,
@@ -256,19 +253,7 @@ export function createSettingsPanel({
       if (text !== "" && Number.isFinite(number) && number >= least) void save(key, { [key]: number });
       return;
     }
-    void save(key, { [key]: key === "allowlist" ? ruleChanges(form.allowlist) : form[key] });
-  }
-
-  /** Only what was changed here, as other windows add rules as well. Each save tells all of it, should one have failed. */
-  function ruleChanges(text: string): UnknownRecord {
-    const rules = linesOf(text);
-    for (const rule of rules) knownRules.add(rule);
-    // One that is gone and comes back is new.
-    firstRules = firstRules.filter((rule) => rules.includes(rule));
-    return {
-      added: rules.filter((rule) => !firstRules.includes(rule)),
-      removed: [...knownRules].filter((rule) => !rules.includes(rule)),
-    };
+    void save(key, { [key]: key === "allowlist" ? rules.changes(form.allowlist) : form[key] });
   }
 
   /** All but an address that may be half typed. */

@@ -21,7 +21,7 @@ export interface ToolSignals {
   speculation: boolean;
 }
 
-export const unusedTool = {
+const unusedTool = {
   invocations: 0,
   successRate: null,
   runs: 0,

@@ -1,6 +1,6 @@
 import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import type { CallLines } from "../model/callDisplay.ts";
-import styles from "../rowParts/Transcript.module.css";
+import styles from "../rowParts/CallOutput.module.css";
 
 /** The command or operation of a call. */
 export function CallBlock({ call }: { call: CallLines }) {

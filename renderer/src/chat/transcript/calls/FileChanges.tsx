@@ -29,7 +29,7 @@ export function fileChangeEntries({ files }: StoredEvent): FileChangeEntry[] {
 }
 
 /** What became of an attempt; some files may have been restored and others not. */
-export function rewindMessage({ ok, files, restored, error }: FileRewindResult): string {
+function rewindMessage({ ok, files, restored, error }: FileRewindResult): string {
   if (ok) return `Reverted ${countOf(files.length, "file")}.`;
   if (restored && restored.length > 0)
     return `Reverted ${countOf(restored.length, "file")}; the rest were not.`;

@@ -10,6 +10,7 @@ import { useDebugPanel } from "../debug/DebugPanel.tsx";
 import { LatencyBar } from "../debug/LatencyBar.tsx";
 import { callDisplay } from "../model/callDisplay.ts";
 import { callLatency } from "../model/turnLatency.ts";
+import outputStyles from "../rowParts/CallOutput.module.css";
 import { RemoteBadge } from "../rowParts/RemoteBadge.tsx";
 import styles from "../rowParts/Transcript.module.css";
 import { useToolPages } from "../rowParts/toolPages.ts";
@@ -72,7 +73,7 @@ export function ToolCallRow({
       <CallBlock call={callDisplay(event)} />
       {isLive && <LiveToolOutput status={status} output={output} />}
       {!result && isOver && output && (
-        <ScrollBox as="pre" className={styles.output} label="Output">
+        <ScrollBox as="pre" className={outputStyles.output} label="Output">
           {output}
         </ScrollBox>
       )}

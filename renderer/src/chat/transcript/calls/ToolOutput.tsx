@@ -5,8 +5,8 @@ import { CopyButton } from "../../../../shared/controls/controls.tsx";
 import { LoaderCircle, TriangleAlert } from "../../../../shared/controls/icons.ts";
 import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import { prettyJson, toolOutcome, toolResultView } from "../model/toolResults.ts";
+import styles from "../rowParts/CallOutput.module.css";
 import { Disclosure } from "../rowParts/Disclosure.tsx";
-import styles from "../rowParts/Transcript.module.css";
 import { useKeepGroupOpen } from "./ToolGroup.tsx";
 
 /** What a finished call printed. */

@@ -7,7 +7,9 @@ import { IconButton } from "../../../../shared/controls/controls.tsx";
 import { Brain } from "../../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
 import { formatMs, type LatencyKind, latencyKinds } from "../model/turnLatency.ts";
-import styles from "../rowParts/Transcript.module.css";
+import outputStyles from "../rowParts/CallOutput.module.css";
+import rowStyles from "../rowParts/Transcript.module.css";
+import styles from "./DebugPanel.module.css";
 
 const reasons: Record<NonNullable<TurnDebugView["unavailable"]>, string> = {
   off: "The prompt for this turn is not shown because detailed local model traces are off. Turn on Settings → Privacy → “Keep detailed local model traces” to record them for future turns.",
@@ -45,7 +47,7 @@ export function useDebugPanel(target: DebuggedRow | null) {
       <IconButton
         label={open ? "Hide the debug panel" : "Show what the model was sent for this"}
         aria-expanded={open === true}
-        className={open ? "" : styles.onHover}
+        className={open ? "" : rowStyles.onHover}
         onClick={() => setOpen(!open)}
       >
         <Brain size={14} />
@@ -72,9 +74,9 @@ function DebugPanel({ sessionId, kind, row }: DebuggedRow) {
       isGone = true;
     };
   }, [api, sessionId, kind, row]);
-  if (view === "loading") return <p className={styles.muted}>Reading the session log…</p>;
+  if (view === "loading") return <p className={outputStyles.muted}>Reading the session log…</p>;
   if (view === "failed") {
-    return <p className={styles.muted}>This row's debug information could not be read.</p>;
+    return <p className={outputStyles.muted}>This row's debug information could not be read.</p>;
   }
   return <DebugView view={view} />;
 }
@@ -167,7 +169,7 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
 }
 
 function Block({ value }: { value: unknown }) {
-  return <pre className={styles.output}>{typeof value === "string" ? value : jsonText(value)}</pre>;
+  return <pre className={outputStyles.output}>{typeof value === "string" ? value : jsonText(value)}</pre>;
 }
 
 function jsonText(value: unknown): string {

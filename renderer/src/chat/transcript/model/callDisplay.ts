@@ -29,7 +29,7 @@ export function callDisplay(call: Readonly<Record<string, unknown>>): CallLines 
 const hiddenCharacters = /(?![ \n\t])[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}]/gu;
 
 /** What can't be seen is written out, so that the command that is read is the one that runs. */
-export function visibleCommand(command: string): string {
+function visibleCommand(command: string): string {
   return command.replace(hiddenCharacters, (character) => {
     const code = (character.codePointAt(0) ?? 0).toString(16).padStart(4, "0");
     return code.length > 4 ? `\\u{${code}}` : `\\u${code}`;
