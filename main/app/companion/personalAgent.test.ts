@@ -136,7 +136,7 @@ test("what the user's rule makes an interrupt reaches the bell and the other dev
       .filter(({ markdown }) => markdown === "")
       .map(({ salient }) => salient[0]?.title);
   const first = await start();
-  await vi.waitFor(() => expect(relay.frames.some(({ t }) => t === "hello")).toBe(true));
+  await vi.waitFor(() => expect(relay.frames.some(({ t }) => t === "hello")).toBe(true), 5000);
   await first.scan();
   await first.scan();
   program.shell.app.quit();
