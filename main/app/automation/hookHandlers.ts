@@ -49,7 +49,6 @@ export function registerHookHandlers({ pages, env }: Program, options: HookHandl
     const { id: hookId } = found(
       store.update(textOf(id), { ...changes, shareGlobalApprovals: sharingOf(execution) }),
     );
-    sources.close(hookId);
     tellChange(hookId, "updated");
     sources.sync();
     return detailOf(hookId);

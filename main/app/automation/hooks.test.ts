@@ -1,5 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { existsSync, mkdirSync, readdirSync, watch, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { HookChange, HookInput } from "../../../common/hooks/hookViews.ts";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
@@ -71,6 +73,37 @@ test("a file dropped into a watched folder starts one run, whose approval can be
   const opened = await page.loadSession(first.sessionId);
   expect(opened.hookProvenance).toMatchObject({ hookId: id, name: "Inbox", deleted: false });
   expect((await page.hookInvocations(id)).at(-1)?.unread).toBe(false);
+}, 30_000);
+
+test("a file that just arrives is not forgotten when its hook is changed or the program ends", async () => {
+  const { folder, service } = program;
+  const inbox = join(folder, "inbox");
+  mkdirSync(inbox);
+  const page = await program.start();
+  service.answer(says("A bill."));
+  const { id } = await page.createHook(fileHook(inbox));
+  const watcher = watch(inbox);
+  async function drop(name: string): Promise<void> {
+    const noticed = once(watcher, "change");
+    writeFileSync(join(inbox, name), "To pay: 12");
+    await noticed;
+    // A written file is told of more than once.
+    await setImmediate();
+  }
+  try {
+    await drop("bill.txt");
+    await page.updateHook(id, { instruction: "Say what is to be paid." });
+    await untilRun(page, id, 1, "succeeded");
+    await drop("late.txt");
+  } finally {
+    watcher.close();
+  }
+  program.shell.app.quit();
+  const later = await program.start();
+  expect(await later.hookInvocations(id)).toMatchObject([
+    { summary: "File created: late.txt", status: "discarded" },
+    { summary: "File created: bill.txt", status: "succeeded" },
+  ]);
 }, 30_000);
 
 test("a schedule goes on after a restart, no point of it runs twice, and a deleted hook takes its chats along", async () => {

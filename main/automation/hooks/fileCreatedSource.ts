@@ -27,8 +27,13 @@ interface Arrival {
   since: number;
 }
 
+export interface CloseOptions {
+  /** Tells at once of the files that have appeared but may not be whole yet. */
+  tellsRest?: boolean;
+}
+
 /** Answers how to stop. Throws when the folder can't be watched. */
-export function openFileCreatedSource(options: FileCreatedOptions): () => void {
+export function openFileCreatedSource(options: FileCreatedOptions): (how?: CloseOptions) => void {
   const { directory, recursive, pattern, onEvent, onLost, settleMs = 2000 } = options;
   const folder = statSync(directory);
   if (!folder.isDirectory()) throw new Error(`${directory} is not a folder`);
@@ -62,18 +67,28 @@ export function openFileCreatedSource(options: FileCreatedOptions): () => void {
       if (state !== arrival.state) Object.assign(arrival, { state, since: Date.now() });
       else if (Date.now() - arrival.since >= settleMs) {
         arrivals.delete(name);
-        const event = fileCreatedEvent({ path: resolve(directory, name), notice: arrival.notice, status });
-        if (event) onEvent(event);
+        tellOf(name, arrival, status);
       }
     }
     cancel = null;
     if (arrivals.size > 0) lookSoon();
   }
 
-  function close(): void {
+  function tellOf(name: string, { notice }: Arrival, status: Stats | null): void {
+    const event = fileCreatedEvent({ path: resolve(directory, name), notice, status });
+    if (event) onEvent(event);
+  }
+
+  function close({ tellsRest = false }: CloseOptions = {}): void {
     isClosed = true;
     cancel?.();
     watcher.close();
+    if (!tellsRest) return;
+    for (const [name, arrival] of arrivals) {
+      const status = statSync(resolve(directory, name), { throwIfNoEntry: false });
+      if (status) tellOf(name, arrival, status);
+    }
+    arrivals.clear();
   }
 
   function lose(reason: string): void {

@@ -1,7 +1,9 @@
 /** Listens for the events of all hooks that are on. */
+import { isDeepStrictEqual } from "node:util";
+import type { HookSource } from "../../../common/hooks/hookSource.ts";
 import { errorText } from "../../../common/records.ts";
 import { attempt } from "../../turn/state/attempt.ts";
-import { openFileCreatedSource } from "./fileCreatedSource.ts";
+import { type CloseOptions, openFileCreatedSource } from "./fileCreatedSource.ts";
 import type { HookEvent } from "./hookEvent.ts";
 import type { HookRecord } from "./hookRecords.ts";
 import { watchedFolder } from "./hookRun.ts";
@@ -20,15 +22,22 @@ export interface HookSourcesOptions {
 export interface HookSources {
   /** Opens and closes what the stored hooks ask for. */
   sync(): void;
-  /** Forgets the source of a hook that changed; the next sync opens the new one. */
+  /** Nothing more comes from this hook's source until the next sync. */
   close(hookId: string): void;
+  /** What has just happened is told of first, so that a run which can't begin any more is at least listed. */
   dispose(): void;
 }
 
-export function createHookSources({ store, home, onEvent, onPaused, log }: HookSourcesOptions): HookSources {
-  const open = new Map<string, () => void>();
+interface OpenSource {
+  /** What it was opened for. */
+  source: HookSource;
+  close(how?: CloseOptions): void;
+}
 
-  function openSource({ id, source, createdAt }: HookRecord): () => void {
+export function createHookSources({ store, home, onEvent, onPaused, log }: HookSourcesOptions): HookSources {
+  const open = new Map<string, OpenSource>();
+
+  function openSource({ id, source, createdAt }: HookRecord): OpenSource["close"] {
     // An event comes from a timer or from the system, where nobody could catch what goes wrong.
     const take = (event: HookEvent) => attempt(log, "hook event lost", () => onEvent(id, event));
     if (source.type === "schedule") {
@@ -51,7 +60,7 @@ export function createHookSources({ store, home, onEvent, onPaused, log }: HookS
   }
 
   function close(hookId: string): void {
-    open.get(hookId)?.();
+    open.get(hookId)?.close();
     open.delete(hookId);
   }
 
@@ -60,9 +69,12 @@ export function createHookSources({ store, home, onEvent, onPaused, log }: HookS
     const ids = new Set(enabled.map(({ id }) => id));
     for (const id of [...open.keys()]) if (!ids.has(id)) close(id);
     for (const hook of enabled) {
-      if (open.has(hook.id)) continue;
+      const { source } = hook;
+      // Opened anew, it would forget the files that are just arriving.
+      if (isDeepStrictEqual(open.get(hook.id)?.source, source)) continue;
+      close(hook.id);
       try {
-        open.set(hook.id, openSource(hook));
+        open.set(hook.id, { source, close: openSource(hook) });
       } catch (error) {
         const reason = errorText(error);
         log(`morvane-mivo: hook source unavailable (${hook.name}): ${reason}`);
@@ -76,7 +88,10 @@ export function createHookSources({ store, home, onEvent, onPaused, log }: HookS
     sync,
     close,
     dispose() {
-      for (const id of [...open.keys()]) close(id);
+      for (const { close } of open.values()) {
+        attempt(log, "source of a hook not closed", () => close({ tellsRest: true }));
+      }
+      open.clear();
     },
   };
 }
