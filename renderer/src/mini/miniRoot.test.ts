@@ -54,6 +54,12 @@ test("a message goes to the chat, or beside it while that works", async () => {
   await root.send({ separately: true });
   expect(main.called("startBackground")).toEqual([["next", undefined]]);
   expect([line.text, status()]).toEqual(["", "Running separately in the background"]);
+
+  main.busy("a", "idle");
+  answers.miniSubmit = () => Promise.reject(new Error("The disk is full."));
+  line.text = "again";
+  await root.send({ separately: false });
+  expect([line.text, status()]).toEqual(["again", "Task failed"]);
 });
 
 test("a trigger's draft is sent as it stands, once, and says what it lacks", async () => {

@@ -28,6 +28,7 @@ export interface MiniRoot {
   start(): () => void;
 }
 
+const failure = "Task failed";
 const busyNote = "Current task is working · Shift+Enter runs this separately";
 
 const draftNotes: Record<DraftError, string> = {
@@ -107,6 +108,8 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
       if (error) return store.set({ note: isDraftError(error) ? draftNotes[error] : error });
       const isBusy = "busy" in answer && answer.busy;
       store.set({ busy: isBusy, ...(isBusy && { state: "running" }), note: busyNote });
+    } catch {
+      store.set({ error: failure });
     } finally {
       if (sendingKey === key) sendingKey = "";
     }
@@ -131,7 +134,7 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
           heardOfApprovals = true;
           store.set({ needsApproval: pending > 0 });
         }),
-        api.onMiniError(({ text }) => store.set({ error: text || "Task failed" })),
+        api.onMiniError(({ text }) => store.set({ error: text || failure })),
         api.onMiniPrefill(applyPrefill),
         api.onTriggerDraftResolved(({ token, status }) => {
           draftChanges++;
