@@ -1,4 +1,13 @@
-import { type ComponentProps, createContext, memo, type ReactNode, useContext, useMemo } from "react";
+import {
+  type ComponentProps,
+  createContext,
+  memo,
+  type ReactNode,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from "react";
 import ReactMarkdown, { type Components, type ExtraProps } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
@@ -81,9 +90,7 @@ function drawPieces(pieces: readonly MarkdownPiece[]): ReactNode[] {
     if (kind === "plain") {
       return (
         // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
-        <div key={index} dir="auto" className={styles.plain}>
-          {text}
-        </div>
+        <PlainPiece key={index} text={text} />
       );
     }
     const end = pieces.findIndex((piece, at) => at > index && piece.kind !== "rows");
@@ -104,6 +111,17 @@ function drawPieces(pieces: readonly MarkdownPiece[]): ReactNode[] {
     );
   });
 }
+
+/** Laid out at once, so that the next piece waits for another frame when this one has used up its own. */
+const PlainPiece = memo(function PlainPiece({ text }: { text: string }) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => void box.current?.offsetHeight, []);
+  return (
+    <div ref={box} dir="auto" className={styles.plain}>
+      {text}
+    </div>
+  );
+});
 
 const Piece = memo(function Piece({ text, components }: { text: string; components: Components }) {
   return (

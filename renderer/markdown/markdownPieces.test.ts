@@ -47,3 +47,10 @@ test.each([
 ])("a paragraph that nobody writes stays as it is: %s", (_, text, kind) => {
   expect(markdownPieces(text).pieces).toEqual([{ text, kind }]);
 });
+
+test("much data comes in steps, and none of it is lost", () => {
+  const text = `{\n${'  "key": "https://a.b",\n'.repeat(5000)}}`;
+  const { pieces } = markdownPieces(text);
+  expect(pieces.length).toBeGreaterThan(4);
+  expect(pieces.map((piece) => piece.text).join("\n")).toBe(text);
+});

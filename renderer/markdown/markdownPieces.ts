@@ -19,6 +19,8 @@ const firstWeight = 500;
 const formulaWeight = 200;
 /** Nobody writes a longer paragraph: it is data, and looking for marks in it would take seconds. */
 const longestParagraph = 8000;
+/** So many letters of data take the browser some ten milliseconds. */
+const plainLength = 20_000;
 
 const fencePattern = /^ {0,3}(`{3,}|~{3,}|\${2,}(?=\s*$))/;
 const definitionPattern = /^ {0,3}\[(\^?[^\]]+)\]:/;
@@ -44,7 +46,7 @@ export function markdownPieces(text: string): MarkdownPieces {
       pieces.push(...table);
     } else if (hasEndlessParagraph(block)) {
       endPiece();
-      pieces.push({ text: block, kind: "plain" });
+      pieces.push(...plainPieces(block));
     } else {
       const own = weightOf(block);
       if (weight + own > (pieces.length === 0 ? firstWeight : mostWeight)) endPiece();
@@ -132,6 +134,17 @@ function tablePieces(block: string): MarkdownPiece[] | null {
     weight += own;
   }
   endStep();
+  return pieces;
+}
+
+/** Data in steps of lines. Between two pieces, a line ends by itself. */
+function plainPieces(block: string): MarkdownPiece[] {
+  const pieces: MarkdownPiece[] = [];
+  let start = 0;
+  for (let end = 0; end >= 0; start = end + 1) {
+    end = start + plainLength < block.length ? block.indexOf("\n", start + plainLength) : -1;
+    pieces.push({ text: block.slice(start, end < 0 ? undefined : end), kind: "plain" });
+  }
   return pieces;
 }
 
