@@ -36,6 +36,18 @@ describe.runIf(process.platform === "linux")("on a display", () => {
     }
   });
 
+  test("the chat window takes the place of the greeting", async () => {
+    const program = await startedProgram({ display, settings: {} });
+    try {
+      const greeting = await program.window("onboarding");
+      await greeting.locator("button ::-p-text(Explore Mivo)").click();
+      await (await program.window("chat")).waitForSelector("textarea");
+      await until(() => greeting.isClosed(), "the greeting to close");
+    } finally {
+      await program.end();
+    }
+  });
+
   test("a program that is killed while its window opens leaves no browser", async () => {
     const folder = mkdtempSync(join(tmpdir(), "mivo-killed-"));
     const browser = join(folder, "slow-browser");

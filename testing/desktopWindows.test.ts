@@ -157,3 +157,10 @@ test("a window has a least size, and the desktop tells the pointer's place and p
   const panel = await others.find(({ name }) => name === "xfce4-panel")?.thumbnail();
   expect(panel?.isEmpty).toBe(false);
 });
+
+test("the next window opens also while the browser ends with the last one", async () => {
+  for (const window of shell.windows.all()) window.close();
+  const next = shell.windows.create({ ...chatArea, bridge: true });
+  await next.loadPage("chat");
+  await until(() => next.focused, "the next window to have the focus");
+}, 30_000);

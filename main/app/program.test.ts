@@ -55,7 +55,7 @@ test("a first start greets the user once, and keeps the answers", async () => {
   expect(shell.windows.all()).toEqual([greeting]);
   const answers = { role: "dev", telemetryEnabled: false };
   expect(await shell.page(greeting).completeOnboarding(answers)).toBe(true);
-  expect(shell.windows.all()).toEqual([shell.windowOf("chat")]);
+  await expect.poll(() => shell.windows.all()).toEqual([shell.windowOf("chat")]);
   shell.app.quit();
   const page = await started();
   expect(await page.getSettings()).toMatchObject({ telemetryPrompted: true, shareToolSafety: false });

@@ -1,3 +1,4 @@
+import type { ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsEffect } from "../settings/settingsChanges.ts";
 import { onboardingPatch } from "../settings/settingsPatch.ts";
@@ -24,12 +25,22 @@ export function startOnboarding(
     if ("shareProductAnalytics" in patch) effects.push("telemetry");
     if (patch.remoteEnabled) effects.push("remote devices");
     await settings.changes.change(patch, effects);
-    windows.get("onboarding")?.close();
     chatWindow.show();
+    closeGreeting(windows.get("chat"));
     const { configured } = settings.model.client();
     telemetry.record("onboarding_done", { configured, connected: configured });
     return true as const;
   });
+
+  /** It stays until the chat has loaded: a browser without any window may end, and the chat's window with it. */
+  function closeGreeting(chat: ShellWindow | null): void {
+    const close = () => windows.get("onboarding")?.close();
+    if (chat?.pageLoading) {
+      chat.on("pageLoaded", close);
+      chat.on("closed", close);
+    } else close();
+  }
+
   return {
     show() {
       const open = windows.get("onboarding");

@@ -3,7 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { FromPage, OverlayAnswer, OverlayQuestion, ToPage } from "../../../common/pages/hostMessages.ts";
 import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../desktopShell.ts";
 import { Emitter } from "../emitter.ts";
-import { type BrowserPage, ignoreFailure, showsBlankPage } from "./browserPages.ts";
+import { type BrowserPage, ignoreFailure, type PageOptions, showsBlankPage } from "./browserPages.ts";
 import type { BrowserProcess } from "./browserProcess.ts";
 import { DesktopWindow, type DesktopWindowHost } from "./desktopWindow.ts";
 import type { DevtoolsSession } from "./devtools.ts";
@@ -257,9 +257,8 @@ export class BrowserWindow implements ShellWindow {
     if (this.#opening || this.#page || this.destroyed || !this.#address) return;
     this.#opening = true;
     try {
-      const browser = await this.#host.browser(this.kind);
       let isWithoutFocus = false;
-      const page = await browser.openPage({
+      const page = await this.#openPage({
         takesFirst: this.visible && !this.#isTransparent,
         onWindow: (window) => {
           if (this.destroyed) return;
@@ -283,6 +282,18 @@ export class BrowserWindow implements ShellWindow {
       this.close();
     } finally {
       this.#opening = false;
+    }
+  }
+
+  /** A browser that has just lost its last window may end while it is asked for the next: another one opens that. */
+  async #openPage(options: PageOptions): Promise<BrowserPage> {
+    const browser = await this.#host.browser(this.kind);
+    try {
+      return await browser.openPage(options);
+    } catch (error) {
+      const next = this.destroyed ? browser : await this.#host.browser(this.kind);
+      if (next === browser) throw error;
+      return next.openPage(options);
     }
   }
 
