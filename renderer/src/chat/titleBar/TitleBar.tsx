@@ -40,7 +40,7 @@ export function TitleBar({ root }: { root: ChatRoot }) {
         <span aria-hidden="true" className={styles.mark}>
           <MorvaneMark className={styles.shape} />
         </span>
-        Home
+        <span className={styles.word}>Home</span>
       </button>
       <IconButton
         label="Search sessions"
