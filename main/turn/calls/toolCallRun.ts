@@ -187,7 +187,7 @@ export async function executeCall(
     callId,
     command: shownCommand(call),
     exitCode: result.exitCode,
-    output: withLifecycleReports(checks.reports, clipMiddle(result.output, mostShownCharacters)),
+    output: shownOutput({ result, checks }),
     ...(result.notice && { notice: result.notice }),
     aborted: aborted === true,
     error: tellsOfError(error),
@@ -208,6 +208,11 @@ export async function executeCall(
 /** The command line, else what names the call. */
 export function shownCommand({ command, summary }: TurnCall): string {
   return redactSecrets(command ?? summary).clean;
+}
+
+/** What the session and its windows are told of a run. */
+export function shownOutput({ result, checks }: Pick<FinishedRun, "result" | "checks">): string {
+  return withLifecycleReports(checks.reports, clipMiddle(result.output, mostShownCharacters));
 }
 
 /** A tool that can't put its own result into words must not end the turn. */

@@ -332,6 +332,15 @@ it("runs a tool that is all of the prompt without asking the model first", async
   expect(turns.service.chats()[0]?.tools).toBeUndefined();
 });
 
+it.each(["look", "@tool:look"])("shows only the ends of a huge output (%s)", async (prompt) => {
+  const look = testTool("look", { run: () => ({ exitCode: 0, output: "x".repeat(300_000) }) });
+  turns.service.answer(callsTools(["look", {}]));
+  await turns.run({ prompt, tools: [look] });
+  const [result] = turns.events("tool_result");
+  expect(result?.output).toContain("chars elided");
+  expect(result?.output?.length).toBeLessThan(270_000);
+});
+
 it("lets a tool call another one, with the care that the first needs", async () => {
   const asked: unknown[] = [];
   const decide: ApprovalDecider = ({ name, forceApproval, place }) => {
