@@ -110,15 +110,14 @@ export function createWatchRunner({
     const { signal } = controller;
     state.controller = controller;
     const endTime = schedule(() => controller.abort(), longestPollMs);
-    try {
-      const verdict = await runPoll(job, signal);
-      if (!signal.aborted) return verdict;
-      return { verdict: "unclear", summary: "the check took too long" };
-    } catch (error) {
-      return { verdict: "unclear", summary: `the check itself failed: ${errorText(error)}` };
-    } finally {
-      endTime();
-    }
+    const verdict = await runPoll(job, signal).catch(
+      (error): WatchVerdict => ({
+        verdict: "unclear",
+        summary: `the check itself failed: ${errorText(error)}`,
+      }),
+    );
+    endTime();
+    return signal.aborted ? { verdict: "unclear", summary: "the check took too long" } : verdict;
   }
 
   function isOver({ watch }: JobRecord): boolean {
