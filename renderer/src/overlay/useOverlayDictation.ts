@@ -15,20 +15,22 @@ export function useOverlayDictation(
     /** The prompt as the present utterance was last written into it. */
     let written: DictatedText | null = null;
     let isDictated = false;
-    function write(heard: string): void {
-      if (!written && !heard) return;
+    /** False when the words aren't there as they were said, since the user has changed them. */
+    function write(heard: string): boolean {
+      if (!written && !heard) return true;
       const next = prompt.current && withDictation(prompt.current.value, written, heard);
-      if (!next || !prompt.current) return;
+      if (!next || !prompt.current) return false;
       written = next;
       prompt.current.value = next.text;
+      return true;
     }
     const dictation = createDictation(api, {
       onText: write,
       onUtterance(text, { autoSend }) {
-        write(text);
+        const isWritten = write(text);
         written = null;
         isDictated = prompt.current?.value.trim() !== "";
-        if (autoSend && isDictated) submit(true);
+        if (autoSend && isWritten) submit(true);
       },
       onError: (reason) =>
         setError(reason === "idle-stop" ? "" : dictationErrorText(reason, "Couldn't start dictation.")),
