@@ -87,9 +87,13 @@ test("only what is ticked is sent, and what was written survives a failure and a
   expect(main.called("dropFeedbackFiles")).toEqual([[]]);
 });
 
-test("a file that is still being read is waited for", async () => {
+test("a file that is still being read is waited for, and nothing goes without one that can't be read", async () => {
   feedback.change({ description: "See the log" });
   answers.submitFeedback = () => ({ ok: true, message: "Thanks" });
+  void feedback.attach([file("log.txt", "text/plain", 9)]);
+  await feedback.send();
+  expect(main.called("submitFeedback")).toEqual([]);
+  expect(form()).toMatchObject({ isSending: false, fileError: expect.stringContaining("log.txt") });
   void feedback.attach([file("log.txt", "text/plain")]);
   await feedback.send();
   expect(main.called("submitFeedback")).toMatchObject([[{ uploads: [{ name: "log.txt" }] }]]);

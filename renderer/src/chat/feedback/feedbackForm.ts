@@ -144,10 +144,15 @@ export function createFeedback(api: PageApi): Feedback {
     const { form } = store.get();
     if (!form?.description.trim() || form.isSending) return;
     patch({ isSending: true, sendError: "" });
-    // A long recording takes a minute to read, and is meant to go along.
-    if (intake) await intake;
-    const now = store.get().form;
-    const whole = now?.context === form.context ? now : form;
+    let whole = form;
+    if (intake) {
+      // A long recording takes a minute to read, and is meant to go along.
+      await intake;
+      const now = store.get().form;
+      if (now?.context === form.context) whole = now;
+      // Whether the report goes without a file is the user's to say.
+      if (whole === now && now.fileError) return patch({ isSending: false });
+    }
     const { ok, message } = await api.submitFeedback(reportOf(whole)).catch(() => ({
       ok: false,
       message: "Couldn't send your feedback. Please try again.",
