@@ -82,6 +82,14 @@ test("an address is saved when its box is left, never half typed, and forgotten 
   expect(saved()).toEqual([{ baseUrl: "https://two.example" }]);
 });
 
+test("a device's name that is being typed stays when a sign-in brings the settings anew", async () => {
+  panel.typeRemote({ deviceName: "Stu" });
+  answers.getSettings = () => ({ ...stored, deviceName: "desk" });
+  main.send("onLoginDone", { ok: true });
+  await settled();
+  expect(panel.store.get().remote.deviceName).toBe("Stu");
+});
+
 test("of the allowed commands only changes are sent, again with each save in case one failed", async () => {
   answers.saveSettings = () => Promise.reject(new Error("full"));
   panel.setText("allowlist", "pwd\nma");

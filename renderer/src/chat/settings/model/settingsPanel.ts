@@ -178,11 +178,14 @@ export function createSettingsPanel({
       settings,
       form,
       baseline: baselineForm(settings),
-      remote: {
-        deviceName: settings.deviceName,
-        relayUrl: settings.remoteRelayUrl,
-        usualRelay: settings.defaultRelayUrl,
-      },
+      // Signing in or out changes none of it, and mustn't undo what is being typed.
+      ...(!store.get().loaded && {
+        remote: {
+          deviceName: settings.deviceName,
+          relayUrl: settings.remoteRelayUrl,
+          usualRelay: settings.defaultRelayUrl,
+        },
+      }),
       connected: settings.configured || (settings.apiKeySource || "none") !== "none",
       status: settings.configured
         ? { text: "Configured ✓", kind: "ok" }
