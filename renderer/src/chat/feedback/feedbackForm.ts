@@ -149,9 +149,11 @@ export function createFeedback(api: PageApi): Feedback {
       // A long recording takes a minute to read, and is meant to go along.
       await intake;
       const now = store.get().form;
-      if (now?.context === form.context) whole = now;
+      // Who closes the form before it has gone takes the report back: its files are gone, too.
+      if (now?.context !== form.context) return;
       // Whether the report goes without a file is the user's to say.
-      if (whole === now && now.fileError) return patch({ isSending: false });
+      if (now.fileError) return patch({ isSending: false });
+      whole = now;
     }
     const { ok, message } = await api.submitFeedback(reportOf(whole)).catch(() => ({
       ok: false,
