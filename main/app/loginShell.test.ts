@@ -20,12 +20,13 @@ test("what only a slow login shell finds is there once it has answered", async (
   const page = await running.start({ SHELL: at("shell") });
   const tools = async () => (await page.listTools()).map(({ name }) => name);
   expect(await tools()).not.toContain("delegate");
-  expect((await page.systemScan()).tools).not.toContain("claude");
+  const scan = page.systemScan();
+  await page.suggestionFeed();
   expect(existsSync(at("data/system-scan.json"))).toBe(false);
 
   const told = next(page.onSettingsChanged, ({ frontierAvailable }) => frontierAvailable.includes("claude"));
   writeFileSync(at("go"), "");
   await told;
   expect(await tools()).toContain("delegate");
-  expect((await page.systemScan()).tools).toContain("claude");
+  expect((await scan).tools).toContain("claude");
 });

@@ -19,6 +19,7 @@ export function startMachineScan(
 ): () => MachineShape {
   const path = env.MORVANE_MIVO_SCAN_FILE?.trim() || join(userDataDir, "system-scan.json");
   const quit = new AbortController();
+  const loginShell = ensureLoginShellEnv({ env });
   let known: SystemScan | null = null;
   /** Before the login shell has told its search path, a scan may miss what the user installed. */
   let isPathKnown = false;
@@ -31,7 +32,7 @@ export function startMachineScan(
 
   // After the first window, which nobody should wait for.
   const start = setImmediate(async () => {
-    await ensureLoginShellEnv({ env });
+    await loginShell;
     if (quit.signal.aborted) return;
     isPathKnown = true;
     const isStale = isScanStale(readSystemScan(path));
@@ -42,6 +43,11 @@ export function startMachineScan(
     clearImmediate(start);
     quit.abort();
   });
-  pages.handle("systemScan", () => ({ ...machine(), summary: machineShapeSummary(machine()) }));
+  // The greeting asks once, and tells a new user what was found.
+  pages.handle("systemScan", async () => {
+    await loginShell;
+    const scan = machine();
+    return { ...scan, summary: machineShapeSummary(scan) };
+  });
   return machine;
 }
