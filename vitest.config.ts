@@ -3,6 +3,8 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     include: ["{common,main,renderer,testing,scripts,e2e}/**/*.test.{ts,tsx}"],
+    // What the program logs while a test file ends would else count as a failure.
+    disableConsoleIntercept: true,
     testTimeout: 60_000,
     hookTimeout: 60_000,
   },

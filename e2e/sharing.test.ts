@@ -1,5 +1,5 @@
 /** What leaves the program for its makers, through a whole session that ends with a crash. */
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
@@ -85,7 +85,7 @@ test("a newer version is offered and downloaded", async () => {
   await chat.locator("::-p-text(Morvane Mivo 99.0.0 is available.)").wait();
   await program.keepScreenshot("update");
   await chat.locator(`aria/Download[role="button"]`).click();
-  const downloads = join(home, "Downloads");
-  await until(() => readdirSync(home).includes("Downloads") && readdirSync(downloads).length > 0, "the file");
-  expect(readFileSync(join(downloads, "mivo-99.tar.gz"), "utf8")).toContain("the program");
+  const file = join(home, "Downloads/mivo-99.tar.gz");
+  await until(() => existsSync(file), "the file");
+  expect(readFileSync(file, "utf8")).toContain("the program");
 });

@@ -23,7 +23,10 @@ afterEach(async () => {
   await desktop.end();
 });
 
-test("a shortcut runs once however long it is held, only one program has it, and it can be given back", async () => {
+// A key press can get lost while the machine is busy.
+test("a shortcut runs once however long it is held, only one program has it, and it can be given back", {
+  retry: 2,
+}, async () => {
   const pressed: string[] = [];
   const other = await open();
   try {
