@@ -64,9 +64,9 @@ describe.runIf(process.platform === "linux")("on a display", () => {
       },
       stdio: "ignore",
     });
-    onTestFinished(() => {
+    onTestFinished(async () => {
       program.kill("SIGKILL");
-      removeFolder(folder);
+      await removeFolder(folder);
     });
     await until(() => existsSync(join(folder, "opens")), "the window to open");
     program.kill("SIGKILL");

@@ -112,7 +112,7 @@ export async function startedProgram({
     async end() {
       if (program.exitCode === null && program.signalCode === null) await stop("SIGTERM");
       await service.close();
-      removeFolder(folder);
+      await removeFolder(folder);
     },
   } as StartedProgram;
   try {

@@ -1,7 +1,8 @@
 // Builds what changed and starts the program. With --demo it runs against a stand-in of the model service, in a
 // user-data folder that is thrown away.
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -12,7 +13,7 @@ await build();
 
 const args = process.argv.slice(2);
 const env = { ...process.env };
-let cleanUp = () => {};
+let cleanUp = async () => {};
 if (!args.includes("--demo")) {
   console.log(
     "Mivo runs on when its window is closed: start it again to see the window, or press Ctrl+C to end it.",
@@ -31,9 +32,10 @@ if (!args.includes("--demo")) {
     MORVANE_API_KEY: "demo",
     MORVANE_MODEL: "demo",
   });
-  cleanUp = () => {
+  cleanUp = async () => {
     service.close();
-    rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+    // The browser may still write for a moment.
+    await rm(userData, { recursive: true, force: true, maxRetries: 10 });
   };
 }
 
@@ -45,8 +47,8 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
   // On Windows the console tells the program itself, and a signal from here would end it in the middle of its work.
   process.on(signal, () => process.platform === "win32" || program.kill(signal));
 }
-program.on("exit", (code) => {
-  cleanUp();
+program.on("exit", async (code) => {
+  await cleanUp();
   // Without a code, a signal ended it.
   process.exit(code ?? 1);
 });

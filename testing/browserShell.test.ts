@@ -56,7 +56,7 @@ async function startHost(folder = mkdtempSync(join(tmpdir(), "mivo-shell-"))) {
       await browser.disconnect();
       shell.app.quit();
       await ended;
-      removeFolder(folder);
+      await removeFolder(folder);
     },
   } satisfies ShellUnderTest & Record<string, unknown>;
 }
@@ -196,7 +196,7 @@ test("a browser for captures that fails or crashes is replaced", async () => {
     };
     writeFileSync(join(host.folder, "capture"), "in the way of the profile");
     await expect(capture()).rejects.toThrow();
-    removeFolder(join(host.folder, "capture"));
+    await removeFolder(join(host.folder, "capture"));
     expect(await capture()).toEqual({ width: 320, height: 200 });
     expect(await capture()).toEqual({ width: 320, height: 200 });
   } finally {
@@ -234,7 +234,7 @@ test("quitting doesn't wait for a browser that never gets ready", async () => {
   await until(() => existsSync(join(folder, "begun")), "the start");
   shell.app.quit();
   await Promise.all([starting, ended]);
-  removeFolder(folder);
+  await removeFolder(folder);
 });
 
 test("dialogs open a window where there is none, and never replace a file unasked", async () => {

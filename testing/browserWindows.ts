@@ -1,5 +1,6 @@
 /** Lets a test see and use the windows that the program opened in a real browser. */
-import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { findBrowser } from "../scripts/findBrowser.mjs";
@@ -44,7 +45,10 @@ export async function until(
   }
 }
 
-/** A browser whose program was killed still writes for a moment, a long one on a busy machine. */
-export function removeFolder(folder: string): void {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 30, retryDelay: 50 });
+/**
+ * A browser whose program was killed still writes for a moment, a long one on a busy machine. Only the
+ * asynchronous `rm` also removes what appears between its tries.
+ */
+export function removeFolder(folder: string): Promise<void> {
+  return rm(folder, { recursive: true, force: true, maxRetries: 30, retryDelay: 50 });
 }

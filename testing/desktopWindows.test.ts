@@ -52,7 +52,7 @@ afterAll(async () => {
   shell?.app.quit();
   await ended;
   await desktop?.end();
-  removeFolder(folder);
+  await removeFolder(folder);
 }, 30_000);
 
 /** A window over the chat that draws one block, at (40, 20) of 100 by 60. */

@@ -21,7 +21,7 @@ export async function startLinuxDesktop(): Promise<LinuxDesktop> {
   const { env, run } = programs;
   async function end(): Promise<void> {
     await programs.end();
-    removeFolder(folder);
+    await removeFolder(folder);
   }
   try {
     // The screen takes a free number and tells it.

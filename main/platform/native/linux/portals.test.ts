@@ -105,6 +105,6 @@ test("shortcuts are bound together, a picture's file is not left behind, and loc
     await native.close();
     await service.close();
     await end();
-    removeFolder(folder);
+    await removeFolder(folder);
   }
 });
