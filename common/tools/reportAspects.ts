@@ -65,10 +65,10 @@ export const reportAspects: readonly ReportAspect[] = [
   },
 ];
 
-export function reportAspect(id: unknown): ReportAspect | null {
+export function findReportAspect(id: unknown): ReportAspect | null {
   return reportAspects.find((aspect) => aspect.id === id) ?? null;
 }
 
 export function reportAspectId(value: unknown): ReportAspectId | null {
-  return reportAspect(value)?.id ?? null;
+  return findReportAspect(value)?.id ?? null;
 }

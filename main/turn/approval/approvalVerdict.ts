@@ -3,8 +3,8 @@ import { isRecord } from "../../../common/records.ts";
 import { elideShort } from "../../../common/text/text.ts";
 import {
   defaultReportGuidance,
+  findReportAspect,
   type ReportAspectId,
-  reportAspect,
   reportAspectId,
 } from "../../../common/tools/reportAspects.ts";
 import { redirectAdvice } from "../../safety/commands/commandClassification.ts";
@@ -57,10 +57,10 @@ export function deniedResultText({
 
 /** What the model reads of a call that the user found fault with. */
 export function reportedCallText({ call, aspect }: { call: string; aspect: unknown }): string {
-  const guidance = reportAspect(aspect)?.guidance ?? defaultReportGuidance;
+  const guidance = findReportAspect(aspect)?.guidance ?? defaultReportGuidance;
   return `[reported as malformed] ${guidance} The call was: ${call}`;
 }
 
 export function reportOutcomeText(aspect: unknown): string {
-  return reportAspect(aspect)?.outcome ?? "Reported as malformed — regenerating a corrected command.";
+  return findReportAspect(aspect)?.outcome ?? "Reported as malformed — regenerating a corrected command.";
 }

@@ -8,7 +8,7 @@ import { PanelLeftOpen, TriangleAlert } from "../../shared/controls/icons.ts";
 import { useStore, useStorePerFrame } from "../../shared/state/store.ts";
 import { revealDecisionCard } from "./approvals/ApprovalCard.tsx";
 import { PendingDecisionBanner } from "./approvals/PendingDecisionBanner.tsx";
-import { useWaitedTime } from "./approvals/useWaitedTime.ts";
+import { useWaitedTimer } from "./approvals/useWaitedTimer.ts";
 import { Composer } from "./composer/Composer.tsx";
 import { HomeScreen } from "./home/HomeScreen.tsx";
 import { HookActivity } from "./hooks/HookActivity.tsx";
@@ -20,7 +20,7 @@ import { CaptionButtons, hasOwnTitleBar } from "./titleBar/CaptionButtons.tsx";
 import { SessionTabs } from "./trajectory/SessionTabs.tsx";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
 import { useFollowScroll } from "./transcript/followScroll.ts";
-import { turnStatusLine } from "./transcript/model/turnStatus.ts";
+import { turnPhase, turnStatusLine } from "./transcript/model/turnStatus.ts";
 import { TranscriptList } from "./transcript/TranscriptList.tsx";
 import { TriggerBar } from "./triggers/TriggerBar.tsx";
 import { UpdateBanner } from "./UpdateBanner.tsx";
@@ -164,8 +164,8 @@ function Transcript({ root }: { root: ChatRoot }) {
     }),
   );
   const shown = shownApprovals({ approvals, shownSession: sessionId });
-  const isBlocked = liveTurn && shown.length > 0;
-  const waitedMs = useWaitedTime(isBlocked);
+  const isBlocked = turnPhase(liveTurn, shown.length) === "blocked";
+  const waitedMs = useWaitedTimer(isBlocked);
   const scroller = useRef<HTMLDivElement>(null);
   const firstCard = useRef<HTMLElement>(null);
   const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");

@@ -3,7 +3,7 @@ import { useEffect, useRef } from "react";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { PendingDecisionBanner } from "../approvals/PendingDecisionBanner.tsx";
-import { useWaitedTime } from "../approvals/useWaitedTime.ts";
+import { useWaitedTimer } from "../approvals/useWaitedTimer.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import type { ChatWindowState } from "../state/chatState.ts";
 import styles from "./SettingsOverlay.module.css";
@@ -20,7 +20,7 @@ export function SettingsOverlay({ root, opening, ask }: SettingsOverlayProps) {
     approvals: state.approvals,
     shownSession: state.shownSession,
   }));
-  const waitedMs = useWaitedTime(approvals.length > 0);
+  const waitedMs = useWaitedTimer(approvals.length > 0);
   const overlay = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const opener = document.activeElement;

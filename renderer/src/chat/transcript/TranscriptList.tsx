@@ -42,7 +42,7 @@ export function TranscriptList(props: TranscriptListProps) {
       ))}
       {status && (
         <p className={styles.working} data-blocked={status.blocked} role="status">
-          <i title={status.blocked ? "Waiting for you" : "Working…"} />
+          <TurnMarker blocked={status.blocked} />
           {status.text}
           {status.blocked && (
             <LinkButton onClick={() => revealDecisionCard(firstCard.current)}>Show me</LinkButton>
@@ -51,6 +51,10 @@ export function TranscriptList(props: TranscriptListProps) {
       )}
     </div>
   );
+}
+
+function TurnMarker({ blocked }: { blocked: boolean }) {
+  return <i title={blocked ? "Waiting for you" : "Working…"} />;
 }
 
 type RowsProps = Pick<TranscriptListProps, "events" | "sessionId" | "liveTurn" | "onPick">;

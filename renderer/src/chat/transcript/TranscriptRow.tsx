@@ -19,13 +19,13 @@ import { frontAppLabel } from "../../../shared/text/frontAppLabel.ts";
 import { ResponseRating } from "../feedback/RatingWidget.tsx";
 import { CallBlock } from "./calls/CallBlock.tsx";
 import { FileChangesRow, FileRewindRow } from "./calls/FileChanges.tsx";
-import { ToolCallRow, ToolName } from "./calls/ToolCallRow.tsx";
+import { ToolCallRow, ToolStepLabel } from "./calls/ToolCallRow.tsx";
 import { OutcomeBadge, ToolResultBody } from "./calls/ToolOutput.tsx";
-import { useDebugPanel } from "./debug/DebugPanel.tsx";
+import { useDebugToggle } from "./debug/DebugPanel.tsx";
 import { MessageMeta } from "./MessageMeta.tsx";
 import { callDisplay } from "./model/callDisplay.ts";
 import { latestWorkingFolder, sessionStartLabel } from "./model/sessionLabels.ts";
-import type { AnswerCredit } from "./model/transcriptModel.ts";
+import { type AnswerCredit, emptyReplyNotice } from "./model/transcriptModel.ts";
 import type { TurnLatency } from "./model/turnLatency.ts";
 import { Disclosure } from "./rowParts/Disclosure.tsx";
 import { RemoteBadge } from "./rowParts/RemoteBadge.tsx";
@@ -86,7 +86,7 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
         <div className={styles.row}>
           {/* A refused call has no row of its own that says what it was. */}
           <header className={styles.callHead}>
-            <ToolName tool={event.tool} />
+            <ToolStepLabel tool={event.tool} />
             <span className={styles.callEnd}>
               <OutcomeBadge result={event} />
             </span>
@@ -125,9 +125,9 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
     case "file_rewind":
       return <FileRewindRow event={event} />;
     case "next_actions":
-      return isPast ? null : <NextActions suggestions={event.suggestions} onPick={onPick} />;
+      return isPast ? null : <NextActionsRow suggestions={event.suggestions} onPick={onPick} />;
     case "did_you_mean":
-      return isPast ? null : <DidYouMean candidates={event.candidates} onPick={onPick} />;
+      return isPast ? null : <DidYouMeanRow candidates={event.candidates} onPick={onPick} />;
     default:
       return null;
   }
@@ -180,22 +180,13 @@ function AnswerRow({
   rating,
 }: Pick<TranscriptRowProps, "event" | "sessionId" | "latency" | "credit" | "rating">) {
   const api = usePageApi();
-  const { ts, incomplete } = event;
-  const said = textOf(event.text);
-  const text = said.trim() ? said : "Mivo ended this turn without a reply.";
-  const isNotice = !said.trim() || incomplete === true || isRecord(incomplete);
-  const reasoning = textOf(event.reasoning);
-  const debug = useDebugPanel(sessionId && ts ? { sessionId, kind: "response", row: ts } : null);
+  const { ts } = event;
+  const { text, notice } = emptyReplyNotice(event);
+  const debug = useDebugToggle(sessionId && ts ? { sessionId, kind: "response", row: ts } : null);
   return (
     <article aria-label="Mivo" className={`${styles.row} ${styles.message}`}>
-      {reasoning.trim() && (
-        <Disclosure closed="How Mivo thought about this">
-          <div className={styles.reasoning}>
-            <Markdown text={reasoning} />
-          </div>
-        </Disclosure>
-      )}
-      <div className={isNotice ? styles.answerNotice : styles.answer}>
+      <ReasoningDisclosure reasoning={textOf(event.reasoning)} />
+      <div className={notice ? styles.answerNotice : styles.answer}>
         <Markdown text={text} />
       </div>
       <div className={styles.actions}>
@@ -226,6 +217,17 @@ function AnswerRow({
   );
 }
 
+function ReasoningDisclosure({ reasoning }: { reasoning: string }) {
+  if (!reasoning.trim()) return null;
+  return (
+    <Disclosure closed="How Mivo thought about this">
+      <div className={styles.reasoning}>
+        <Markdown text={reasoning} />
+      </div>
+    </Disclosure>
+  );
+}
+
 const stepMarks: Record<string, string> = { done: "✓", active: "▸", dropped: "×" };
 
 function PlanRow({ steps }: { steps: unknown }) {
@@ -249,7 +251,7 @@ function PlanRow({ steps }: { steps: unknown }) {
   );
 }
 
-function NextActions({ suggestions, onPick }: { suggestions: unknown; onPick: (text: string) => void }) {
+function NextActionsRow({ suggestions, onPick }: { suggestions: unknown; onPick: (text: string) => void }) {
   const api = usePageApi();
   const [isDismissed, setDismissed] = useState(false);
   const shown = (Array.isArray(suggestions) ? suggestions : []).filter(isRecord);
@@ -276,7 +278,7 @@ function NextActions({ suggestions, onPick }: { suggestions: unknown; onPick: (t
   );
 }
 
-function DidYouMean({ candidates, onPick }: { candidates: unknown; onPick: (text: string) => void }) {
+function DidYouMeanRow({ candidates, onPick }: { candidates: unknown; onPick: (text: string) => void }) {
   const shown = (Array.isArray(candidates) ? candidates : []).filter(isRecord);
   if (shown.length === 0) return null;
   return (

@@ -6,7 +6,7 @@ import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import { toolTitle } from "../../../../shared/text/toolTitle.ts";
 import { useToolRating } from "../../feedback/RatingWidget.tsx";
 import { useCallInView, useCallLinks } from "../../trajectory/callLinks.ts";
-import { useDebugPanel } from "../debug/DebugPanel.tsx";
+import { useDebugToggle } from "../debug/DebugPanel.tsx";
 import { LatencyBar } from "../debug/LatencyBar.tsx";
 import { callDisplay } from "../model/callDisplay.ts";
 import { callLatency } from "../model/turnLatency.ts";
@@ -39,7 +39,7 @@ export function ToolCallRow({
   rating,
 }: ToolCallRowProps) {
   const callId = textOf(event.callId);
-  const debug = useDebugPanel(sessionId && callId ? { sessionId, kind: "tool", row: callId } : null);
+  const debug = useDebugToggle(sessionId && callId ? { sessionId, kind: "tool", row: callId } : null);
   const feedback = useToolRating({ sessionId: sessionId ?? "", callId, tool: textOf(event.tool) }, rating);
   const links = useCallLinks();
   const row = useCallInView<HTMLDivElement>(callId);
@@ -47,7 +47,7 @@ export function ToolCallRow({
   return (
     <div ref={row} className={styles.row} data-call-id={callId} tabIndex={-1}>
       <header className={styles.callHead}>
-        <ToolName tool={event.tool} />
+        <ToolStepLabel tool={event.tool} />
         <RemoteBadge remote={event.remote} compact />
         <span className={styles.callEnd}>
           <span className={styles.onHover}>
@@ -82,7 +82,7 @@ export function ToolCallRow({
   );
 }
 
-export function ToolName({ tool }: { tool: unknown }) {
+export function ToolStepLabel({ tool }: { tool: unknown }) {
   const title = toolTitle(tool);
   const open = useToolPages()(textOf(tool));
   if (!title) return null;

@@ -11,18 +11,13 @@ import { useKeepGroupOpen } from "./ToolGroup.tsx";
 
 /** What a finished call printed. */
 export function ToolResultBody({ result }: { result: StoredEvent }) {
-  const keepGroupOpen = useKeepGroupOpen();
   const { body, failed } = toolResultView(result);
-  const { exitCode } = result;
-  const code = typeof exitCode === "number" && exitCode !== 0 && (
-    <p className={styles.exitCode}>exit code {exitCode}</p>
-  );
   const notice = textOf(result.notice) && <p className={styles.muted}>{textOf(result.notice)}</p>;
   if (!body) {
     return failed || notice ? (
       <div className={styles.indented}>
         {notice}
-        {code}
+        <ExitCode code={result.exitCode} />
         {failed && <p className={styles.muted}>no output or error text was captured</p>}
       </div>
     ) : null;
@@ -30,12 +25,25 @@ export function ToolResultBody({ result }: { result: StoredEvent }) {
   return (
     <div className={styles.indented}>
       {notice}
-      <Disclosure closed="Show output" opened="Hide output" defaultOpen={failed} onOpen={keepGroupOpen}>
-        {code}
-        <OutputBox body={body} />
-      </Disclosure>
+      <ToolOutputView body={body} defaultOpen={failed} exitCode={result.exitCode} />
     </div>
   );
+}
+
+function ToolOutputView(props: { body: string; defaultOpen: boolean; exitCode: unknown }) {
+  const { body, defaultOpen, exitCode } = props;
+  const keepGroupOpen = useKeepGroupOpen();
+  return (
+    <Disclosure closed="Show output" opened="Hide output" defaultOpen={defaultOpen} onOpen={keepGroupOpen}>
+      <ExitCode code={exitCode} />
+      <OutputBox body={body} />
+    </Disclosure>
+  );
+}
+
+function ExitCode({ code }: { code: unknown }) {
+  if (typeof code !== "number" || code === 0) return null;
+  return <p className={styles.exitCode}>exit code {code}</p>;
 }
 
 function OutputBox({ body }: { body: string }) {

@@ -38,7 +38,7 @@ interface DebuggedRow {
 }
 
 /** A button that shows what the model was sent for a row, and the panel that it opens. */
-export function useDebugPanel(target: DebuggedRow | null) {
+export function useDebugToggle(target: DebuggedRow | null) {
   /** Null until it is first opened; once read, the panel stays with the row. */
   const [open, setOpen] = useState<boolean | null>(null);
   if (!target) return { button: null, panel: null };

@@ -1,7 +1,7 @@
 /** What a tool call came to, in words and colours. */
 
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
-import { reportAspect } from "../../../../../common/tools/reportAspects.ts";
+import { findReportAspect } from "../../../../../common/tools/reportAspects.ts";
 import { tellsOfError } from "../../../../../common/tools/toolDefinition.ts";
 
 export type OutcomeTone = "ok" | "warn" | "note" | "bad";
@@ -17,7 +17,7 @@ export function toolResultSucceeded(result: StoredEvent): boolean {
 export function toolOutcome(result: StoredEvent): { text: string; tone: OutcomeTone } {
   if (result.denied === true) return { text: "denied — nothing was run", tone: "bad" };
   if (result.reported === true) {
-    const aspect = reportAspect(result.reportAspect);
+    const aspect = findReportAspect(result.reportAspect);
     const text = aspect
       ? `reported: ${aspect.label.toLowerCase()} — asking for a corrected call`
       : "reported — asking for a corrected command";

@@ -1,5 +1,6 @@
 /** Folds a session's events into the rows of the conversation. An event's place in the list is its row's identity. */
 import { isRating, type Rating } from "../../../../../common/feedback.ts";
+import { isRecord, textOf } from "../../../../../common/records.ts";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { countOf } from "../../../../../common/text/text.ts";
 import { milliseconds, toolResultSucceeded } from "./toolResults.ts";
@@ -19,7 +20,7 @@ export interface ToolRunSummary {
 export type TranscriptItem =
   { kind: "event"; indexes: [number] } | { kind: "tools"; indexes: number[]; run: ToolRunSummary };
 
-const knownKinds = new Set([
+const knownTranscriptKinds = new Set([
   "did_you_mean",
   "next_actions",
   "session_started",
@@ -44,6 +45,7 @@ export function isToolEvent({ type }: StoredEvent): boolean {
 export function groupTranscript(events: readonly StoredEvent[], liveTurn = false): TranscriptItem[] {
   const items: TranscriptItem[] = [];
   const lastEnd = events.findLastIndex(endsRun);
+  const runHasEnded = (last: number) => lastEnd > last || !liveTurn;
   for (let start = 0; start < events.length; ) {
     if (!isToolEvent(events[start] as StoredEvent)) {
       items.push({ kind: "event", indexes: [start++] });
@@ -62,14 +64,13 @@ export function groupTranscript(events: readonly StoredEvent[], liveTurn = false
       }
       // A plan is stated while its call runs; it ends the run once that call has its result.
       else if (event.type === "plan" && running.size > 0) plans.push(at);
-      else if (knownKinds.has(event.type)) break;
+      else if (knownTranscriptKinds.has(event.type)) break;
     }
     const stated = plans.filter((index) => index < last);
     const indexes = Array.from({ length: last - start + 1 }, (_, offset) => start + offset).filter(
       (index) => !stated.includes(index),
     );
-    const ended = lastEnd > last || !liveTurn;
-    items.push({ kind: "tools", indexes, run: summarizeToolRun(events, indexes, ended) });
+    items.push({ kind: "tools", indexes, run: summarizeToolRun(events, indexes, runHasEnded(last)) });
     for (const index of stated) items.push({ kind: "event", indexes: [index] });
     start = last + 1;
   }
@@ -156,14 +157,25 @@ export function responsesByAnswer(events: readonly StoredEvent[], start = 0): Ma
   const answers = new Map<number, AnswerCredit>();
   let tools: string[] = [];
   events.forEach((event, index) => {
-    const { type, tool, ts } = event;
+    const { type, tool } = event;
     if (type === "user_prompt") tools = [];
     else if (type === "tool_call" && typeof tool === "string" && tool && !tools.includes(tool)) {
       tools.push(tool);
     } else if (type === "assistant_done") {
-      answers.set(index, { responseId: ts?.trim() ? ts : `turn-${start + index}`, tools });
+      answers.set(index, { responseId: responseIdOf(event, start + index), tools });
       tools = [];
     }
   });
   return answers;
+}
+
+function responseIdOf({ ts }: StoredEvent, index: number): string {
+  return ts?.trim() ? ts : `turn-${index}`;
+}
+
+/** What an answer says, and whether that is a notice that the turn came to no real end. */
+export function emptyReplyNotice({ text, incomplete }: StoredEvent): { text: string; notice: boolean } {
+  const said = textOf(text);
+  if (!said.trim()) return { text: "Mivo ended this turn without a reply.", notice: true };
+  return { text: said, notice: incomplete === true || isRecord(incomplete) };
 }

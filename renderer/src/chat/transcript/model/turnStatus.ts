@@ -1,6 +1,14 @@
 /** Whether a turn works or waits for the user, in words. */
 import { countOf } from "../../../../../common/text/text.ts";
 
+export type TurnPhase = "idle" | "working" | "blocked";
+
+/** A turn that asks the user stands still until they have decided. */
+export function turnPhase(liveTurn: boolean, pending: number): TurnPhase {
+  if (!liveTurn) return "idle";
+  return pending > 0 ? "blocked" : "working";
+}
+
 export interface TurnStatus {
   text: string;
   blocked: boolean;
@@ -12,8 +20,9 @@ export function turnStatusLine(
   waitedMs = 0,
   escalation: { reason: string } | null = null,
 ): TurnStatus | null {
-  if (!liveTurn) return null;
-  if (pending > 0) return { text: waitingText(waitedMs), blocked: true };
+  const phase = turnPhase(liveTurn, pending);
+  if (phase === "idle") return null;
+  if (phase === "blocked") return { text: waitingText(waitedMs), blocked: true };
   return { text: escalation ? `Working… ${escalation.reason}` : "Working…", blocked: false };
 }
 

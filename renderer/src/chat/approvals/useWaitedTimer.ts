@@ -4,7 +4,7 @@ const refreshMs = 30_000;
 const firstMarkMs = 60_000;
 
 /** How long something has been so, in steps that a reader needs. */
-export function useWaitedTime(active: boolean): number {
+export function useWaitedTimer(active: boolean): number {
   const [waited, setWaited] = useState(0);
   useEffect(() => {
     setWaited(0);
