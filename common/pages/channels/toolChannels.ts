@@ -1,6 +1,6 @@
 /** Tools, connectors and the catalogs that they come from. */
 
-import type { ConnectorRow } from "../../connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../connectors/connectorListEntry.ts";
 import type {
   CatalogMutationResult,
   CatalogView,
@@ -20,13 +20,13 @@ export const toolRequests = {
   /** How often the program proposed each by itself. */
   toolPredictions: request<[], Record<string, number>>(),
   tryTool: request<[entry: UnknownRecord], TriedTool>(),
-  listConnectors: request<[], ConnectorRow[]>(),
+  listConnectors: request<[], ConnectorListEntry[]>(),
   runtimeComposition: request<[], RuntimeComposition>(),
-  refreshConnectors: request<[], ConnectorRow[]>(),
-  connectConnector: request<[id: string], ConnectorRow[]>(),
-  disconnectConnector: request<[id: string], ConnectorRow[]>(),
-  setConnectorClient: request<[id: string, clientId: string, clientSecret?: string], ConnectorRow[]>(),
-  setConnectorConfig: request<[id: string, values: UnknownRecord], ConnectorRow[]>(),
+  refreshConnectors: request<[], ConnectorListEntry[]>(),
+  connectConnector: request<[id: string], ConnectorListEntry[]>(),
+  disconnectConnector: request<[id: string], ConnectorListEntry[]>(),
+  setConnectorClient: request<[id: string, clientId: string, clientSecret?: string], ConnectorListEntry[]>(),
+  setConnectorConfig: request<[id: string, values: UnknownRecord], ConnectorListEntry[]>(),
   catalogList: request<[query?: string], CatalogView>(),
   catalogSync: request<[], CatalogMutationResult>(),
   catalogAdd: request<[source: { label?: string; url: string }], CatalogMutationResult>(),
@@ -60,7 +60,7 @@ export const toolRequests = {
 
 export const toolEvents = {
   showTools: eventOnceLoaded("chat"),
-  connectorsChanged: event<ConnectorRow[]>(),
+  connectorsChanged: event<ConnectorListEntry[]>(),
   toolbeltsChanged: event<ToolbeltSnapshot>(),
   toolbeltInstallPrompt: event<{ tools: string[] }>(),
 };

@@ -1,6 +1,6 @@
 /** Lets the pages list connectors, sign in to them and set them up. */
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
-import type { ConnectorRow } from "../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../common/connectors/connectorListEntry.ts";
 import { trimmed } from "../../../common/records.ts";
 import { connectorConfigFields } from "../../connectors/catalog/connectorConfig.ts";
 import type { ConnectionManager } from "../../connectors/manager/managerOptions.ts";
@@ -14,7 +14,7 @@ export interface ConnectorHandlersOptions {
   manager: ConnectionManager;
   oauth: ConnectorOAuth;
   changes: SettingsChanges;
-  list(): ConnectorRow[];
+  list(): ConnectorListEntry[];
   /** Finds the tools of programs that the user has installed meanwhile. */
   rebuildTools(): void;
 }

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
-import type { ConnectorRow } from "../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../common/connectors/connectorListEntry.ts";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { type ModelService, startModelService } from "../../../testing/modelService.ts";
 import { publishedMcpServer } from "../../../testing/publishedMcpServer.ts";
@@ -78,8 +78,8 @@ async function started(connectorCatalog = catalog): Promise<PageApi> {
 async function rowOf(
   page: PageApi,
   id: string,
-  isMeant: (row: ConnectorRow) => boolean,
-): Promise<ConnectorRow> {
+  isMeant: (row: ConnectorListEntry) => boolean,
+): Promise<ConnectorListEntry> {
   return vi.waitFor(
     async () => {
       const row = (await page.listConnectors()).find((row) => row.id === id);

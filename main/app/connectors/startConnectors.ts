@@ -23,7 +23,7 @@ import { keychainSecretBox } from "../settings/keychainSecretBox.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 import { registerConnectorHandlers } from "./connectorHandlers.ts";
-import { buildConnectorList, connectorErrorContext } from "./connectorRows.ts";
+import { buildConnectorList, connectorErrorContext } from "./connectorList.ts";
 import { startDistribution } from "./startDistribution.ts";
 
 export interface ConnectorsArea extends ConnectorHooks {

@@ -1,5 +1,5 @@
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
-import type { ListedConnector } from "../../../common/connectors/connectorRow.ts";
+import type { ListedConnector } from "../../../common/connectors/connectorListEntry.ts";
 import type { AvailabilityEnv } from "../../../common/tools/toolAssessment.ts";
 import { checkRecommendationTrust } from "../../../common/tools/trust.ts";
 import { checkRequirements } from "../../tools/registry/requirements.ts";

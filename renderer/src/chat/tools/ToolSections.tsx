@@ -1,5 +1,5 @@
 /** The lists of the tools pages. */
-import type { ConnectorRow } from "../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../common/connectors/connectorListEntry.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { RefreshCw } from "../../../shared/controls/icons.ts";
 import rows from "../settings/rows/SettingRows.module.css";
@@ -61,12 +61,12 @@ export function ConnectorsSection({
   ...actions
 }: SectionProps &
   ActionsOf<ConnectorCardProps> & {
-    connectors: readonly ConnectorRow[];
+    connectors: readonly ConnectorListEntry[];
     busy: readonly string[];
     refreshing: boolean;
     onRefresh(): void;
   }) {
-  const grid = (rows: readonly ConnectorRow[]) => (
+  const grid = (rows: readonly ConnectorListEntry[]) => (
     <ul className={cards.grid}>
       {rows.map((connector) => (
         <ConnectorCard

@@ -1,4 +1,4 @@
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import { neutraliseLabel } from "../../../../../common/text/labels.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { ExternalLink, LoaderCircle, ShieldCheck, Unplug } from "../../../../shared/controls/icons.ts";
@@ -7,10 +7,10 @@ import styles from "./Cards.module.css";
 import { Badge, ConnectorIcon } from "./pieces.tsx";
 
 export interface ConnectorCardProps {
-  connector: ConnectorRow;
+  connector: ConnectorListEntry;
   busy: boolean;
   onOpen(id: string): void;
-  onSignIn(connector: ConnectorRow): void;
+  onSignIn(connector: ConnectorListEntry): void;
 }
 
 export function ConnectorCard({ connector, busy, onOpen, onSignIn }: ConnectorCardProps) {
@@ -48,7 +48,7 @@ export function ConnectorCard({ connector, busy, onOpen, onSignIn }: ConnectorCa
   );
 }
 
-export function ConnectorStatus({ connector }: { connector: ConnectorRow }) {
+export function ConnectorStatus({ connector }: { connector: ConnectorListEntry }) {
   const { text, tone } = connectorStatusLine(connector);
   return (
     <p role="status" className={styles.status} data-tone={tone}>
@@ -97,7 +97,7 @@ function signInObstacle({
   clientRegistration,
   hasClient,
   redirectBlocked,
-}: NonNullable<ConnectorRow["auth"]>): string | null {
+}: NonNullable<ConnectorListEntry["auth"]>): string | null {
   if (!secureStorage) return "Secure credential storage is unavailable on this device.";
   if (status === "connected") return null;
   if (redirectBlocked) return redirectBlocked;

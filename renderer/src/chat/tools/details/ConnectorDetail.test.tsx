@@ -2,7 +2,7 @@
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import { fakeMain } from "../../../../../testing/fakeMain.ts";
 import { PageApiProvider } from "../../../../shared/state/pageApi.ts";
 import { ConnectorDetail } from "./ConnectorDetail.tsx";
@@ -16,7 +16,7 @@ const actions = {
   overrideBusy: false,
   onOverride: vi.fn(),
 };
-const connector: ConnectorRow = {
+const connector: ConnectorListEntry = {
   id: "shop",
   title: "Shop",
   kind: "mcp",
@@ -39,7 +39,7 @@ beforeEach(() => {
 afterEach(() => act(() => page.unmount()));
 
 const { api } = fakeMain({});
-const draw = (fields: Partial<ConnectorRow>) =>
+const draw = (fields: Partial<ConnectorListEntry>) =>
   act(() =>
     page.render(
       <PageApiProvider value={api}>

@@ -1,5 +1,5 @@
 /** All about one connector: how it stands, its sign-in and its values, and where it is from. */
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import { joinLabel, neutraliseLabel, provenanceNote, quoteLabel } from "../../../../../common/text/labels.ts";
 import { Button, CopyButton, IconButton } from "../../../../shared/controls/controls.tsx";
 import { ArrowLeft, MessageCircleQuestion, ShieldCheck } from "../../../../shared/controls/icons.ts";
@@ -15,7 +15,7 @@ import styles from "./Details.module.css";
 export interface ConnectorDetailProps extends ConnectorRuntimeProps {
   busy: boolean;
   onBack(): void;
-  onSignIn(connector: ConnectorRow): void;
+  onSignIn(connector: ConnectorListEntry): void;
   /** Has the agent look into its failure. */
   onAsk(id: string): void;
   onSetClient(id: string, clientId: string, clientSecret: string): void;
@@ -128,7 +128,7 @@ function AccountBox({
   );
 }
 
-type Auth = NonNullable<ConnectorRow["auth"]>;
+type Auth = NonNullable<ConnectorListEntry["auth"]>;
 
 function accountHeadline({ status }: Auth, busy: boolean): [headline: string, tone?: "ok" | "warn"] {
   if (status === "connected") return ["Account connected", "ok"];

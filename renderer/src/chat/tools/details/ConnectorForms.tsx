@@ -1,6 +1,6 @@
 /** What the user may type in for a connector: a client of their own for its sign-in, and its values. */
 import { useEffect, useState } from "react";
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import { textOf } from "../../../../../common/records.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import rows from "../../settings/rows/SettingRows.module.css";
@@ -11,7 +11,7 @@ export function ConnectorClientBox({
   connector: { id, title, auth },
   onSave,
 }: {
-  connector: ConnectorRow;
+  connector: ConnectorListEntry;
   onSave(id: string, clientId: string, clientSecret: string): void;
 }) {
   const [clientId, setClientId] = useState("");
@@ -94,7 +94,7 @@ export function ConnectorConfigForm({
   busy,
   onSave,
 }: {
-  connector: ConnectorRow;
+  connector: ConnectorListEntry;
   busy: boolean;
   onSave(id: string, values: Record<string, string>): void;
 }) {

@@ -1,6 +1,6 @@
 /** What runs a connector, how far it is confined, and, for an installed one, whether it may run without that. */
 import { useEffect, useState } from "react";
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import type {
   RuntimeComponent,
   RuntimeComposition,
@@ -13,7 +13,7 @@ import { LabeledValue, Warning } from "../cards/pieces.tsx";
 import styles from "./Details.module.css";
 
 export interface ConnectorRuntimeProps {
-  connector: ConnectorRow;
+  connector: ConnectorListEntry;
   /** Whether a change of catalogs or installations runs. */
   overrideBusy: boolean;
   onOverride(keyId: string, isGranted: boolean): void;

@@ -1,6 +1,6 @@
 /** All about one tool. */
 import { useSyncExternalStore } from "react";
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import { joinLabel, type LabelPart, quoteLabel } from "../../../../../common/text/labels.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { ArrowLeft } from "../../../../shared/controls/icons.ts";
@@ -16,7 +16,7 @@ import { ToolShortcutField } from "./ToolShortcutField.tsx";
 export interface ToolDetailProps {
   tool: InstalledToolRow;
   installed: readonly InstalledToolRow[];
-  connectors: readonly ConnectorRow[];
+  connectors: readonly ConnectorListEntry[];
   busy: boolean;
   onBack(): void;
   onOpen(name: string): void;

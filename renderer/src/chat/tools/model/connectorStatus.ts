@@ -1,4 +1,4 @@
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 
 export interface StatusLine {
   text: string;
@@ -6,12 +6,12 @@ export interface StatusLine {
 }
 
 /** Its tools are there without a server that would have to be connected. */
-export const isUsedWithoutConnection = ({ bundled }: Pick<ConnectorRow, "bundled">) => bundled === true;
+export const isUsedWithoutConnection = ({ bundled }: Pick<ConnectorListEntry, "bundled">) => bundled === true;
 
 /** How a connector is doing, in one line. The first that applies is told. */
 export function connectorStatusLine(
   connector: Pick<
-    ConnectorRow,
+    ConnectorListEntry,
     "runnableHere" | "available" | "availabilityReason" | "routable" | "bundled" | "auth" | "connection"
   >,
 ): StatusLine {

@@ -1,5 +1,5 @@
 /** The tools that the agent has, in the order and the groups in which the user sees them. */
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import type { CommunitySignal, ToolRow, ToolStats, ToolUsage } from "../../../../../common/tools/toolRow.ts";
 import { toolBlurb, toolTitle } from "../../../../shared/text/toolTitle.ts";
 
@@ -124,12 +124,12 @@ export function groupToolsByCategory(rows: readonly InstalledToolRow[]): ToolCat
 }
 
 export type ToolOrigin =
-  | { kind: "connector"; connectorId: string; connector: ConnectorRow | undefined }
+  | { kind: "connector"; connectorId: string; connector: ConnectorListEntry | undefined }
   | { kind: "trial" | "user" | "builtin" };
 
 export function toolOrigin(
   tool: Pick<InstalledToolRow, "requires" | "sandbox" | "removable">,
-  connectors: readonly ConnectorRow[],
+  connectors: readonly ConnectorListEntry[],
 ): ToolOrigin {
   const connectorId = connectorIdOfTool(tool);
   if (connectorId) {
@@ -156,7 +156,7 @@ export interface RelatedToolGroup {
 export function relatedToolGroups(
   tool: InstalledToolRow,
   installed: readonly InstalledToolRow[],
-  connectors: readonly ConnectorRow[],
+  connectors: readonly ConnectorListEntry[],
 ): RelatedToolGroup[] {
   const others = installed.filter(({ name }) => name !== tool.name);
   const category = tool.category || otherCategory;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import { normalizeRequires } from "../../../../../common/tools/toolRequirements.ts";
 import type { ToolRow, ToolUsage } from "../../../../../common/tools/toolRow.ts";
 import { buildAddToolRows, sortAddToolRows } from "./addTools.ts";
@@ -75,7 +75,7 @@ test("related tools are of the same connector, the same author and the same cate
   const connectors = [
     { id: "one", title: "One", provenance: { author: "Ann" } },
     { id: "two", title: "Two", provenance: { author: "Ann" } },
-  ] as ConnectorRow[];
+  ] as ConnectorListEntry[];
   const [first, ...others] = ["one", "one", "two", ""].map((connector, index) =>
     tool(`t${index}`, { category: index === 2 ? "Git" : "Other" }, connector),
   );
@@ -106,7 +106,7 @@ test("tools to add are sorted by what the user asks for, and by name where that 
 
 const recovery = { attempt: 1, attempts: 3, delayMs: 1000, text: "Back in 1s" };
 const signIn = { secureStorage: true, hasClient: false, error: null } as const;
-test.each<[Partial<ConnectorRow>, string, string]>([
+test.each<[Partial<ConnectorListEntry>, string, string]>([
   [{ runnableHere: false }, "muted", "Not available on this device"],
   [{ connection: { status: "error", toolCount: 0, error: "It fell", recovery } }, "warn", "Back in 1s"],
   [{ connection: { status: "connected", toolCount: 1, error: null } }, "ok", "Connected · 1 tool"],

@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import { fakeMain } from "../../../../../testing/fakeMain.ts";
 import { createToolsView } from "./toolsView.ts";
 
-const connector = (id: string, status: string) => ({ id, auth: { status } }) as ConnectorRow;
+const connector = (id: string, status: string) => ({ id, auth: { status } }) as ConnectorListEntry;
 
 test("a tool is added, switched and taken away by what changes alone", async () => {
   const ask = vi.fn(async () => false);
@@ -37,7 +37,7 @@ test("a change that isn't stored is told", async () => {
 });
 
 test("two connectors are busy each for itself, and one that fails shows its state", async () => {
-  const ends: ((rows: ConnectorRow[]) => void)[] = [];
+  const ends: ((rows: ConnectorListEntry[]) => void)[] = [];
   const { api, called } = fakeMain({
     connectConnector: () => new Promise((resolve) => ends.push(resolve)),
     disconnectConnector: () => Promise.reject(new Error("no")),

@@ -1,5 +1,5 @@
 /** What the tools pages know and do. Everything is asked for when they open, and dropped when they close. */
-import type { ConnectorRow } from "../../../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import type { PageApi } from "../../../../../common/pages/channels/pageChannels.ts";
 import type {
   CommunitySignal,
@@ -18,7 +18,7 @@ export interface ToolsViewState {
   usage: readonly ToolUsage[];
   trending: readonly CommunitySignal[];
   predictions: Readonly<Record<string, number>>;
-  connectors: readonly ConnectorRow[];
+  connectors: readonly ConnectorListEntry[];
   /** Whether the program proposes things by itself. */
   speculation: boolean;
   query: string;
@@ -50,7 +50,7 @@ export interface ToolsView {
   /** Once the user has said so. */
   remove(name: string): Promise<void>;
   refreshConnectors(): Promise<void>;
-  signInOrOut(connector: ConnectorRow): Promise<void>;
+  signInOrOut(connector: ConnectorListEntry): Promise<void>;
   setClient(id: string, clientId: string, clientSecret: string): Promise<void>;
   setConfig(id: string, values: Record<string, string>): Promise<void>;
 }
@@ -128,7 +128,7 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
     }
   }
 
-  async function changeConnector(id: string, change: () => Promise<ConnectorRow[]>): Promise<void> {
+  async function changeConnector(id: string, change: () => Promise<ConnectorListEntry[]>): Promise<void> {
     store.set(({ busyConnectors }) => ({ busyConnectors: [...busyConnectors, id] }));
     try {
       // Where it fails, the connector's row tells why.

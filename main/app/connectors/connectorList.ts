@@ -1,5 +1,5 @@
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
-import type { ConnectorRow, ListedConnector } from "../../../common/connectors/connectorRow.ts";
+import type { ConnectorListEntry, ListedConnector } from "../../../common/connectors/connectorListEntry.ts";
 import type { ConnectorConnectionState } from "../../../common/connectors/connectorState.ts";
 import type { RuntimeComposition } from "../../../common/connectors/runtimeComposition.ts";
 import type { ConnectorErrorContext } from "../../../common/tools/services.ts";
@@ -9,7 +9,7 @@ import { listCliConnectorCatalog } from "../../connectors/connectorTools.ts";
 import { connectorReadiness } from "../../connectors/manager/readiness.ts";
 import type { ConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
 
-export interface ConnectorRowsOptions {
+export interface ConnectorListOptions {
   catalog: readonly ConnectorCatalogEntry[];
   /** Those that came as bundles. */
   installed: readonly ConnectorCatalogEntry[];
@@ -31,7 +31,7 @@ export function buildConnectorList({
   config,
   hasBin,
   lacksAccount,
-}: ConnectorRowsOptions): ConnectorRow[] {
+}: ConnectorListOptions): ConnectorListEntry[] {
   const known = [listCliConnectorCatalog(), catalog].flatMap((entries) =>
     listCatalogConnectors(entries, { hasBin }),
   );
@@ -93,7 +93,7 @@ function shownConnection({
   confinementOverride,
   errorDetail,
   recovery,
-}: ConnectorConnectionState): ConnectorRow["connection"] {
+}: ConnectorConnectionState): ConnectorListEntry["connection"] {
   return {
     status,
     toolCount,
@@ -108,7 +108,7 @@ function shownConnection({
 /** What is known of a connector that fails. */
 export function connectorErrorContext(
   connectorId: string,
-  rows: readonly ConnectorRow[],
+  rows: readonly ConnectorListEntry[],
   connections: readonly ConnectorConnectionState[],
   { components, findings }: RuntimeComposition,
 ): ConnectorErrorContext {

@@ -13,7 +13,7 @@ export interface ListedConnector extends ConnectorCatalogEntry {
   runnableHere: boolean;
 }
 
-export interface ConnectorRow extends Omit<ListedConnector, "auth" | "config">, ConnectorReadiness {
+export interface ConnectorListEntry extends Omit<ListedConnector, "auth" | "config">, ConnectorReadiness {
   /** Only with a sign-in through the browser. */
   auth?: ConnectorAuthState & Pick<ConnectorAuth, "clientRegistration" | "clientSetup">;
   /** Only when the user can set something. */
