@@ -116,7 +116,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
       if (source === "none") return;
       // Programs and coding agents that only the login shell finds count from now on.
       program.attempt("tools of the login shell", tools.rebuild);
-      program.tell("settingsChanged", settings.view(), "all");
+      program.tell("settingsChanged", settings.currentSettingsView(), "all");
     });
     const sharedRoutines = createSharedRoutines();
     const feeds = program.attempt("feeds", () =>

@@ -48,7 +48,7 @@ export function startAccount(
     openExternal: (url) => shell.desktop.openInBrowser(url),
     invalidateCredentials: refresher.invalidate,
     clientConfigured: () => settings.model.client().configured,
-    settingsView: settings.view,
+    settingsView: settings.currentSettingsView,
     resetCredit: account.resetCredit,
     syncCloudAccount: account.syncCloudAccount,
   });

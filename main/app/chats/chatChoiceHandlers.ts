@@ -53,7 +53,9 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
     return workingDirectoryView(options, textOf(draft), sessionId);
   });
 
-  pages.handle("setWorkingDirectory", async (_, path, choice) => {
+  pages.handle("setWorkingDirectory", (_, path, choice) => handleSetWorkingDirectory(path, choice));
+
+  async function handleSetWorkingDirectory(path: unknown, choice: unknown): Promise<WorkingFolderView> {
     const { forNextChat, sessionId } = isRecord(choice) ? choice : {};
     const id = forNextChat === true ? null : textOf(sessionId) || chat.current?.id || null;
     const view = () => workingDirectoryView(options, "", id);
@@ -75,7 +77,7 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
     const folder = view();
     if (id) rememberSessionProject(services, id, folder);
     return folder;
-  });
+  }
 
   /** How much the next chat asks may depend on its folder. */
   function chooseFolder(id: string | null, folder: string): void {
@@ -114,29 +116,29 @@ export function workingDirectoryView(
 function registerModelHandlers(pages: PageHandlers, options: ChatChoiceOptions): void {
   const { services, chat, changeSettings } = options;
 
-  pages.handle("sessionModel", (_, id) => modelView(options, textOf(id)));
+  pages.handle("sessionModel", (_, id) => sessionModelView(options, textOf(id)));
 
   pages.handle("setSessionModel", (_, request) => {
     const id = textOf(request.id);
     const model = clipModelName(request.model);
     chat.choices.set(id || null, { model });
     services.record("session_model_chosen", { pinned: model ? 1 : 0 });
-    return modelView(options, id);
+    return sessionModelView(options, id);
   });
 
   pages.handle("setSessionEffort", async (_, request) => {
     const id = textOf(request.id);
-    const { effective } = modelView(options, id);
+    const { effective } = sessionModelView(options, id);
     const effort = effortLevelFor(effective, request.effort);
     const isReasoning = usesReasoningLevels(effective);
     await changeSettings(
       isReasoning ? { morvaneReasoning: effort !== "standard" } : { morvaneEffort: effort },
     );
-    return modelView(options, id);
+    return sessionModelView(options, id);
   });
 }
 
-function modelView(options: ChatChoiceOptions, id: string): SessionModelView {
+function sessionModelView(options: ChatChoiceOptions, id: string): SessionModelView {
   const { services, chat, allowsCustomModels, audience } = options;
   const settings: StoredSettings = services.settings();
   const client = services.client();
@@ -167,7 +169,7 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
   const { services, chat, tell } = options;
 
   const approvalOf = (id: string) => chat.choices.of(id || null).approval;
-  const folderOf = (id: string): string | null => {
+  const sessionWorkingFolder = (id: string): string | null => {
     const { current } = chat;
     const { folder } = chat.choices.of(id || null);
     const worked = id && id === current?.id ? current.workingDirectory?.path : null;
@@ -176,19 +178,23 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
 
   /** Serves both the question and the change: a request with a mode changes it. */
   pages.handle("sessionApproval", (_, request): SessionApprovalView => {
-    const { id: given, mode: wanted } = isRecord(request) ? request : { id: "", mode: undefined };
+    const { id: given, mode } = isRecord(request) ? request : { id: "", mode: undefined };
     const id = textOf(given);
-    if (wanted === undefined) return approvalOf(id);
-    const answer = (change: SessionApprovalChange) => change as unknown as SessionApprovalView;
-    const refuse = (error: string) => answer({ ok: false, error, view: approvalOf(id) });
+    return mode === undefined
+      ? approvalOf(id)
+      : (setSessionApprovalMode(id, mode) as unknown as SessionApprovalView);
+  });
+
+  function setSessionApprovalMode(id: string, wanted: unknown): SessionApprovalChange {
+    const refuse = (error: string) => ({ ok: false, error, view: approvalOf(id) }) as const;
     const mode = sessionApprovalMode(wanted);
     if (!mode) return refuse("Unknown session approval mode.");
-    const folder = mode === "accept-edits" ? folderOf(id) : null;
+    const folder = mode === "accept-edits" ? sessionWorkingFolder(id) : null;
     if (mode === "accept-edits" && !folder) return refuse("Accept edits needs a selected working folder.");
     const approval = makeSessionApproval(mode, folder);
     chat.choices.set(id || null, { approval });
     services.record("session_approval_chosen", { mode });
     tell("sessionApprovalChanged", { id, ...approval });
-    return answer({ ok: true, view: approval });
-  });
+    return { ok: true, view: approval };
+  }
 }

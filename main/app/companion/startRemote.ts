@@ -37,19 +37,21 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
   const { store } = settings;
   const load = () => store.load();
 
+  function relayConfig() {
+    const { managementToken, deviceId, deviceName, remoteEnabled } = load();
+    return {
+      relayUrl: resolveRelayUrl({ saved: load(), env }),
+      managementToken,
+      deviceId,
+      deviceName: deviceName || hostname(),
+      isSharing: remoteEnabled === true,
+    };
+  }
+
   const remote = createRemoteService({
     services,
     platform: shell.app.platform,
-    config() {
-      const { managementToken, deviceId, deviceName, remoteEnabled } = load();
-      return {
-        relayUrl: resolveRelayUrl({ saved: load(), env }),
-        managementToken,
-        deviceId,
-        deviceName: deviceName || hostname(),
-        isSharing: remoteEnabled === true,
-      };
-    },
+    config: relayConfig,
     saveAllowlist: (rules) => void store.addAllowlistRules(rules),
     renewToken: async () => (await account?.renewToken()) || null,
     onJobAnswer: (answer) => agents?.answer(answer) ?? false,
@@ -70,8 +72,8 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     },
   });
 
-  /** Leads the user's devices, and with them their sign-in, only where the user says so. */
-  async function checkedRelay(text: string): Promise<string | null> {
+  /** Says why the user's devices can't be led there, if they can't. */
+  async function relayError(text: string): Promise<string | null> {
     if (text && !secureUrl(text)) {
       return "Relay URL must be HTTPS (or http://localhost for local dev).";
     }
@@ -81,19 +83,24 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
       trimmed(env.MORVANE_REMOTE_RELAY_URL) || trimmed(env.MORVANE_MIVO_RELAY_URL),
       load().remoteRelayUrl,
     ];
-    if (known.includes(text) || text.startsWith("http://")) return null;
+    if (known.includes(text) || text.startsWith("http://") || (await confirmRelayChange(text))) return null;
+    return "Relay change cancelled.";
+  }
+
+  /** The user's sign-in goes along to the relay. */
+  async function confirmRelayChange(url: string): Promise<boolean> {
     const answer = await shell.dialogs
       .message({
         type: "warning",
         title: "Change remote relay server?",
         message: "Change the Morvane remote relay server?",
-        detail: `Mivo will connect your devices through:\n\n${text}\n\nYour Morvane management token is sent to this server to authenticate your devices. Your inference API key is not. Only continue if you trust this address.`,
+        detail: `Mivo will connect your devices through:\n\n${url}\n\nYour Morvane management token is sent to this server to authenticate your devices. Your inference API key is not. Only continue if you trust this address.`,
         buttons: ["Cancel", "Use this relay"],
         defaultButton: 0,
         cancelButton: 0,
       })
       .catch(() => 0);
-    return answer === 1 ? null : "Relay change cancelled.";
+    return answer === 1;
   }
 
   pages.handle("remoteStatus", remote.status);
@@ -101,24 +108,26 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     remote.stopIncoming(textOf(id));
     return true;
   });
-  pages.handle("setRemote", async (_, given) => {
+  pages.handle("setRemote", (_, given) => handleSetRemote(given));
+
+  async function handleSetRemote(given: unknown) {
     const { remoteEnabled, remoteRelayUrl, deviceName } = isRecord(given) ? given : {};
     const patch: RemotePatch = {};
     if (typeof remoteEnabled === "boolean") patch.remoteEnabled = remoteEnabled;
     const name = trimmed(deviceName).slice(0, longestDeviceName);
     if (name) patch.deviceName = name;
     const url = typeof remoteRelayUrl === "string" ? remoteRelayUrl.trim() : null;
-    const error = url === null ? null : await checkedRelay(url);
+    const error = url === null ? null : await relayError(url);
     if (url !== null && !error) patch.remoteRelayUrl = url;
     await settings.changes.change(patch, ["remote devices", "notice"]);
-    return { status: remote.status(), settings: settings.view(), error };
-  });
+    return { status: remote.status(), settings: settings.currentSettingsView(), error };
+  }
 
-  const sync = () => {
+  const syncRemote = () => {
     remote.sync();
     tell("remotePresence", remote.status());
   };
-  settings.changes.on("remote devices", sync);
+  settings.changes.on("remote devices", syncRemote);
   jobs.onChange(() => remote.publishJobs(jobs.registry.list()));
   jobs.stoppedBy((id) => {
     const isIncoming = remote.status().incoming.some(({ sessionId }) => sessionId === id);
@@ -127,7 +136,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
   });
   atQuit("remote devices", remote.close);
   try {
-    sync();
+    syncRemote();
   } catch (error) {
     log(`morvane-mivo: remote sync failed: ${errorText(error)}`);
   }

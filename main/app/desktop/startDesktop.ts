@@ -96,7 +96,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     platform,
     env,
     settings: () => settings.store.load(),
-    bindings: () => shortcutBindings(settings.store.load().toolShortcuts, triggers.all()),
+    bindings: () => shortcutBindings(settings.store.load().toolShortcuts, triggers.currentTriggers()),
     modes: {
       "mini-mode": miniWindow.toggle,
       investigate: actions.investigate,
@@ -108,7 +108,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     onRegistered(failures) {
       const isKnown = JSON.stringify(failures) === JSON.stringify(settings.shortcuts.failures);
       settings.shortcuts.failures = failures;
-      if (!isKnown) tell("settingsChanged", settings.view());
+      if (!isKnown) tell("settingsChanged", settings.currentSettingsView());
     },
     log,
   });

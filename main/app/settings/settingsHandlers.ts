@@ -7,7 +7,7 @@ import { sanitizeSettingsPatch, type UpperChecks } from "./settingsPatch.ts";
 
 export interface SettingsHandlersOptions extends Pick<Program, "pages" | "tell"> {
   changes: SettingsChanges;
-  view(): SettingsSnapshot;
+  currentSettingsView(): SettingsSnapshot;
   checks: UpperChecks;
 }
 
@@ -25,16 +25,16 @@ export function registerSettingsHandlers({
   pages,
   tell,
   changes,
-  view,
+  currentSettingsView,
   checks,
 }: SettingsHandlersOptions): SaveSettingsPatch {
   const saveSettingsPatch: SaveSettingsPatch = async (given) => {
     const { patch, userToolErrors } = sanitizeSettingsPatch(given, checks);
     await changes.change(patch, undefined, { userToolErrors });
-    return { ...view(), userToolErrors };
+    return { ...currentSettingsView(), userToolErrors };
   };
 
-  pages.handle("getSettings", view);
+  pages.handle("getSettings", currentSettingsView);
   pages.handle("saveSettings", (_, given) => saveSettingsPatch(given));
   pages.handle("setPrivacy", async (_, choice) => {
     const given: UnknownRecord = isRecord(choice) ? choice : {};
@@ -42,12 +42,12 @@ export function registerSettingsHandlers({
     const patch = { telemetryPrompted: true, ...Object.fromEntries(chosen.map((key) => [key, given[key]])) };
     // No notice: the page that asks has the answer.
     await changes.change(patch, ["telemetry", "model client", "suggestions"]);
-    return view();
+    return currentSettingsView();
   });
   pages.handle("setTriggerBarHidden", async (_, hidden) => {
     if (typeof hidden !== "boolean") return false;
     await changes.change({ triggerBarHidden: hidden }, []);
-    tell("settingsChanged", view(), "all");
+    tell("settingsChanged", currentSettingsView(), "all");
     return true;
   });
   return saveSettingsPatch;

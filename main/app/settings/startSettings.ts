@@ -26,7 +26,7 @@ export interface SettingsArea {
   /** Whoever registers the shortcuts keeps here which of them aren't bound. */
   shortcuts: { failures: Record<string, HotkeyFailure> };
   /** The settings as pages see them. */
-  view(): SettingsSnapshot;
+  currentSettingsView(): SettingsSnapshot;
   /** Stores what nobody waits for and nothing follows from: a failure is only logged. */
   tryToSave(patch: SettingsPatch): void;
 }
@@ -50,7 +50,7 @@ export function startSettings(
   };
   const audience = () => accountAudience(() => store.load().account);
   const shortcuts: SettingsArea["shortcuts"] = { failures: {} };
-  const view = () =>
+  const currentSettingsView = () =>
     buildSettingsView({
       settings: store.load(),
       client: model.client(),
@@ -67,7 +67,7 @@ export function startSettings(
     audience,
     allowsCustomModels: !isPackaged,
     hasFocus: () => shell.windows.focusedWindow() !== null,
-    onModelsChanged: () => tell("settingsChanged", view(), "all"),
+    onModelsChanged: () => tell("settingsChanged", currentSettingsView(), "all"),
   });
 
   // Names this installation once. Where that can't be stored, the next start tries again.
@@ -77,25 +77,35 @@ export function startSettings(
   }
   changes.on("model client", () => void model.rebuild());
   changes.on("notice", ({ userToolErrors }) =>
-    tell("settingsChanged", { ...view(), ...(userToolErrors && { userToolErrors }) }),
+    tell("settingsChanged", { ...currentSettingsView(), ...(userToolErrors && { userToolErrors }) }),
   );
   const checks: UpperChecks = {
     ...baseChecks,
     allowlist: (value) => checkedAllowlist(value, store.ownAllowlist()),
   };
-  const saveSettingsPatch = registerSettingsHandlers({ pages, tell, changes, view, checks });
+  const saveSettingsPatch = registerSettingsHandlers({ pages, tell, changes, currentSettingsView, checks });
   // A key given to a second start is meant for this copy, which goes on.
   shell.app.on("secondInstance", (_, given) => {
     if (Object.entries(given).every(([name, value]) => env[name] === value)) return;
     Object.assign(env, given);
     model.rebuild();
-    tell("settingsChanged", view(), "all");
+    tell("settingsChanged", currentSettingsView(), "all");
   });
   pages.handle("warm", () => {
     model.warm();
     return true as const;
   });
-  return { store, changes, saveSettingsPatch, checks, audience, model, shortcuts, view, tryToSave };
+  return {
+    store,
+    changes,
+    saveSettingsPatch,
+    checks,
+    audience,
+    model,
+    shortcuts,
+    currentSettingsView,
+    tryToSave,
+  };
 }
 
 /** Connects to the model service, now that all who want to hear of it are there. */

@@ -18,7 +18,7 @@ const mostModelCharacters = 200;
 
 export interface PullTriggerOptions {
   settings: Pick<SettingsArea, "store">;
-  triggers: Pick<TriggerStore, "all">;
+  triggers: Pick<TriggerStore, "currentTriggers">;
   drafts: TriggerDrafts;
   sight: DesktopSight;
   /** Ends the draft that waits, and runs the request where it belongs. */
@@ -30,7 +30,7 @@ export async function pullTrigger(
   { settings, triggers, drafts, sight, start, prefill }: PullTriggerOptions,
   id: unknown,
 ): Promise<PulledTrigger> {
-  const trigger = triggers.all().find((one) => one.id === id);
+  const trigger = triggers.currentTriggers().find((one) => one.id === id);
   if (!trigger) return { ok: false, error: "unknown-trigger" };
   const needs = triggerPlaceholderNeeds(triggerPromptText(trigger));
   const level = normalizeContextLevel(settings.store.load().captureContextLevel);

@@ -13,7 +13,7 @@ import { pullTrigger } from "./pullTrigger.ts";
 import { createTriggerStore } from "./triggerStore.ts";
 
 export interface TriggersArea {
-  all(): Trigger[];
+  currentTriggers(): Trigger[];
   pull(id: string): Promise<PulledTrigger>;
 }
 
@@ -77,7 +77,7 @@ export function startTriggers(program: Program, options: TriggersOptions): Trigg
   }
 
   pages.handle("listTriggers", () => ({
-    triggers: triggers.all(),
+    triggers: triggers.currentTriggers(),
     barHidden: settings.store.load().triggerBarHidden,
   }));
   pages.handle("saveTrigger", (_, definition) => triggers.save(definition));
@@ -89,5 +89,5 @@ export function startTriggers(program: Program, options: TriggersOptions): Trigg
   });
   pages.handle("clearTriggerOpener", (_, key) => cancelTriggerDraft(drafts, key));
   registerFailureAsks(program, options);
-  return { all: triggers.all, pull };
+  return { currentTriggers: triggers.currentTriggers, pull };
 }

@@ -13,7 +13,7 @@ import {
 import type { SettingsArea } from "../settings/startSettings.ts";
 
 export interface TriggerStore {
-  all(): Trigger[];
+  currentTriggers(): Trigger[];
   save(definition: unknown): Promise<TriggerSave>;
   delete(id: string): Promise<TriggerDeletion>;
 }
@@ -31,10 +31,10 @@ export function createTriggerStore(options: TriggerStoreOptions): TriggerStore {
   /** Parsing is done once for each state of the settings, which are the same record until they change. */
   let known: { from: unknown; triggers: Trigger[] } | null = null;
 
-  function all(): Trigger[] {
+  function currentTriggers(): Trigger[] {
     const { triggers: from } = store.load();
     if (known?.from === from) return known.triggers;
-    const own = ownEntries();
+    const own = userScopeTriggers();
     if (own.some((entry) => isRecord(entry) && !isTriggerId(entry.id))) {
       // From now on each has the id by which shortcuts and chats know it.
       tryToSave({ triggers: parseTriggers(own).triggers });
@@ -45,12 +45,12 @@ export function createTriggerStore(options: TriggerStoreOptions): TriggerStore {
     return known.triggers;
   }
 
-  function ownEntries(): unknown[] {
+  function userScopeTriggers(): unknown[] {
     const [user] = store.sources().sources.filter(({ name }) => name === "user");
     return Array.isArray(user?.values.triggers) ? user.values.triggers : [];
   }
 
-  function managed(): ManagedTrigger[] {
+  function managedTriggers(): ManagedTrigger[] {
     return store
       .sources()
       .sources.filter(({ name }) => name !== "user")
@@ -65,24 +65,24 @@ export function createTriggerStore(options: TriggerStoreOptions): TriggerStore {
       );
   }
 
-  async function keep(triggers: readonly Trigger[]): Promise<Trigger[]> {
-    await changes.change({ triggers: excludeManagedEntries(triggers, managed()) }, ["shortcuts"]);
-    const kept = all();
+  async function storeUserTriggers(triggers: readonly Trigger[]): Promise<Trigger[]> {
+    await changes.change({ triggers: excludeManagedEntries(triggers, managedTriggers()) }, ["shortcuts"]);
+    const kept = currentTriggers();
     options.onChange(kept);
     return kept;
   }
 
   /** What another scope provides stays as it is there. */
   function isManaged(trigger: Trigger | undefined): boolean {
-    return trigger !== undefined && excludeManagedEntries([trigger], managed()).length === 0;
+    return trigger !== undefined && excludeManagedEntries([trigger], managedTriggers()).length === 0;
   }
 
-  const refuse = (...errors: string[]) => ({ ok: false, errors, triggers: all() }) as const;
+  const refuse = (...errors: string[]) => ({ ok: false, errors, triggers: currentTriggers() }) as const;
 
   return {
-    all,
+    currentTriggers,
     async save(definition) {
-      const current = all();
+      const current = currentTriggers();
       const { saved, errors, triggers } = saveTrigger(current, definition);
       if (!saved) return refuse(...errors);
       if (isManaged(current.find(({ id }) => id === saved.id))) return refuse(managedText(saved));
@@ -91,14 +91,14 @@ export function createTriggerStore(options: TriggerStoreOptions): TriggerStore {
       if (conflict) {
         return refuse(...errors, `Hotkey ${JSON.stringify(conflict.hotkey)}: ${conflict.reason}`);
       }
-      const kept = await keep(triggers);
+      const kept = await storeUserTriggers(triggers);
       return { ok: true, saved, triggers: kept, ...(errors.length > 0 && { errors }) };
     },
     async delete(id) {
-      const current = all();
+      const current = currentTriggers();
       const trigger = current.find((one) => one.id === id);
       if (trigger && isManaged(trigger)) return refuse(managedText(trigger));
-      return { ok: true, triggers: await keep(current.filter((one) => one !== trigger)) };
+      return { ok: true, triggers: await storeUserTriggers(current.filter((one) => one !== trigger)) };
     },
   };
 }
