@@ -26,9 +26,9 @@ const margin = 24;
 
 export interface AmbientWindow {
   /** Shows it as the settings want it. */
-  sync(): void;
+  syncAmbientWindow(): void;
   /** Shows it whatever the settings say, until something closes it. */
-  force(): void;
+  forceSuggestions(): void;
 }
 
 export interface AmbientWindowOptions {
@@ -139,7 +139,7 @@ export function createAmbientWindow(
     });
   }
 
-  function sync(): void {
+  function syncAmbientWindow(): void {
     const { ambientOverlay, speculation } = settings.store.load();
     if (!ambientOverlay || !speculation) windows.get("ambient")?.close();
     else if (windows.get("ambient")) void refreshAmbient();
@@ -164,13 +164,13 @@ export function createAmbientWindow(
       void refreshAmbient();
     });
   }
-  settings.changes.on("ambient window", sync);
-  suggestions.onSent(sync);
+  settings.changes.on("ambient window", syncAmbientWindow);
+  suggestions.onSent(syncAmbientWindow);
   miniWindow.onMoved(positionAmbient);
 
   return {
-    sync,
-    force() {
+    syncAmbientWindow,
+    forceSuggestions() {
       isForced = true;
       if (windows.get("ambient")) void refreshAmbient();
       else showAmbientWindow();

@@ -29,7 +29,7 @@ export interface GlobalShortcutsOptions {
   bindings(): ShortcutBinding[];
   modes: Record<ModeHotkeyId, () => void>;
   capture(mode: CaptureMode): void;
-  run(target: ShortcutTarget): void;
+  runToolShortcut(target: ShortcutTarget): void;
   /** By the setting of a shortcut, or the id of a tool's or trigger's. */
   onRegistered(failures: Record<string, HotkeyFailure>): void;
   log(text: string): void;
@@ -76,7 +76,7 @@ export function createGlobalShortcuts(options: GlobalShortcutsOptions): () => Pr
     }
     for (const { id, accelerator } of direct) {
       const target = bindings.find((binding) => binding.id === id)?.target;
-      if (!target || (await shortcuts.register(accelerator, () => options.run(target)))) continue;
+      if (!target || (await shortcuts.register(accelerator, () => options.runToolShortcut(target)))) continue;
       failed[id] = { accelerator, reason: "conflict" };
       log(`morvane-mivo: could not register shortcut ${id} on ${accelerator}`);
     }

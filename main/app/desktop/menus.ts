@@ -2,21 +2,21 @@
 import type { MenuItem, MenuRole } from "../../platform/desktopShell.ts";
 
 export interface MenuActions {
-  showChat(): void;
+  showChatWindow(): void;
   /** Begins a spoken conversation, or ends it. */
   toggleLive(): void;
-  checkForUpdates(): void;
-  showMini(): void;
-  toggleMini(): void;
+  checkForUpdatesFromMenu(): void;
+  showMiniWindow(): void;
+  toggleMiniMode(): void;
   newChat(): void;
-  capture(): void;
-  investigate(): void;
-  suggest(): void;
-  showSettings(): void;
-  showTools(): void;
+  captureToOverlay(): void;
+  captureInvestigation(): void;
+  forceSuggestions(): void;
+  showSettingsScreen(): void;
+  showToolsScreen(): void;
   openUseCases(): void;
-  sendFeedback(): void;
-  stop(): void;
+  openFeedbackForm(): void;
+  stopCurrentTurn(): void;
   quit(): void;
 }
 
@@ -25,12 +25,12 @@ const roles = (...names: MenuRole[]): MenuItem[] => names.map((role) => ({ role 
 
 export function buildTrayMenu(actions: MenuActions, isLive: boolean): MenuItem[] {
   return [
-    { label: "Open Mivo", run: actions.showChat },
-    { label: "Open Mini Mode", run: actions.showMini },
+    { label: "Open Mivo", run: actions.showChatWindow },
+    { label: "Open Mini Mode", run: actions.showMiniWindow },
     { label: isLive ? "End Live" : "Start Live", run: actions.toggleLive },
-    { label: "Capture Screen…", run: actions.capture },
-    { label: "Investigate Incident…", run: actions.investigate },
-    { label: "Settings…", run: actions.showSettings },
+    { label: "Capture Screen…", run: actions.captureToOverlay },
+    { label: "Investigate Incident…", run: actions.captureInvestigation },
+    { label: "Settings…", run: actions.showSettingsScreen },
     separator,
     { label: "Quit", run: actions.quit },
   ];
@@ -44,15 +44,15 @@ export function buildAppMenu(
 ): MenuItem[] {
   const isMac = platform === "darwin";
   const settings: MenuItem[] = [
-    { label: "Settings…", accelerator: isMac ? "Cmd+," : "CmdOrCtrl+,", run: actions.showSettings },
-    { label: "Tools…", run: actions.showTools },
+    { label: "Settings…", accelerator: isMac ? "Cmd+," : "CmdOrCtrl+,", run: actions.showSettingsScreen },
+    { label: "Tools…", run: actions.showToolsScreen },
   ];
   const ofProgram: MenuItem = {
     type: "submenu",
     label: name,
     items: [
       ...roles("about"),
-      { label: "Check for Updates…", run: actions.checkForUpdates },
+      { label: "Check for Updates…", run: actions.checkForUpdatesFromMenu },
       separator,
       ...settings,
       separator,
@@ -69,10 +69,10 @@ export function buildAppMenu(
       items: [
         { label: "New Chat", accelerator: "CmdOrCtrl+N", run: actions.newChat },
         ...(isMac ? [] : settings),
-        { label: "Capture Screen…", accelerator: keys.capture, run: actions.capture },
-        { label: "Investigate Incident…", accelerator: keys.investigate, run: actions.investigate },
-        { label: "Force Suggestions", accelerator: keys.suggest, run: actions.suggest },
-        { label: "Stop", accelerator: "Shift+CmdOrCtrl+.", run: actions.stop },
+        { label: "Capture Screen…", accelerator: keys.capture, run: actions.captureToOverlay },
+        { label: "Investigate Incident…", accelerator: keys.investigate, run: actions.captureInvestigation },
+        { label: "Force Suggestions", accelerator: keys.suggest, run: actions.forceSuggestions },
+        { label: "Stop", accelerator: "Shift+CmdOrCtrl+.", run: actions.stopCurrentTurn },
         separator,
         ...roles(isMac ? "close" : "quit"),
       ],
@@ -86,7 +86,7 @@ export function buildAppMenu(
       type: "submenu",
       label: "View",
       items: [
-        { label: "Toggle Mini Mode", run: actions.toggleMini },
+        { label: "Toggle Mini Mode", run: actions.toggleMiniMode },
         separator,
         ...roles("reload", "toggleDevTools"),
         separator,
@@ -99,7 +99,7 @@ export function buildAppMenu(
       role: "help",
       items: [
         { label: "Mivo Use Cases", run: actions.openUseCases },
-        { label: "Send Feedback…", run: actions.sendFeedback },
+        { label: "Send Feedback…", run: actions.openFeedbackForm },
       ],
     },
   ];

@@ -7,7 +7,7 @@ import type { MiniWindow } from "../windows/miniWindow.ts";
 
 /** What the small window's page asks, and the way there and back. */
 export function registerMiniHandlers(
-  { pages, tell, windows }: Program,
+  { pages }: Program,
   { settings, chats, miniWindow }: { settings: SettingsArea; chats: ChatsArea; miniWindow: MiniWindow },
 ): void {
   const { drafts, approvals } = chats;
@@ -17,23 +17,23 @@ export function registerMiniHandlers(
   };
 
   pages.handle("enterMini", () => {
-    miniWindow.show();
+    miniWindow.showMiniWindow();
     return true as const;
   });
   pages.handle("exitMini", () => {
     const prefill = waitingPrefill();
-    miniWindow.exit();
-    if (prefill) tell("composerPrefill", prefill);
+    if (prefill) miniWindow.prefillComposer(prefill);
+    else miniWindow.exitMiniMode();
     return true as const;
   });
   pages.handle("closeMini", (_, key) => {
     if (key) cancelTriggerDraft(drafts, key);
-    windows.get("mini")?.close();
+    miniWindow.closeMiniWindow();
     return true as const;
   });
   pages.handle("miniBootstrap", () => {
     const { text = "", triggerId = "", prefillKey = "", inputRange = null } = waitingPrefill() ?? {};
-    const { id = null, busy = false } = chats.current() ?? {};
+    const { id = null, busy = false } = chats.currentSession() ?? {};
     return {
       configured: settings.model.client().configured,
       busy,

@@ -10,7 +10,7 @@ import type { LiveConversations } from "../companion/liveConversations.ts";
 import type { SuggestionsArea } from "../context/startSuggestions.ts";
 import type { FeedbackArea } from "../feedback/startFeedback.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
-import { captureHotkeys } from "../settings/hotkeys.ts";
+import { screenCaptureHotkey } from "../settings/hotkeys.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import { startTriggers } from "../triggers/startTriggers.ts";
@@ -41,6 +41,7 @@ export interface DesktopOptions {
 export function startDesktop(program: Program, options: DesktopOptions): void {
   const { shell, env, log, pages, tell, atQuit } = program;
   const { settings, chats, captures, suggestions, chatWindow, live, updates } = options;
+  const { showChatWindow } = chatWindow;
   const { platform, name } = shell.app;
   const miniWindow = createMiniWindow(program, {
     chatWindow,
@@ -54,40 +55,33 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     const prompt = trimmed(given);
     if (!prompt) return false;
     suggestions.noteDestinationOutcome(place);
-    chatWindow.show();
+    showChatWindow();
     const destination = textOf(place);
     chats.startIn("chat", { prompt, destination, forceNew: true, speculationSurface: "ambient" });
     return true;
   });
 
-  const showScreen = (screen: "showSettings" | "showTools") => () => {
-    chatWindow.show();
-    tell(screen);
-  };
   const actions: MenuActions = {
-    showChat: () => chatWindow.show(),
+    ...chatWindow,
+    ...miniWindow,
     toggleLive() {
       if (live?.running()) return void live.end();
-      chatWindow.show();
+      showChatWindow();
       void live?.start();
     },
-    checkForUpdates: () => void updates.checkFromMenu(),
-    showMini: miniWindow.show,
-    toggleMini: miniWindow.toggle,
+    checkForUpdatesFromMenu: () => void updates.checkForUpdatesFromMenu(),
     newChat() {
       cancelTriggerDraft(chats.drafts);
-      chatWindow.show();
+      showChatWindow();
       tell("newChat");
       suggestions.sendSuggestions();
     },
-    capture: () => void captures.captureToOverlay("screen"),
-    investigate: () => void captures.captureInvestigation(),
-    suggest: ambientWindow.force,
-    showSettings: showScreen("showSettings"),
-    showTools: showScreen("showTools"),
-    sendFeedback: options.feedback.openForm,
+    captureToOverlay: () => void captures.captureToOverlay("screen"),
+    captureInvestigation: () => void captures.captureInvestigation(),
+    forceSuggestions: ambientWindow.forceSuggestions,
+    openFeedbackForm: options.feedback.openFeedbackForm,
     openUseCases: () => void shell.desktop.openInBrowser(makerEndpoints.useCases).catch(() => {}),
-    stop: chats.stop,
+    stopCurrentTurn: chats.stopCurrentTurn,
     quit: shell.app.quit,
   };
 
@@ -98,13 +92,15 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     settings: () => settings.store.load(),
     bindings: () => shortcutBindings(settings.store.load().toolShortcuts, triggers.currentTriggers()),
     modes: {
-      "mini-mode": miniWindow.toggle,
-      investigate: actions.investigate,
-      "force-suggestions": ambientWindow.force,
+      "mini-mode": miniWindow.toggleMiniMode,
+      investigate: actions.captureInvestigation,
+      "force-suggestions": ambientWindow.forceSuggestions,
     },
     capture: (mode) => void captures.captureToOverlay(mode),
-    run: (target) =>
-      void (target.kind === "trigger" ? triggers.pull(target.id) : captures.captureForTool(target.tool)),
+    runToolShortcut: (target) =>
+      void (target.kind === "trigger"
+        ? triggers.pullTrigger(target.id)
+        : captures.captureForTool(target.tool)),
     onRegistered(failures) {
       const isKnown = JSON.stringify(failures) === JSON.stringify(settings.shortcuts.failures);
       settings.shortcuts.failures = failures;
@@ -116,13 +112,13 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
   void registerShortcuts();
 
   const atStart = settings.store.load();
-  const boundTo = (mode: ModeHotkeyId) =>
+  const boundModeHotkey = (mode: ModeHotkeyId) =>
     boundModeHotkeys(atStart).find(({ id }) => id === mode)?.bound ?? "";
   shell.menus.setApplicationMenu(
     buildAppMenu({ platform, name }, actions, {
-      capture: captureHotkeys(atStart, env).screen,
-      investigate: boundTo("investigate"),
-      suggest: boundTo("force-suggestions"),
+      capture: screenCaptureHotkey(atStart, env),
+      investigate: boundModeHotkey("investigate"),
+      suggest: boundModeHotkey("force-suggestions"),
     }),
   );
   pages.listen("popupAppMenu", (sender, position) => {
@@ -134,7 +130,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
 
   async function createTray(): Promise<void> {
     const icon = shell.images.fromFile(options.iconPath);
-    const tray = await shell.tray.create({ icon, tip: name, onClick: actions.showChat });
+    const tray = await shell.tray.create({ icon, tip: name, onClick: () => showChatWindow() });
     let isLive = false;
     const setMenu = () => tray.setMenu(buildTrayMenu(actions, isLive));
     setMenu();
@@ -146,6 +142,6 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     // The icon goes at once, and not when the last window is gone.
     atQuit("tray icon", tray.remove);
   }
-  ambientWindow.sync();
+  ambientWindow.syncAmbientWindow();
   createTray().catch((error) => log(`morvane-mivo: tray unavailable: ${traceOf(error)}`));
 }

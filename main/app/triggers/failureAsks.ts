@@ -22,15 +22,15 @@ export interface FailureAsksOptions {
 
 export function registerFailureAsks(
   { pages, windows }: Program,
-  { settings, chats, sight, chatWindow }: FailureAsksOptions,
+  { settings, chats, sight, chatWindow: { showChatWindow } }: FailureAsksOptions,
 ): void {
   async function ask(request: BuiltInRequest) {
     const { context, contextExtra } = await investigationContext(sight, settings.store.load());
     // What fails has to do with the work that goes on.
-    const current = chats.current();
+    const current = chats.currentSession();
     const cwdOverride = current?.busy ? current.workingDirectory?.path : null;
     cancelTriggerDraft(chats.drafts);
-    chatWindow.show();
+    showChatWindow();
     if (!windows.get("chat")) return { ok: false, error: "chat-unavailable" } as const;
     chats.startIn("chat", {
       ...request,

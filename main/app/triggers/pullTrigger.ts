@@ -1,5 +1,4 @@
 /** What happens when the user pulls a trigger: what it asks for is captured, and it starts or waits in a composer. */
-import type { PrefillMessage } from "../../../common/pages/pageRecords.ts";
 import { type PulledTrigger, triggerActionPlan } from "../../../common/triggers/trigger.ts";
 import { expandTrigger, triggerPlaceholderNeeds } from "../../automation/triggers/triggerExpansion.ts";
 import { normalizeContextLevel } from "../../context/desktop/frontWindow.ts";
@@ -12,22 +11,22 @@ import type { ChatTurnRequest } from "../../turn/runners/chatTurnPreparation.ts"
 import type { DesktopSight } from "../captures/desktopSight.ts";
 import { prefillOf, type TriggerDraft, type TriggerDrafts } from "../chats/triggerDrafts.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
+import type { MiniWindow } from "../windows/miniWindow.ts";
 import type { TriggerStore } from "./triggerStore.ts";
 
 const mostModelCharacters = 200;
 
-export interface PullTriggerOptions {
+export interface PullTriggerOptions extends Pick<MiniWindow, "prefillMini" | "prefillComposer"> {
   settings: Pick<SettingsArea, "store">;
   triggers: Pick<TriggerStore, "currentTriggers">;
   drafts: TriggerDrafts;
   sight: DesktopSight;
   /** Ends the draft that waits, and runs the request where it belongs. */
   start(request: ChatTurnRequest, display: "none" | "mini" | "full"): void;
-  prefill(message: PrefillMessage, display: "mini" | "full"): void;
 }
 
 export async function pullTrigger(
-  { settings, triggers, drafts, sight, start, prefill }: PullTriggerOptions,
+  { settings, triggers, drafts, sight, start, prefillMini, prefillComposer }: PullTriggerOptions,
   id: unknown,
 ): Promise<PulledTrigger> {
   const trigger = triggers.currentTriggers().find((one) => one.id === id);
@@ -61,6 +60,6 @@ export async function pullTrigger(
   const prompt = isOpen ? expansion.prompt : `${collapseBlanks(expansion.prompt)} `;
   const inputRange = expansion.inputRange ?? { start: prompt.length, end: prompt.length };
   const draft = drafts.issue({ prompt, inputRange, requiresInput, triggerId: trigger.id, request });
-  prefill(prefillOf(draft), display === "mini" ? "mini" : "full");
+  (display === "mini" ? prefillMini : prefillComposer)(prefillOf(draft));
   return { ok: true, action, display };
 }

@@ -14,7 +14,7 @@ import { createTriggerStore } from "./triggerStore.ts";
 
 export interface TriggersArea {
   currentTriggers(): Trigger[];
-  pull(id: string): Promise<PulledTrigger>;
+  pullTrigger(id: string): Promise<PulledTrigger>;
 }
 
 export interface TriggersOptions {
@@ -28,8 +28,8 @@ export interface TriggersOptions {
 
 /** Prompts that the user saved, and fires with a click or a key. */
 export function startTriggers(program: Program, options: TriggersOptions): TriggersArea {
-  const { shell, env, pages, tell, windows } = program;
-  const { settings, chats, chatWindow, miniWindow } = options;
+  const { shell, env, pages, tell } = program;
+  const { settings, chats, miniWindow } = options;
   const { drafts, tasks } = chats;
   const triggers = createTriggerStore({
     settings,
@@ -38,9 +38,6 @@ export function startTriggers(program: Program, options: TriggersOptions): Trigg
     onChange: (changed) => tell("triggersChanged", { triggers: changed }),
   });
 
-  /** The chat window is shown in place of the small one. */
-  const showFull = () => (windows.get("mini") ? miniWindow.exit() : chatWindow.show());
-
   async function pull(id: unknown): Promise<PulledTrigger> {
     try {
       return await pullTrigger(
@@ -48,24 +45,14 @@ export function startTriggers(program: Program, options: TriggersOptions): Trigg
           ...options,
           triggers,
           drafts,
+          ...miniWindow,
           start(request, display) {
             cancelTriggerDraft(drafts);
-            if (display === "mini") miniWindow.show();
-            else if (display === "full") showFull();
+            if (display === "mini") miniWindow.showMiniWindow();
+            else if (display === "full") miniWindow.exitMiniMode();
             if (display === "none") void tasks.startAsking(request);
-            else if (chats.current()?.busy) void tasks.startAsking(request, { tellWhy: true });
+            else if (chats.currentSession()?.busy) void tasks.startAsking(request, { tellWhy: true });
             else chats.startIn(display === "mini" ? "mini" : "chat", request);
-          },
-          prefill(message, display) {
-            const isOpen = windows.get("mini") !== null;
-            if (display === "full") {
-              showFull();
-              tell("composerPrefill", message);
-            } else {
-              // A new window asks for it.
-              miniWindow.show();
-              if (isOpen) tell("miniPrefill", message);
-            }
           },
         },
         id,
@@ -89,5 +76,5 @@ export function startTriggers(program: Program, options: TriggersOptions): Trigg
   });
   pages.handle("clearTriggerOpener", (_, key) => cancelTriggerDraft(drafts, key));
   registerFailureAsks(program, options);
-  return { currentTriggers: triggers.currentTriggers, pull };
+  return { currentTriggers: triggers.currentTriggers, pullTrigger: pull };
 }

@@ -18,9 +18,11 @@ export interface ChatWindow {
    * Makes it when there is none; with `show` false it stays where it is. What the program has to say by itself is shown
    * with `quiet`: whoever types into another program goes on typing there.
    */
-  show(options?: { show?: boolean; quiet?: boolean }): void;
+  showChatWindow(options?: { show?: boolean; quiet?: boolean }): void;
   /** Brings it up with the settings open. */
-  showSettings(): void;
+  showSettingsScreen(): void;
+  /** The same with the tools. */
+  showToolsScreen(): void;
 }
 
 export function createChatWindow(
@@ -55,7 +57,7 @@ export function createChatWindow(
   }
 
   const chatWindow: ChatWindow = {
-    show({ show = true, quiet = false } = {}) {
+    showChatWindow({ show = true, quiet = false } = {}) {
       if (isQuitting) return;
       const takesFocus = !quiet || shell.windows.focusedWindow() !== null;
       const window = windows.get("chat") ?? create(show && takesFocus);
@@ -65,9 +67,13 @@ export function createChatWindow(
       window.show();
       window.focus();
     },
-    showSettings() {
-      chatWindow.show();
+    showSettingsScreen() {
+      chatWindow.showChatWindow();
       tell("showSettings");
+    },
+    showToolsScreen() {
+      chatWindow.showChatWindow();
+      tell("showTools");
     },
   };
   return chatWindow;

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
-import type { BackgroundProcess } from "../../../common/tools/services.ts";
+import type { BackgroundProcess, PageCapture, SpawnRequest } from "../../../common/tools/services.ts";
 import type { DesktopShell, ShellImage } from "../../platform/desktopShell.ts";
 import { createSpawner } from "../../tools/shell/backgroundSpawner.ts";
 import type { TurnCapabilities } from "../../turn/state/turnRequest.ts";
@@ -11,37 +11,42 @@ const pageSize = { width: 1280, height: 800 };
 /** What a page needs to draw itself after it has loaded. */
 const settleMs = 900;
 
-/** `helpers` holds the processes that must end with the program; a page to capture has so long to load. */
+/** `trackedHelpers` are the processes that must end with the program; a page to capture has so long to load. */
 export function desktopCapabilities(
   { windows, images, clipboard }: Pick<DesktopShell, "windows" | "images" | "clipboard">,
-  helpers: Set<BackgroundProcess>,
+  trackedHelpers: Set<BackgroundProcess>,
   loadTimeoutMs = 30_000,
 ): TurnCapabilities {
-  const spawn = createSpawner({ onExit: (process) => helpers.delete(process) });
+  const spawn = createSpawner({ onExit: (process) => trackedHelpers.delete(process) });
   const readImage = (path: string): ShellImage => {
     const image = images.fromFile(path);
     if (image.isEmpty) throw new Error("not a readable image");
     return image;
   };
+
+  function trackedSpawn(request: SpawnRequest): BackgroundProcess {
+    const process = spawn(request);
+    if (process.running) trackedHelpers.add(process);
+    return process;
+  }
+
+  const capturePageImage: PageCapture = async ({ url, path }) => {
+    const window = windows.create({ ...pageSize, visible: false });
+    try {
+      await inTime(window.loadUrl(url), loadTimeoutMs);
+      await wait(settleMs);
+      const picture = await window.capturePage();
+      if (picture.isEmpty) throw new Error("the page could not be captured");
+      await writeFile(path, images.toPng(picture));
+      return { path };
+    } finally {
+      window.destroy();
+    }
+  };
+
   return {
-    spawn(request) {
-      const process = spawn(request);
-      if (process.running) helpers.add(process);
-      return process;
-    },
-    async capture({ url, path }) {
-      const window = windows.create({ ...pageSize, visible: false });
-      try {
-        await inTime(window.loadUrl(url), loadTimeoutMs);
-        await wait(settleMs);
-        const picture = await window.capturePage();
-        if (picture.isEmpty) throw new Error("the page could not be captured");
-        await writeFile(path, images.toPng(picture));
-        return { path };
-      } finally {
-        window.destroy();
-      }
-    },
+    spawn: trackedSpawn,
+    capture: capturePageImage,
     clipboard,
     images: {
       measure: (path) => readImage(path).size,

@@ -1,4 +1,5 @@
 /** A small window that stays on top and takes the place of the chat window. */
+import type { PrefillMessage } from "../../../common/pages/pageRecords.ts";
 import type { ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { ChatWindow } from "./chatWindow.ts";
@@ -8,10 +9,16 @@ const size = { width: 460, height: 116 };
 const margin = 24;
 
 export interface MiniWindow {
-  show(): void;
-  /** Goes back to the chat window. */
-  exit(): void;
-  toggle(): void;
+  showMiniWindow(): void;
+  /** Goes back to the chat window, also when there is no small one. */
+  exitMiniMode(): void;
+  toggleMiniMode(): void;
+  /** Leaves the chat window as it is, unless it stepped aside for this one. */
+  closeMiniWindow(): void;
+  /** Puts what a trigger has prepared where the user writes. */
+  prefillMini(message: PrefillMessage): void;
+  /** The same in the chat window, which takes the place of the small one. */
+  prefillComposer(message: PrefillMessage): void;
   /** Runs when it has appeared, and when it is gone. */
   onMoved(run: () => void): void;
 }
@@ -23,8 +30,8 @@ export interface MiniWindowOptions {
 }
 
 export function createMiniWindow(
-  { shell, windows }: Program,
-  { chatWindow, hasApprovals }: MiniWindowOptions,
+  { shell, windows, tell }: Program,
+  { chatWindow: { showChatWindow }, hasApprovals }: MiniWindowOptions,
 ): MiniWindow {
   const followers: (() => void)[] = [];
   const tellMoved = () => followers.forEach((run) => void run());
@@ -64,7 +71,7 @@ export function createMiniWindow(
       isClosing = true;
       const bringsBack = replacesChat || hasApprovals();
       replacesChat = false;
-      if (bringsBack) chatWindow.show();
+      if (bringsBack) showChatWindow();
     });
     window.on("closed", tellMoved);
     void window.loadPage("mini");
@@ -79,23 +86,36 @@ export function createMiniWindow(
     });
   }
 
-  function show(): void {
+  function showMiniWindow(): void {
     const window = windows.get("mini");
     if (window?.minimized) window.restore();
     if (window) window.show();
     else create();
   }
 
-  function exit(): void {
+  function exitMiniMode(): void {
     replacesChat = false;
-    windows.get("mini")?.close();
-    chatWindow.show();
+    closeMiniWindow();
+    showChatWindow();
   }
 
+  const closeMiniWindow = () => windows.get("mini")?.close();
+
   return {
-    show,
-    exit,
-    toggle: () => (windows.get("mini") ? exit() : show()),
+    showMiniWindow,
+    exitMiniMode,
+    toggleMiniMode: () => (windows.get("mini") ? exitMiniMode() : showMiniWindow()),
+    closeMiniWindow,
+    prefillMini(message) {
+      const isOpen = windows.get("mini") !== null;
+      showMiniWindow();
+      // A new window asks for it.
+      if (isOpen) tell("miniPrefill", message);
+    },
+    prefillComposer(message) {
+      exitMiniMode();
+      tell("composerPrefill", message);
+    },
     onMoved: (run) => void followers.push(run),
   };
 }

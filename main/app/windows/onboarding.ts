@@ -8,7 +8,7 @@ import type { ChatWindow } from "./chatWindow.ts";
 
 export interface Onboarding {
   /** Greets a new user; their answers lead on to the chat window. */
-  show(): void;
+  showOnboardingWindow(): void;
 }
 
 export function startOnboarding(
@@ -16,7 +16,7 @@ export function startOnboarding(
   {
     settings,
     telemetry,
-    chatWindow,
+    chatWindow: { showChatWindow },
   }: { settings: SettingsArea; telemetry: TelemetryArea; chatWindow: ChatWindow },
 ): Onboarding {
   pages.handle("completeOnboarding", async (_, answers) => {
@@ -25,7 +25,7 @@ export function startOnboarding(
     if ("shareProductAnalytics" in patch) effects.push("telemetry");
     if (patch.remoteEnabled) effects.push("remote devices");
     await settings.changes.change(patch, effects);
-    chatWindow.show();
+    showChatWindow();
     closeGreeting(windows.get("chat"));
     const { configured } = settings.model.client();
     telemetry.record("onboarding_done", { configured, connected: configured });
@@ -42,7 +42,7 @@ export function startOnboarding(
   }
 
   return {
-    show() {
+    showOnboardingWindow() {
       const open = windows.get("onboarding");
       if (open) {
         open.show();

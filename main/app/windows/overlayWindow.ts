@@ -6,7 +6,7 @@ const size = { width: 640, height: 320 };
 const kept = new WeakSet<ShellWindow>();
 
 /** Asks over the desktop what is to be done with a capture. It goes when the user turns to something else. */
-export function openOverlay({ shell, windows }: Pick<Program, "shell" | "windows">): ShellWindow {
+export function showOverlayWindow({ shell, windows }: Pick<Program, "shell" | "windows">): ShellWindow {
   const window = shell.windows.create({
     ...size,
     visible: false,
