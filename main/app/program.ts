@@ -34,7 +34,7 @@ import { handleInstallerEvent } from "./process/installerEvents.ts";
 import { createProgram, type Program, traceOf } from "./process/programFrame.ts";
 import { createWriteLog, logFilePath } from "./process/programLog.ts";
 import { applyUserDataOverride } from "./process/userDataOverride.ts";
-import { captureHotkeys } from "./settings/hotkeys.ts";
+import { screenCaptureHotkey } from "./settings/hotkeys.ts";
 import { connectModel, startSettings } from "./settings/startSettings.ts";
 import { startTelemetry } from "./telemetry/startTelemetry.ts";
 import { countInventory } from "./tools/countInventory.ts";
@@ -73,7 +73,7 @@ export function runProgram(
     shell.app.setWindowsAppId(windowsAppId);
     if (!shell.app.takeSingleInstanceLock()) return shell.app.quit();
     const program = createProgram(shell, env, log);
-    startProgram(program, contents);
+    onAppReady(program, contents);
   });
 }
 
@@ -81,7 +81,7 @@ export function runProgram(
  * Starts the program's areas, each after those that it builds on, and opens the first window, whatever fails. What
  * the program can do without starts through `attempt`.
  */
-function startProgram(program: Program, contents: ProgramContents): void {
+function onAppReady(program: Program, contents: ProgramContents): void {
   const { connectorCatalog = [], agentQuery, projectPath, iconPath = "" } = contents;
   const { shell, env, log, pages } = program;
   const loginShell = ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
@@ -92,7 +92,7 @@ function startProgram(program: Program, contents: ProgramContents): void {
   startDeveloperData(program, settings);
   const notifications = startNotifications(program, settings);
   const jobs = startJobs(program, { settings: settings.store, notifications });
-  const onChatPage: (() => void)[] = [jobs.tellJobs];
+  const onChatPage: (() => void)[] = [jobs.broadcastJobs];
   const chatWindow = createChatWindow(program, {
     savedBounds: () => settings.store.load().chatBounds ?? undefined,
     saveBounds: (chatBounds) => settings.tryToSave({ chatBounds }),
@@ -111,11 +111,11 @@ function startProgram(program: Program, contents: ProgramContents): void {
       sessions.retention.setRetentionDays(after.sessionRetentionDays);
       sessions.store.cleanup();
     });
-    settings.changes.on("tools", tools.rebuild);
+    settings.changes.on("tools", tools.rebuildToolRegistry);
     void loginShell.then(({ source }) => {
       if (source === "none") return;
       // Programs and coding agents that only the login shell finds count from now on.
-      program.attempt("tools of the login shell", tools.rebuild);
+      program.attempt("tools of the login shell", tools.rebuildToolRegistry);
       program.tell("settingsChanged", settings.currentSettingsView(), "all");
     });
     const sharedRoutines = createSharedRoutines();
@@ -127,8 +127,8 @@ function startProgram(program: Program, contents: ProgramContents): void {
         routines: sharedRoutines.routinesFeedHandler,
       }),
     );
-    feeds?.follow("intelligence", tools.rebuild);
-    feeds?.follow("models", settings.model.rebuild);
+    feeds?.follow("intelligence", tools.rebuildToolRegistry);
+    feeds?.follow("models", settings.model.rebuildModelClient);
     const agents = program.attempt("delegation", () =>
       startDelegation(program, { settings, jobs, tools, agentQuery }),
     );
@@ -262,22 +262,23 @@ function startProgram(program: Program, contents: ProgramContents): void {
   notifications.announceFeatures(onboarded);
   followDesktop(program, chatWindow, onboarding);
   // Whose settings can't be read is no new user.
-  if (onboarded || settingsRecovery) chatWindow.show();
-  else onboarding.show();
+  if (onboarded || settingsRecovery) chatWindow.showChatWindow();
+  else onboarding.showOnboardingWindow();
   void updates.check();
   telemetry.record("app_open", {
     configured: settings.model.client().configured,
     onboarded,
     platform: shell.app.platform,
   });
-  log(`morvane-mivo: ready — press ${captureHotkeys(settings.store.load(), env).screen} to capture`);
+  log(`morvane-mivo: ready — press ${screenCaptureHotkey(settings.store.load(), env)} to capture`);
 }
 
 /** Brings the program back when the user asks for it, and lets go of the keyboard at the end. */
 function followDesktop({ shell, windows }: Program, chatWindow: ChatWindow, onboarding: Onboarding): void {
   const comeBack = () => {
-    const first = windows.get("onboarding") ? onboarding : (windows.get("mini") ?? chatWindow);
-    first.show();
+    if (windows.get("onboarding")) onboarding.showOnboardingWindow();
+    else if (windows.get("mini")) windows.get("mini")?.show();
+    else chatWindow.showChatWindow();
   };
   shell.app.on("activate", comeBack);
   shell.app.on("secondInstance", comeBack);

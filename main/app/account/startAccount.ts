@@ -12,7 +12,7 @@ export interface AccountArea {
   /** For calls to the console; empty when nobody is signed in. */
   managementToken(): string;
   /** A new token in place of one that the console no longer takes. */
-  renewToken(): Promise<string>;
+  renewManagementToken(): Promise<string>;
   /** Runs once the account was read, at the start and after each sign-in. */
   onSynced(run: () => void): void;
 }
@@ -62,5 +62,5 @@ export function startAccount(
       .catch(() => log("morvane-mivo: the account wasn't stored"))
       .then(tellSynced);
   }
-  return { ...area, renewToken: refresher.refresh, onSynced: (run) => void followers.push(run) };
+  return { ...area, renewManagementToken: refresher.refresh, onSynced: (run) => void followers.push(run) };
 }

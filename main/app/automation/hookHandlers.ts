@@ -15,7 +15,7 @@ export interface HookHandlersOptions {
   dispatcher: HookDispatcher;
   sources: HookSources;
   settings: Pick<SettingsArea, "store" | "changes">;
-  chats: Pick<ChatsArea, "services" | "removal" | "listRows">;
+  chats: Pick<ChatsArea, "services" | "removal" | "sessionListRows">;
 }
 
 export function registerHookHandlers({ pages, env }: Program, options: HookHandlersOptions): void {
@@ -140,7 +140,7 @@ export function registerHookHandlers({ pages, env }: Program, options: HookHandl
     }
     tellChange(id, "deleted");
     const hook = detailOf(id);
-    return { ok: true, hook, hooks: views.listSummaries(), sessions: chats.listRows() } as const;
+    return { ok: true, hook, hooks: views.listSummaries(), sessions: chats.sessionListRows() } as const;
   });
 
   pages.handle("testHookEvent", (_, id, given) => {

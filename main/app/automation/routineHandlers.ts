@@ -65,7 +65,7 @@ export function registerRoutineHandlers(
       }));
   /** The answer after a change that may have made or taken a tool. */
   const changed = <Result extends object>(result: Result) => {
-    tools.rebuild();
+    tools.rebuildToolRegistry();
     return { ok: true as const, ...result, routines: routines() };
   };
   const refuse = <More extends object>(error: string, more?: More) => ({
@@ -123,7 +123,7 @@ export function registerRoutineHandlers(
   });
   pages.handle("deleteRoutine", (_, id) => {
     const ok = engine?.delete(textOf(id)) ?? false;
-    if (ok) tools.rebuild();
+    if (ok) tools.rebuildToolRegistry();
     return { ok, routines: routines() };
   });
 

@@ -32,13 +32,14 @@ export function openHooks({ shell, env, userDataDir, tell }: Program, settings: 
 /** Standing instructions, which the agent carries out each time that a file appears or a time has come. */
 export function startHooks(program: Program, options: HooksOptions): void {
   const { log, home, atQuit } = program;
-  const { hooks, settings, chats, chatWindow, notifications } = options;
+  const { hooks, settings, chats, notifications } = options;
+  const { showChatWindow } = options.chatWindow;
   const { store, tellChange } = hooks;
   const runner = createHookRunner({
     services: chats.services,
     store,
     approvals: chats.approvals,
-    prepareWindow: () => chatWindow.show({ show: false }),
+    prepareWindow: () => showChatWindow({ show: false }),
     onChange: (hookId, invocationId) => tellChange(hookId, "changed", invocationId),
   });
   const dispatcher = createHookDispatcher({

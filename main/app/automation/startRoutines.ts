@@ -42,6 +42,6 @@ export function startRoutines(
     }),
   });
   tools.feed(() => ({ routineTools: (others) => engine.tools(view(() => others)) }));
-  tools.rebuild();
+  tools.rebuildToolRegistry();
   return engine;
 }

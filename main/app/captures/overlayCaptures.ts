@@ -6,7 +6,7 @@ import { captureView, type ScreenCapture } from "../../context/desktop/captures.
 import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
-import { openOverlay } from "../windows/overlayWindow.ts";
+import { showOverlayWindow } from "../windows/overlayWindow.ts";
 import type { DesktopSight, WindowPicture } from "./desktopSight.ts";
 import { investigationContext } from "./investigationContext.ts";
 
@@ -17,7 +17,7 @@ export interface CaptureRecord extends ScreenCapture {
 
 export interface OverlayCaptures {
   /** What the overlay shows. */
-  pending(): CaptureRecord | null;
+  pendingCapture(): CaptureRecord | null;
   /** The same; the overlay closes. */
   take(): CaptureRecord | null;
   /** A capture that fails is told in the notices, and no overlay opens. */
@@ -45,7 +45,7 @@ export function createOverlayCaptures(
 ): OverlayCaptures {
   const { windows, pages, log } = program;
   const followers: (() => void)[] = [];
-  let waiting: CaptureRecord | null = null;
+  let pendingCapture: CaptureRecord | null = null;
   let isCapturing = false;
 
   /** Null: the system doesn't allow it, and the user has been told. */
@@ -88,9 +88,9 @@ export function createOverlayCaptures(
       settings.model.warm();
       const record = await capture();
       if (!record) return;
-      waiting = record;
-      openOverlay(program).on("closed", () => {
-        waiting = null;
+      pendingCapture = record;
+      showOverlayWindow(program).on("closed", () => {
+        pendingCapture = null;
       });
       for (const run of followers) run();
     } finally {
@@ -108,8 +108,8 @@ export function createOverlayCaptures(
   }
 
   function take(): CaptureRecord | null {
-    const record = waiting;
-    waiting = null;
+    const record = pendingCapture;
+    pendingCapture = null;
     windows.get("overlay")?.close();
     return record;
   }
@@ -121,7 +121,7 @@ export function createOverlayCaptures(
     });
 
   pages.handle("bootstrapOverlay", () =>
-    captureView(waiting, { configured: settings.model.client().configured }),
+    captureView(pendingCapture, { configured: settings.model.client().configured }),
   );
   pages.handle("cancel", () => {
     take();
@@ -138,7 +138,7 @@ export function createOverlayCaptures(
   );
 
   return {
-    pending: () => waiting,
+    pendingCapture: () => pendingCapture,
     take,
     captureToOverlay: (mode, prefill = "") =>
       openWith(mode, prefill).catch((error) => tellFailure(error, `${mode} capture`)),

@@ -57,7 +57,7 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
 
   async function handleSetWorkingDirectory(path: unknown, choice: unknown): Promise<WorkingFolderView> {
     const { forNextChat, sessionId } = isRecord(choice) ? choice : {};
-    const id = forNextChat === true ? null : textOf(sessionId) || chat.current?.id || null;
+    const id = forNextChat === true ? null : textOf(sessionId) || chat.currentSession?.id || null;
     const view = () => workingDirectoryView(options, "", id);
     if (path === null) {
       chooseFolder(null, "");
@@ -101,7 +101,7 @@ export function workingDirectoryView(
   draft = "",
   sessionId?: unknown,
 ): WorkingFolderView {
-  const id = sessionId === null ? null : textOf(sessionId) || chat.current?.id || null;
+  const id = sessionId === null ? null : textOf(sessionId) || chat.currentSession?.id || null;
   const context = services.baseContext();
   const folder = turnFolder(services, {
     context,
@@ -170,9 +170,9 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
 
   const approvalOf = (id: string) => chat.choices.of(id || null).approval;
   const sessionWorkingFolder = (id: string): string | null => {
-    const { current } = chat;
+    const { currentSession } = chat;
     const { folder } = chat.choices.of(id || null);
-    const worked = id && id === current?.id ? current.workingDirectory?.path : null;
+    const worked = id && id === currentSession?.id ? currentSession.workingDirectory?.path : null;
     return [folder, worked].find((path) => path && isFolder(path)) ?? sessionFolder(services, id);
   };
 

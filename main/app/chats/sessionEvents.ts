@@ -27,8 +27,8 @@ export interface SessionEvents
   broadcastBusy(state: TurnState, escalation?: BusyState["escalation"]): void;
   workingIds(): Set<string>;
   /** With a row for all runs of each hook. */
-  listRows(): HistoryRow[];
-  archivedRows(): SessionListRow[];
+  sessionListRows(): HistoryRow[];
+  archivedSessionRows(): SessionListRow[];
 }
 
 export function createSessionEvents({
@@ -44,17 +44,17 @@ export function createSessionEvents({
   /** Those of which pages are told in other ways. */
   const toldIds = () => {
     const ids = new Set([...backgroundTasks.keys(), ...(hooks?.store.workingSessionIds() ?? [])]);
-    if (chat.current?.busy) ids.add(chat.current.id);
+    if (chat.currentSession?.busy) ids.add(chat.currentSession.id);
     return ids;
   };
   const workingIds = () => new Set([...toldIds(), ...turns]);
-  const listRows = () =>
+  const sessionListRows = () =>
     mergeSessionLists(
       store.list(workingIds(), { includeHookInvocations: false }),
       () => hooks?.views.historyRows() ?? [],
     );
   const tellWorking = (sessionId: string) => {
-    if (!toldIds().has(sessionId)) tell("sessionsChanged", { sessions: listRows() });
+    if (!toldIds().has(sessionId)) tell("sessionsChanged", { sessions: sessionListRows() });
   };
 
   return {
@@ -68,9 +68,9 @@ export function createSessionEvents({
       }
       const shown = withoutModelTrace(row);
       if (!shown) return;
-      const foreground = session && { foreground: session === chat.current };
+      const foreground = session && { foreground: session === chat.currentSession };
       tell("event", { sessionId, event: shown, ...foreground });
-      if (row.type === "error" && sessionId === chat.current?.id) {
+      if (row.type === "error" && sessionId === chat.currentSession?.id) {
         tell("miniError", { text: textOf(row.text) });
       }
     },
@@ -90,12 +90,12 @@ export function createSessionEvents({
       return id;
     },
     broadcastBusy(state, escalation) {
-      const { current } = chat;
+      const { currentSession } = chat;
       tell("busy", {
-        sessionId: current?.id ?? null,
+        sessionId: currentSession?.id ?? null,
         busy: state !== "idle",
         state,
-        voice: current?.voice === true,
+        voice: currentSession?.voice === true,
         ...(escalation && { escalation }),
       });
     },
@@ -111,8 +111,8 @@ export function createSessionEvents({
       };
     },
     workingIds,
-    listRows,
-    archivedRows: () =>
+    sessionListRows,
+    archivedSessionRows: () =>
       store.list(workingIds(), { includeArchived: true }).filter(({ archived }) => archived),
   };
 }

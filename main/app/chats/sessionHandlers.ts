@@ -54,13 +54,13 @@ export function registerSessionHandlers(
   const searches = new Map<number, AbortController>();
   const startedAt = Date.now();
   const changedRows = () => {
-    const rows = events.listRows();
+    const rows = events.sessionListRows();
     tell("sessionsChanged", { sessions: rows });
     return rows;
   };
 
-  pages.handle("listSessions", events.listRows);
-  pages.handle("listArchivedSessions", events.archivedRows);
+  pages.handle("listSessions", events.sessionListRows);
+  pages.handle("listArchivedSessions", events.archivedSessionRows);
 
   pages.handle("searchSessions", async (sender, input) => {
     const controller = new AbortController();
@@ -68,7 +68,7 @@ export function registerSessionHandlers(
     searches.set(sender.windowId, controller);
     try {
       return await searchSessions(isRecord(input) ? input : {}, {
-        sessions: events.listRows,
+        sessions: events.sessionListRows,
         transcriptPath: (id) => store.transcriptPath(id),
         signal: controller.signal,
         onBatch(batch) {
@@ -99,7 +99,7 @@ export function registerSessionHandlers(
   }
 
   pages.handle("loadSession", async (_, id) => {
-    const live = chat.current?.id === id && chat.current.busy;
+    const live = chat.currentSession?.id === id && chat.currentSession.busy;
     try {
       const rows = await completedRows(id);
       try {
@@ -120,7 +120,8 @@ export function registerSessionHandlers(
     const result = await snapshots.rewind(id, textOf(turnId));
     if (result.error !== "not-found") {
       const { ok, files, error, conflicts, restored } = result;
-      if (id === chat.current?.id) chat.current.news.push(...rewindNews({ type: "file_rewind", restored }));
+      if (id === chat.currentSession?.id)
+        chat.currentSession.news.push(...rewindNews({ type: "file_rewind", restored }));
       events.appendEvent(id, {
         type: "file_rewind",
         turnId,
@@ -164,7 +165,7 @@ export function registerSessionHandlers(
 
   pages.handle("renameSession", (_, { id, title }) => {
     store.rename(id, title);
-    return events.listRows();
+    return events.sessionListRows();
   });
 
   /** Nothing is saved: the page opens the draft for the user to go over. */
@@ -176,7 +177,7 @@ export function registerSessionHandlers(
       if (!first) return refuse("unknown-session");
       const text = textOf(prompt?.text);
       if (!text.trim()) return refuse("no-prompt");
-      const title = events.listRows().find((row) => row.id === id)?.title ?? "";
+      const title = events.sessionListRows().find((row) => row.id === id)?.title ?? "";
       const name = clipTitle((title || text).trim(), mostTriggerNameCharacters);
       return {
         ok: true as const,
@@ -189,14 +190,14 @@ export function registerSessionHandlers(
 
   const removal: SessionRemoval = {
     archive(id) {
-      if (chat.current?.id === id) runner.stopCurrentTurn();
+      if (chat.currentSession?.id === id) runner.stopCurrentTurn();
       store.archive(id);
       options.onPutAway(id);
     },
     remove(id) {
-      if (chat.current?.id === id) {
+      if (chat.currentSession?.id === id) {
         runner.stopCurrentTurn();
-        chat.current = null;
+        chat.currentSession = null;
         // The end of a turn is only told for the current chat.
         events.broadcastBusy("idle");
       }
@@ -216,16 +217,16 @@ export function registerSessionHandlers(
   pages.handle("unarchiveSession", (_, id) => {
     store.unarchive(id);
     options.hooks?.store.restoreInvocation(id);
-    return { sessions: changedRows(), archived: events.archivedRows() };
+    return { sessions: changedRows(), archived: events.archivedSessionRows() };
   });
 
   pages.handle("deleteSession", (_, id) => {
     if (!isSessionId(id) || store.metadata(id).archived !== true) {
-      const sessions = events.listRows();
-      return { ok: false, error: "not-archived", sessions, archived: events.archivedRows() };
+      const sessions = events.sessionListRows();
+      return { ok: false, error: "not-archived", sessions, archived: events.archivedSessionRows() };
     }
     const deletion = removal.remove(id);
-    return { ok: true, deletion, sessions: changedRows(), archived: events.archivedRows() };
+    return { ok: true, deletion, sessions: changedRows(), archived: events.archivedSessionRows() };
   });
   return removal;
 }

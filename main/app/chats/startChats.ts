@@ -57,12 +57,12 @@ export interface ChatsArea {
   services: TurnServices;
   approvals: PendingApprovals;
   /** Past chats, newest first. */
-  listRows(): HistoryRow[];
+  sessionListRows(): HistoryRow[];
   removal: SessionRemoval;
   drafts: TriggerDrafts;
   tasks: SeparateTasks;
-  current(): ChatSession | null;
-  stop(): void;
+  currentSession(): ChatSession | null;
+  stopCurrentTurn(): void;
   /** Starts a turn once a window's page can show it. */
   startIn(window: "chat" | "mini", request: ChatTurnRequest): void;
 }
@@ -70,13 +70,14 @@ export interface ChatsArea {
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
 export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
-  const { settings, telemetry, sessions, tools, chatWindow, jobs, context, connectors, toolTrials } = options;
+  const { settings, telemetry, sessions, tools, jobs, context, connectors, toolTrials } = options;
   const { notifications, captures, hooks, routineSkill } = options;
   const { store, snapshots, chat, traceModel } = sessions;
+  const { showChatWindow } = options.chatWindow;
   const { isPackaged } = shell.app;
 
   const denials = new DenialMemory();
-  const helpers = new Set<BackgroundProcess>();
+  const trackedHelpers = new Set<BackgroundProcess>();
   const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.tasks.running, log, hooks });
 
   const services: TurnServices = {
@@ -88,7 +89,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     home,
     userDataDir,
     capabilities: {
-      ...desktopCapabilities(shell, helpers),
+      ...desktopCapabilities(shell, trackedHelpers),
       probes: createDiagnosticProbes({ settings: () => settings.store.load(), env }),
       skills: createSkillLibrary(home),
     },
@@ -103,7 +104,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       log(`morvane-mivo: ${place}: ${traceOf(error)}`);
       telemetry.recordTurnException(error, place);
     },
-    observeTools: telemetry.observeTools,
+    toolInvocationRecorder: telemetry.toolInvocationRecorder,
     connectors,
     routineSkill,
     ...context.forTurns,
@@ -111,7 +112,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
 
   const waitNotifier = createApprovalWaitNotifier({
     notify: (notice) => {
-      if (shell.notices.supported()) shell.notices.show(notice, () => chatWindow.show());
+      if (shell.notices.supported()) shell.notices.show(notice, () => showChatWindow());
     },
     focused: () => shell.windows.focusedWindow() !== null,
   });
@@ -123,9 +124,9 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       else tell("approvalResolved", message.approvalResolved);
     },
     ensureWindow: () => {
-      if (!windows.get("chat") && !windows.get("mini")) chatWindow.show({ quiet: true });
+      if (!windows.get("chat") && !windows.get("mini")) showChatWindow({ quiet: true });
     },
-    isForeground: (id) => chat.current?.id === id && chat.current.busy,
+    isForeground: (id) => chat.currentSession?.id === id && chat.currentSession.busy,
     onHookAlways: (request) => hooks?.approveForGood(request),
   });
   const decider = createApprovalDecider({
@@ -139,7 +140,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     deniedApprovals: (id) => store.deniedApprovals(id),
     rememberDeniedApproval: (id, key) => void store.rememberDeniedApproval(id, key),
     // The small window says that the other one is needed.
-    showApprovalSurface: () => chatWindow.show({ show: !windows.get("mini"), quiet: true }),
+    showApprovalSurface: () => showChatWindow({ show: !windows.get("mini"), quiet: true }),
     requestApproval: (fields, signal) => approvals.request(fields, signal),
   });
   const tasks = createSeparateTasks({ services, decider, jobs: jobs.tasks, notifications });
@@ -168,7 +169,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     waitNotifier.stop();
   });
   atQuit("helper processes", () => {
-    for (const helper of helpers) helper.kill();
+    for (const helper of trackedHelpers) helper.kill();
   });
 
   registerTurnHandlers(pages, {
@@ -176,7 +177,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     noteDestinationOutcome: context.suggestions.noteDestinationOutcome,
     takeCapture: captures.take,
     startShown(request) {
-      chatWindow.show();
+      showChatWindow();
       startIn("chat", request);
     },
     drafts,
@@ -212,18 +213,18 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     services,
     chat,
     allowsCustomModels: !isPackaged,
-    audience: settings.audience,
+    audience: settings.currentAudience,
     changeSettings: settings.changes.change,
   });
   return {
     services,
     approvals,
-    listRows: events.listRows,
+    sessionListRows: events.sessionListRows,
     removal,
     drafts,
     tasks,
-    current: () => chat.current,
-    stop: runner.stopCurrentTurn,
+    currentSession: () => chat.currentSession,
+    stopCurrentTurn: runner.stopCurrentTurn,
     startIn,
   };
 }

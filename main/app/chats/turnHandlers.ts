@@ -71,18 +71,18 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
 
   pages.handle("miniSubmit", (_, given, prefillKey) => {
     const text = textOf(given);
-    const busy = chat.current?.busy === true;
+    const busy = chat.currentSession?.busy === true;
     if (busy || !text.trim()) return { ok: false, busy };
     const drafted = claimTriggerDraft(drafts, prefillKey ? text : text.trim(), prefillKey);
     if (!drafted.ok) return { ...drafted, busy };
-    const forceNew = drafted.isFromTrigger || !chat.current;
+    const forceNew = drafted.isFromTrigger || !chat.currentSession;
     return { ...started(runner.startChatTurn({ ...drafted.request, forceNew })), busy };
   });
 
   pages.handle("followUp", (_, prompt, sessionId, attachments) => {
     const images = validateImageAttachments(attachments);
     if (!images.ok) return false;
-    const forceNew = typeof sessionId !== "string" || sessionId !== chat.current?.id;
+    const forceNew = typeof sessionId !== "string" || sessionId !== chat.currentSession?.id;
     return started(
       runner.startChatTurn({
         prompt: textOf(prompt),
@@ -101,16 +101,16 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
       !images.ok ||
       !prompt ||
       typeof id !== "string" ||
-      chat.current?.busy ||
+      chat.currentSession?.busy ||
       events.workingIds().has(id)
     ) {
       return false;
     }
-    if (id !== chat.current?.id) {
+    if (id !== chat.currentSession?.id) {
       const session = await resumedSession(id);
       // Reading takes a moment, in which another chat may have begun to work.
-      if (!session || chat.current?.busy || events.workingIds().has(id)) return false;
-      chat.current = session;
+      if (!session || chat.currentSession?.busy || events.workingIds().has(id)) return false;
+      chat.currentSession = session;
     }
     return started(runner.startChatTurn({ prompt, imageDataUrls: images.dataUrls })).ok;
   });
@@ -161,7 +161,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     return true as const;
   });
   pages.handle("stopJob", (_, id) => {
-    if (id === chat.current?.id && chat.current?.busy) runner.stopCurrentTurn();
+    if (id === chat.currentSession?.id && chat.currentSession?.busy) runner.stopCurrentTurn();
     else if (jobs.stop(id)) approvals.denySession(id);
     return true as const;
   });
@@ -174,8 +174,8 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     approvals.resolve(id, { verdict: "report", aspect: reportAspectId(aspect) }),
   );
   pages.handle("pendingApprovals", () => ({
-    sessionId: chat.current?.id ?? null,
-    busy: chat.current?.busy === true,
+    sessionId: chat.currentSession?.id ?? null,
+    busy: chat.currentSession?.busy === true,
     approvals: approvals.list(),
   }));
 }

@@ -53,7 +53,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     platform: shell.app.platform,
     config: relayConfig,
     saveAllowlist: (rules) => void store.addAllowlistRules(rules),
-    renewToken: async () => (await account?.renewToken()) || null,
+    renewToken: async () => (await account?.renewManagementToken()) || null,
     onJobAnswer: (answer) => agents?.answer(answer) ?? false,
     onInvalidFrame: rarely((detail) =>
       log(`morvane-mivo: rejected a remote frame ${JSON.stringify(detail)}`),

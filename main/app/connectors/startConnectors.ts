@@ -37,7 +37,7 @@ export interface ConnectorsOptions {
   settings: SettingsArea;
   tools: ToolRegistryService;
   /** Its sign-in serves the makers' own connector. */
-  account?: Pick<AccountArea, "managementToken" | "renewToken">;
+  account?: Pick<AccountArea, "managementToken" | "renewManagementToken">;
   catalog: readonly ConnectorCatalogEntry[];
   /** They bring connectors that can be shown. */
   feeds?: FeedsArea;
@@ -55,7 +55,7 @@ export function startConnectors(
   const isDemo = env.MORVANE_MIVO_DEMO_REHEARSAL === "1";
   const ownIds = [...known, ...listCliConnectorCatalog()].map(({ id }) => id);
   const catalog = () => [
-    ...catalogForAudience(known, { audience: settings.audience(), isDemo }),
+    ...catalogForAudience(known, { audience: settings.currentAudience(), isDemo }),
     ...deliveredCatalogEntries(ownIds),
   ];
   const hasBin = (name: string) => isOnPath(name, { env, home });
@@ -82,7 +82,7 @@ export function startConnectors(
   });
   const cloud = createCloudConnectorAuth({
     currentToken: () => account?.managementToken(),
-    refresh: async () => account?.renewToken(),
+    refresh: async () => account?.renewManagementToken(),
   });
   const managerEnv = { processEnv: env, home, hasBin };
   const manager = createMcpConnectionManager({
@@ -92,7 +92,7 @@ export function startConnectors(
       provider: (id) => cloud.provider(id) ?? oauth.provider(id),
     },
     onChange() {
-      attempt("tools of connectors", tools.rebuild);
+      attempt("tools of connectors", tools.rebuildToolRegistry);
       tellSoon();
     },
     onLog: (line) => log(`morvane-mivo: ${line}`),
@@ -163,7 +163,7 @@ export function startConnectors(
     oauth,
     changes: settings.changes,
     list,
-    rebuildTools: tools.rebuild,
+    rebuildTools: tools.rebuildToolRegistry,
   });
   atQuit("connectors", () => {
     isEnded = true;

@@ -26,12 +26,12 @@ export interface InstinctsArea {
 
 export function startInstincts(
   { store, changes }: SettingsArea,
-  telemetry: Pick<TelemetryArea, "usageUrl">,
+  telemetry: Pick<TelemetryArea, "telemetryUrl">,
   notifications: Pick<NotificationsArea, "noteTrendingChanges">,
 ): InstinctsArea {
   const community = createInstinctsCache();
   const followers: (() => void)[] = [];
-  const usageUrl = () => (telemetryConsent(store.load()).toolSafety ? telemetry.usageUrl : "");
+  const usageUrl = () => (telemetryConsent(store.load()).toolSafety ? telemetry.telemetryUrl : "");
   const refresh = (bucket?: string) => community.refresh({ usageUrl: usageUrl(), bucket });
 
   async function trending(): Promise<TrendingTool[]> {

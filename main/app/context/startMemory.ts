@@ -18,7 +18,7 @@ export function startMemory(
   const memory = new CrossSessionMemory({ store, home, retentionPolicy });
   const locateBindings = memory.locateBindings();
   tools.feed(() => ({ locateBindings }));
-  tools.rebuild();
+  tools.rebuildToolRegistry();
   // Reading a long memory for the first time takes a moment, which the first ask shouldn't wait for.
   const recall = () => memory.retrieval(memory.signatureFor({ intent: "anything" }));
   const reading = setTimeout(() => void attempt("memory", recall), readAheadMs).unref();

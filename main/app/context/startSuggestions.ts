@@ -54,7 +54,7 @@ export interface SuggestionsOptions {
   memory: CrossSessionMemory | null;
   instincts: Pick<InstinctsArea, "ofOthers" | "onChanged">;
   machine: (() => MachineShape) | null;
-  captures: Pick<OverlayCaptures, "pending" | "onCaptured">;
+  captures: Pick<OverlayCaptures, "pendingCapture" | "onCaptured">;
   chat: ChatState;
 }
 
@@ -66,7 +66,7 @@ export function startSuggestions(
     path: env.MORVANE_MIVO_LEARNED_PREFERENCES_FILE || join(userDataDir, "learned-preferences.json"),
     consoleUrl: () => account?.consoleUrl() ?? "",
     managementToken: () => (settings.model.client().configured && account?.managementToken()) || "",
-    renewToken: account?.renewToken,
+    renewToken: account?.renewManagementToken,
   });
   const predictions = createPredictionStore(
     env.MORVANE_MIVO_PREDICTIONS_FILE || join(userDataDir, "predictions.json"),
@@ -76,7 +76,8 @@ export function startSuggestions(
   let lastFeed: SuggestionFeedItem[] = [];
 
   /** The window that was captured or that the chat is about. */
-  const context = (): DesktopContext => captures.pending()?.context ?? chat.current?.context ?? {};
+  const context = (): DesktopContext =>
+    captures.pendingCapture()?.context ?? chat.currentSession?.context ?? {};
   const isSpeculating = () => settings.store.load().speculation === true;
 
   function speculateSuggestions(): IntentProposal[] {

@@ -26,16 +26,16 @@ export interface FeedbackOpening extends FeedbackContext {
 }
 
 export interface FeedbackFormOpener {
-  open(opening?: FeedbackOpening): Promise<void>;
+  openFeedbackForm(opening?: FeedbackOpening): Promise<void>;
   /** The recent activity of a chat; empty when it can't be read. */
   trail(sessionId: string): Promise<string[]>;
 }
 
 export function createFeedbackForm(
   { shell, windows, tell, log }: Program,
-  { chatWindow, store, chat }: FeedbackFormOptions,
+  { chatWindow: { showChatWindow }, store, chat }: FeedbackFormOptions,
 ): FeedbackFormOpener {
-  async function photograph(): Promise<string> {
+  async function photographChatWindow(): Promise<string> {
     try {
       const picture = await windows.get("chat")?.capturePage();
       if (!picture || picture.isEmpty) return "";
@@ -58,14 +58,14 @@ export function createFeedbackForm(
 
   return {
     trail,
-    async open({ capture, description, category, attachMivoShot, ...about } = {}) {
+    async openFeedbackForm({ capture, description, category, attachMivoShot, ...about } = {}) {
       const isDrawn = windows.get("chat")?.pageLoading === false;
-      chatWindow.show();
+      showChatWindow();
       const { version: appVersion, platform, arch } = shell.app;
-      const { frontApp = "", windowTitle = "" } = capture?.context ?? chat.current?.context ?? {};
-      const id = textOf(about.sessionId) || chat.current?.id || store.list()[0]?.id || "";
+      const { frontApp = "", windowTitle = "" } = capture?.context ?? chat.currentSession?.context ?? {};
+      const id = textOf(about.sessionId) || chat.currentSession?.id || store.list()[0]?.id || "";
       const message = feedbackMessage(about);
-      const [mivoShot, lines] = await Promise.all([isDrawn ? photograph() : "", trail(id)]);
+      const [mivoShot, lines] = await Promise.all([isDrawn ? photographChatWindow() : "", trail(id)]);
       const prefill: FeedbackFormPrefill = {
         appVersion,
         platform,

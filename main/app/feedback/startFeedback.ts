@@ -28,7 +28,7 @@ export interface FeedbackOptions {
 export interface FeedbackArea {
   /** What the chat does with messages about the program itself. */
   routing: FeedbackRouting;
-  openForm(): void;
+  openFeedbackForm(): void;
 }
 
 /** What users tell the makers: by the form, by a message, and by rating what the agent did. */
@@ -50,8 +50,8 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
     store,
     record: telemetry.record,
     askFields: (id) =>
-      (chat.current?.id === id &&
-        context.forTurns.memory?.askFields?.(chat.current.signature, chat.current.context)) ||
+      (chat.currentSession?.id === id &&
+        context.forTurns.memory?.askFields?.(chat.currentSession.signature, chat.currentSession.context)) ||
       {},
     forward({ rating, note, sessionId, subject }) {
       if (!note) return;
@@ -70,7 +70,7 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
 
   pages.handle("openFeedback", (_, given) => {
     const about = recordOf(given);
-    void form.open({ ...about, capture: captures.pending(), description: "" });
+    void form.openFeedbackForm({ ...about, capture: captures.pendingCapture(), description: "" });
     const source = isFeedbackCategory(about.category) ? "rating" : about.text ? "message" : "account";
     telemetry.record("feedback_opened", { source });
     return true as const;
@@ -99,10 +99,10 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
   return {
     routing: {
       route: routeFeedbackIntent,
-      openForm: (capture, description) => void form.open({ capture, description }),
+      openForm: (capture, description) => void form.openFeedbackForm({ capture, description }),
       offerNote: feedbackOfferNotice,
       isMisfiling: isFeedbackMisfiling,
     },
-    openForm: () => void form.open({ capture: captures.pending() }),
+    openFeedbackForm: () => void form.openFeedbackForm({ capture: captures.pendingCapture() }),
   };
 }

@@ -49,12 +49,12 @@ export function startDelegation(
     const frontier = chosen();
     return { ...(frontier && { frontier }), ...(frontier?.target && { dispatch: agents.dispatch }) };
   });
-  tools.rebuild();
+  tools.rebuildToolRegistry();
   const detect = cachedHarnessDetection();
   pages.handle("detectHarnesses", async (_, refresh) => {
     const found = testHarnessList(env) ?? (await detect({ refresh: refresh === true }));
     // An agent that the user has just installed is there for the next turn.
-    if (refresh) tools.rebuild();
+    if (refresh) tools.rebuildToolRegistry();
     return found;
   });
   pages.handle("answerAgentQuestion", (_, answer) => agents.answer(answer));

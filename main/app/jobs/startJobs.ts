@@ -17,7 +17,7 @@ export interface JobsArea {
   /** Adds a kind of job that the user can stop. */
   stoppedBy(stop: (id: string) => boolean): void;
   /** Tells every window what runs, and keeps the machine awake for it. */
-  tellJobs(): void;
+  broadcastJobs(): void;
   /** Runs at each change of the list. */
   onChange(run: () => void): void;
 }
@@ -44,14 +44,14 @@ export function startJobs(
     canPersist: () => settings.load().sessionRetentionDays > 0,
     onChange(jobs) {
       notifyOfJobs(jobs);
-      tellJobs();
+      broadcastJobs();
       for (const run of followers) run();
     },
   });
-  const tasks = createTaskJobs({ jobs: registry, broadcast: tellJobs });
+  const tasks = createTaskJobs({ jobs: registry, broadcast: broadcastJobs });
   const stoppers = [tasks.stop];
 
-  function tellJobs(): void {
+  function broadcastJobs(): void {
     keepAwake.sync(tasks.running.size > 0);
     tell("jobs", { running: [...tasks.running.keys()], jobs: registry.list() });
   }
@@ -70,7 +70,7 @@ export function startJobs(
     tasks,
     stop: (id) => stoppers.some((stop) => stop(id)),
     stoppedBy: (stop) => void stoppers.push(stop),
-    tellJobs,
+    broadcastJobs,
     onChange: (run) => void followers.push(run),
   };
 }

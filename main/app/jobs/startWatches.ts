@@ -20,7 +20,7 @@ export function startWatches({ log, atQuit }: Program, { jobs, tools, services }
   });
   jobs.stoppedBy(watches.stop);
   tools.feed(() => ({ watches }));
-  tools.rebuild();
+  tools.rebuildToolRegistry();
   atQuit("watches", watches.dispose);
   watches.resume();
 }

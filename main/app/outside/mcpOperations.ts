@@ -78,7 +78,7 @@ export function createMcpOperations(
         const id = await chats.tasks.start(task);
         if (id === null) return { ok: false, error: "the task can't be stored" };
       } else {
-        chatWindow.show({ quiet: true });
+        chatWindow.showChatWindow({ quiet: true });
         chats.startIn("chat", { ...task, forceNew: true });
       }
       return { ok: true, background };

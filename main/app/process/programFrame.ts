@@ -26,9 +26,9 @@ export interface Program {
 export function createProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog): Program {
   const windows = createPageWindows(shell.windows);
   const ends = createQuitSteps((step, error) => log(`morvane-mivo: ${step} not ended: ${traceOf(error)}`));
-  shell.app.on("beforeQuit", ends.run);
+  shell.app.on("beforeQuit", ends.onBeforeQuit);
   // The host then ends the program with a failure code.
-  shell.app.on("uncaughtError", ends.run);
+  shell.app.on("uncaughtError", ends.onBeforeQuit);
   return {
     shell,
     env,

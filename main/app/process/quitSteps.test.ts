@@ -10,7 +10,7 @@ test("ends run once, in the order of quitting, also after one that fails", () =>
   });
   steps.add("turns", () => log.push("turns"));
   steps.add("turns", () => log.push("more turns"));
-  steps.run();
-  steps.run();
+  steps.onBeforeQuit();
+  steps.onBeforeQuit();
   expect(log).toEqual(["turns", "more turns", "approvals failed", "connectors"]);
 });

@@ -26,14 +26,14 @@ export type QuitStep = (typeof quitOrder)[number];
 export interface QuitSteps {
   add(step: QuitStep, end: () => void): void;
   /** Runs each end once; one that fails keeps no other from running. */
-  run(): void;
+  onBeforeQuit(): void;
 }
 
 export function createQuitSteps(onFailure: (step: QuitStep, error: unknown) => void): QuitSteps {
   const ends = new Map<QuitStep, (() => void)[]>();
   return {
     add: (step, end) => void ends.set(step, [...(ends.get(step) ?? []), end]),
-    run() {
+    onBeforeQuit() {
       for (const step of quitOrder) {
         const due = ends.get(step) ?? [];
         ends.delete(step);

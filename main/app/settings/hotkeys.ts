@@ -7,7 +7,6 @@ import {
 } from "../../../common/shortcuts/shortcutBindings.ts";
 import { shownSettings } from "../../core/settings/settingsTable.ts";
 
-/** The chord of the screen's capture may be set for one start of the program, while the user has set none. */
 export function captureHotkeys(
   settings: Settings,
   env: NodeJS.ProcessEnv,
@@ -17,8 +16,13 @@ export function captureHotkeys(
     text: shown.hotkeyText,
     context: shown.hotkeyContext,
     window: shown.hotkeyWindow,
-    screen: settings.hotkey || env.MORVANE_MIVO_HOTKEY || shown.hotkey,
+    screen: screenCaptureHotkey(settings, env),
   };
+}
+
+/** It may be set for one start of the program, while the user has set none. */
+export function screenCaptureHotkey(settings: Settings, env: NodeJS.ProcessEnv): string {
+  return settings.hotkey || env.MORVANE_MIVO_HOTKEY || shownSettings(settings).hotkey;
 }
 
 /** What no tool's and no trigger's shortcut may take. */

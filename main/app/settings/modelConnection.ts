@@ -6,7 +6,7 @@ import type { Audience } from "../../core/model/modelRegistry.ts";
 import { customModelRoutes, registryRoutes } from "../../core/model/modelRoutes.ts";
 import { type ConnectionInfo, resolveConnection } from "../../core/settings/serviceConnection.ts";
 
-const warmIntervalMs = 240_000;
+const modelWarmIntervalMs = 240_000;
 
 export interface ModelConnectionOptions {
   settings(): StoredSettings;
@@ -22,11 +22,11 @@ export interface ModelConnectionOptions {
 
 export interface ModelConnection {
   client(): ModelClient;
-  rebuild(): ConnectionInfo;
+  rebuildModelClient(): ConnectionInfo;
   /** Prepares for the next message; where no key was known, it looks for one again. */
   warm(): void;
   /** Keeps the connection ready while the user is at the program. */
-  startWarming(): () => void;
+  startModelWarmTimer(): () => void;
 }
 
 export function createModelConnection(options: ModelConnectionOptions): ModelConnection {
@@ -46,10 +46,10 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
       if (client.configured) return warm();
       // The user may have put a key into the credentials file meanwhile.
       if (!resolve(options.settings()).apiKey) return;
-      connection.rebuild();
+      connection.rebuildModelClient();
       options.onModelsChanged();
     },
-    rebuild() {
+    rebuildModelClient() {
       const saved = options.settings();
       const resolved = resolve(saved);
       const { baseUrl, apiKey, model } = resolved;
@@ -71,10 +71,10 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
       });
       return resolved;
     },
-    startWarming() {
+    startModelWarmTimer() {
       const timer = setInterval(() => {
         if (options.hasFocus()) warm();
-      }, warmIntervalMs);
+      }, modelWarmIntervalMs);
       timer.unref();
       return () => clearInterval(timer);
     },

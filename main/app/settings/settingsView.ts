@@ -10,7 +10,7 @@ import { frontierEfforts, frontierModelCatalog } from "../../core/settings/harne
 import { resolveConnection } from "../../core/settings/serviceConnection.ts";
 import { settingsStoreDefaults, shownSettings } from "../../core/settings/settingsTable.ts";
 import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
-import { captureHotkeys } from "./hotkeys.ts";
+import { screenCaptureHotkey } from "./hotkeys.ts";
 
 export interface SettingsViewOptions {
   settings: Settings;
@@ -35,7 +35,7 @@ export function buildSettingsView({
   const { apiKey, baseUrl } = connection;
   const voiceKey = resolveVoiceKey(settings, env);
   return {
-    ...shownSettings({ ...settings, baseUrl, hotkey: captureHotkeys(settings, env).screen }),
+    ...shownSettings({ ...settings, baseUrl, hotkey: screenCaptureHotkey(settings, env) }),
     settingsRecovery: settings.settingsRecovery,
     settingsSources: settings.settingsSources,
     defaultBaseUrl: makerEndpoints.modelService,

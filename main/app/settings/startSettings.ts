@@ -21,7 +21,7 @@ export interface SettingsArea {
   /** The area that understands a setting puts the check of it here. */
   checks: UpperChecks;
   /** Whether the account belongs to the makers. */
-  audience(): Audience;
+  currentAudience(): Audience;
   model: ModelConnection;
   /** Whoever registers the shortcuts keeps here which of them aren't bound. */
   shortcuts: { failures: Record<string, HotkeyFailure> };
@@ -48,7 +48,7 @@ export function startSettings(
   const tryToSave: SettingsArea["tryToSave"] = (patch) => {
     changes.change(patch, []).catch((error) => log(`morvane-mivo: settings not saved: ${errorText(error)}`));
   };
-  const audience = () => accountAudience(() => store.load().account);
+  const currentAudience = () => accountAudience(() => store.load().account);
   const shortcuts: SettingsArea["shortcuts"] = { failures: {} };
   const currentSettingsView = () =>
     buildSettingsView({
@@ -64,7 +64,7 @@ export function startSettings(
     settings: () => store.load(),
     env,
     home,
-    audience,
+    audience: currentAudience,
     allowsCustomModels: !isPackaged,
     hasFocus: () => shell.windows.focusedWindow() !== null,
     onModelsChanged: () => tell("settingsChanged", currentSettingsView(), "all"),
@@ -75,7 +75,7 @@ export function startSettings(
   if (!installId || !deviceId) {
     tryToSave({ installId: installId || randomUUID(), deviceId: deviceId || randomUUID() });
   }
-  changes.on("model client", () => void model.rebuild());
+  changes.on("model client", () => void model.rebuildModelClient());
   changes.on("notice", ({ userToolErrors }) =>
     tell("settingsChanged", { ...currentSettingsView(), ...(userToolErrors && { userToolErrors }) }),
   );
@@ -88,7 +88,7 @@ export function startSettings(
   shell.app.on("secondInstance", (_, given) => {
     if (Object.entries(given).every(([name, value]) => env[name] === value)) return;
     Object.assign(env, given);
-    model.rebuild();
+    model.rebuildModelClient();
     tell("settingsChanged", currentSettingsView(), "all");
   });
   pages.handle("warm", () => {
@@ -100,7 +100,7 @@ export function startSettings(
     changes,
     saveSettingsPatch,
     checks,
-    audience,
+    currentAudience,
     model,
     shortcuts,
     currentSettingsView,
@@ -110,8 +110,8 @@ export function startSettings(
 
 /** Connects to the model service, now that all who want to hear of it are there. */
 export function connectModel({ store, model, tryToSave }: SettingsArea): void {
-  const { apiKey, managementToken } = model.rebuild();
+  const { apiKey, managementToken } = model.rebuildModelClient();
   // A key of its own doesn't belong to the account that once signed in.
   if (apiKey && !managementToken && store.load().account) tryToSave({ account: null });
-  model.startWarming();
+  model.startModelWarmTimer();
 }

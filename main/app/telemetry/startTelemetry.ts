@@ -26,13 +26,13 @@ export interface TelemetryArea {
   associateApiKey(apiKey: string): void;
   associateInternalUser(isInternal: boolean): void;
   /** Watches the events of one turn for the tools that it runs. */
-  observeTools(): (event: StoredEvent) => void;
+  toolInvocationRecorder(): (event: StoredEvent) => void;
   /** Sends at once what waits, also after the program has begun to end. */
   flush(): Promise<void>;
   /** Begins anew after the user's consent or account changed; what wasn't sent yet is dropped. */
   rebuild(): void;
   /** Where usage is sent to; empty when it is switched off. */
-  usageUrl: string;
+  telemetryUrl: string;
   foldHome: FoldHome;
 }
 
@@ -41,7 +41,7 @@ export function startTelemetry(
   { shell, env, home, log, atQuit }: Program,
   { store, changes }: SettingsArea,
 ): TelemetryArea {
-  const usageUrl = env.MORVANE_MIVO_TELEMETRY_URL ?? makerEndpoints.usage;
+  const telemetryUrl = env.MORVANE_MIVO_TELEMETRY_URL ?? makerEndpoints.usage;
   const postHog = {
     host: env.MORVANE_MIVO_POSTHOG_HOST || makerEndpoints.analyticsHost,
     apiKey: env.MORVANE_MIVO_POSTHOG_KEY || makerEndpoints.analyticsKey,
@@ -56,7 +56,7 @@ export function startTelemetry(
     client = createTelemetryClient({
       enabledPostHog: consent.productAnalytics,
       enabledAws: consent.toolSafety,
-      endpoint: usageUrl,
+      endpoint: telemetryUrl,
       postHog,
       appVersion: shell.app.version,
       installId: settings.installId,
@@ -87,12 +87,12 @@ export function startTelemetry(
     },
     associateApiKey: (apiKey) => client.associateApiKey(apiKey),
     associateInternalUser: (isInternal) => client.associateInternalUser(isInternal),
-    observeTools: () => pairToolInvocations((name, props) => client.record(name, props)),
+    toolInvocationRecorder: () => pairToolInvocations((name, props) => client.record(name, props)),
     async flush() {
       await Promise.all([lastBatch, client.flush()]);
     },
     rebuild,
-    usageUrl,
+    telemetryUrl,
     foldHome,
   };
 }

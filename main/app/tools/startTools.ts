@@ -10,7 +10,7 @@ export function startTools({ env, userDataDir }: Program): ToolRegistryService {
     const file = env.MORVANE_MIVO_TOOL_REQUESTS_FILE || join(userDataDir, "tool-requests.jsonl");
     const toolRequests = new ToolRequestStore(file);
     tools.feed(() => ({ toolRequests }));
-    tools.rebuild();
+    tools.rebuildToolRegistry();
   }
   return tools;
 }

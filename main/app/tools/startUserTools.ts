@@ -45,7 +45,7 @@ export function startUserTools(
   function change(next: typeof trial): void {
     const isSame = next.tools === trial.tools;
     trial = next;
-    if (!isSame) tools.rebuild();
+    if (!isSame) tools.rebuildToolRegistry();
   }
 
   settings.checks.userTools = (value) =>
@@ -53,7 +53,7 @@ export function startUserTools(
   tools.feed(() => ({
     userTools: withTrialTools(parse(settings.store.load().userTools).tools, trial.tools),
   }));
-  tools.rebuild();
+  tools.rebuildToolRegistry();
 
   pages.handle("listTools", () =>
     buildToolList(tools.current(), toolMachine(program), {

@@ -9,7 +9,7 @@ export interface ToolRegistryService {
   current(): ToolRegistry;
   /** Adds what an area of the program offers to tools; it counts from the next `rebuild` on. */
   feed(source: ToolSource): void;
-  rebuild(): void;
+  rebuildToolRegistry(): void;
   /** Runs with the present tools, and again after each rebuild. */
   onRebuild(follow: (registry: ToolRegistry) => void): void;
 }
@@ -22,7 +22,7 @@ export function createToolRegistryService(): ToolRegistryService {
   return {
     current: () => registry,
     feed: (source) => void sources.push(source),
-    rebuild() {
+    rebuildToolRegistry() {
       registry = build();
       for (const follow of followers) follow(registry);
     },

@@ -19,7 +19,7 @@ export interface UpdatesArea {
   /** Looks for an update and offers it in the chat window. Null when there is nowhere to look. */
   check(): Promise<UpdateInfo | null>;
   /** The same for somebody who waits for the answer. */
-  checkFromMenu(): Promise<void>;
+  checkForUpdatesFromMenu(): Promise<void>;
 }
 
 /** Tells of newer versions of the program, and fetches them when the user wants. */
@@ -83,7 +83,7 @@ export function startUpdates(
     return outcome;
   }
 
-  async function checkFromMenu(): Promise<void> {
+  async function checkForUpdatesFromMenu(): Promise<void> {
     const found = await check();
     const parent = windows.get("chat") ?? undefined;
     const running = `Morvane Mivo ${version}.`;
@@ -110,7 +110,7 @@ export function startUpdates(
 
   pages.handle("updateOffer", offer);
   pages.handle("installUpdate", install);
-  return { check, checkFromMenu };
+  return { check, checkForUpdatesFromMenu };
 }
 
 function takesFeed(updater: Program["shell"]["updater"], feed: string): boolean {

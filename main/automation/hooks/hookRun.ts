@@ -64,7 +64,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     writes.set(hookId, own);
     const signature = askSignature(services, context, hook.instruction);
     const observer = createTurnObserver();
-    const observeTools = services.observeTools?.();
+    const observeTools = services.toolInvocationRecorder?.();
     const usage = createUsageMeter();
     const startedAt = Date.now();
     let outcome: TurnEpisode["outcome"] = "completed";

@@ -136,7 +136,7 @@ async function runTask(task: RunningTask): Promise<void> {
   const { services, id, controller, append, label, context, jobs, running, request } = task;
   const { log } = services;
   const observer = createTurnObserver();
-  const observeTools = services.observeTools?.();
+  const observeTools = services.toolInvocationRecorder?.();
   const usage = createUsageMeter();
   const startedAt = Date.now();
   const signature = askSignature(services, context, request.prompt);

@@ -33,12 +33,12 @@ export interface ChatSession {
 }
 
 export interface ChatState {
-  current: ChatSession | null;
+  currentSession: ChatSession | null;
   readonly choices: ChatChoices;
 }
 
 export function createChatState(options: ChatChoicesOptions): ChatState {
-  return { current: null, choices: createChatChoices(options) };
+  return { currentSession: null, choices: createChatChoices(options) };
 }
 
 export function createChatSession(

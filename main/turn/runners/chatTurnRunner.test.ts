@@ -39,7 +39,7 @@ function startChats(options: Partial<TestTurnOptions> = {}, more: Partial<ChatTu
     ...runner,
     state,
     busy,
-    rows: (type?: string) => turns.events(state.current?.id ?? "", type),
+    rows: (type?: string) => turns.events(state.currentSession?.id ?? "", type),
   };
 }
 
@@ -50,13 +50,13 @@ it("continues a stored chat after a restart", async () => {
   service.answer(says("Soup."), says("Bread."));
   const first = startChats();
   await first.runChatTurn({ prompt: `What is sold in ${home}/shop?`, forceNew: true });
-  const id = first.state.current?.id ?? "";
+  const id = first.state.currentSession?.id ?? "";
 
   writeFileSync(join(home, "shop/AGENTS.md"), "Count the loaves.");
   const later = startChats();
   const rebuilt = rebuildConversation(later.events(id), "");
   const context = later.services.baseContext();
-  later.state.current = createChatSession({ id, context, messages: rebuilt?.messages ?? [] });
+  later.state.currentSession = createChatSession({ id, context, messages: rebuilt?.messages ?? [] });
   await later.runChatTurn({ prompt: "And what else?" });
   expect(saidTo(1)).toMatch(/You are Morvane Mivo.*Count the loaves.*What is sold.*Soup.*And what else/);
   expect(later.rows().map(({ type, text }) => [type, text])).toEqual(
@@ -77,7 +77,7 @@ it("reads a vague ask as it was always meant only where no conversation tells it
   expect(saidTo(0)).toContain("deploy to production");
   const context = services.baseContext();
   const messages = [{ role: "assistant", content: "Shall I test it, or deploy to staging?" } as const];
-  state.current = createChatSession({ id: services.createSession({ context }), context, messages });
+  state.currentSession = createChatSession({ id: services.createSession({ context }), context, messages });
   await runChatTurn({ prompt: "deploy" });
   await runChatTurn({ prompt: "deploy", forceNew: true, sessionMeta: { trigger: { id: "t" } } });
   expect(saidTo(1) + saidTo(2)).not.toContain("production");
@@ -104,8 +104,8 @@ it("stays in the folder that an earlier message named", async () => {
   await runChatTurn({ prompt: "And now?" });
   expect(rows("working_directory").map(({ path }) => path)).toEqual([join(home, "shop")]);
   const next = startChats();
-  next.state.current = createChatSession({
-    id: state.current?.id ?? "",
+  next.state.currentSession = createChatSession({
+    id: state.currentSession?.id ?? "",
     context: next.services.baseContext(),
   });
   await next.runChatTurn({ prompt: "And after a restart?" });
@@ -160,11 +160,11 @@ it("lets a new chat replace a running one, which ends on its own session", async
   service.answer(says("Here."));
   const { startChatTurn, runChatTurn, state, events, busy } = startChats();
   const old = startChatTurn({ prompt: "first", forceNew: true });
-  const oldId = state.current?.id ?? "";
+  const oldId = state.currentSession?.id ?? "";
   await runChatTurn({ prompt: "second", forceNew: true });
   await (old.ok && old.done);
   expect(events(oldId, "assistant_done")).toMatchObject([{ stopped: true }]);
-  expect(events(state.current?.id ?? "", "assistant_done")).toMatchObject([{ text: "Here." }]);
+  expect(events(state.currentSession?.id ?? "", "assistant_done")).toMatchObject([{ text: "Here." }]);
   expect(busy).toEqual(["running", "stopping", "running", "idle"]);
 });
 
@@ -203,6 +203,6 @@ it("answers also when memory, suggestions and the disk fail", async () => {
   await runChatTurn({ prompt: "Say hello.", forceNew: true });
   expect(rows("assistant_done")).toMatchObject([{ text: "Hello." }]);
   expect(rows("error")).toEqual([]);
-  expect(state.current?.busy).toBe(false);
+  expect(state.currentSession?.busy).toBe(false);
   expect(logged.join()).toContain("memory failed: disk full");
 });

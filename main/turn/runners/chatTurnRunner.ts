@@ -42,7 +42,7 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
   } as const;
 
   function stopCurrentTurn(): void {
-    const session = state.current;
+    const session = state.currentSession;
     if (!session?.busy) return;
     session.stopped = true;
     broadcastBusy("stopping");
@@ -62,7 +62,7 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     const startsNew = Boolean(capture) || forceNew;
     const isTrigger = Boolean(sessionMeta.trigger);
     if (startsNew && !isTrigger) options.cancelTriggerDraft?.();
-    if (startsNew && isTrigger && state.current?.busy) {
+    if (startsNew && isTrigger && state.currentSession?.busy) {
       // Nothing that fires by itself ends what the user waits for.
       if (!options.runInBackground) return busy;
       options.runInBackground(request);
@@ -71,7 +71,7 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     if (startsNew) {
       stopCurrentTurn();
       try {
-        state.current = startSession(options, request);
+        state.currentSession = startSession(options, request);
       } catch (error) {
         return {
           ok: false,
@@ -79,7 +79,7 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
         };
       }
     }
-    const session = state.current;
+    const session = state.currentSession;
     if (!session) return { ok: false, error: "There is no conversation to continue. Start a new chat." };
     if (session.busy) return busy;
     session.busy = true;
@@ -131,7 +131,7 @@ async function runSessionTurn(
     attempt(log, "event not kept", () => services.appendEvent(session.id, event, session));
   const toolRows: SessionEvent[] = [];
   const observer = createTurnObserver();
-  const observeTools = services.observeTools?.();
+  const observeTools = services.toolInvocationRecorder?.();
   const usage = createUsageMeter();
   let outcome: TurnEpisode["outcome"] = "completed";
   let result: TurnResult | null = null;
@@ -159,7 +159,7 @@ async function runSessionTurn(
 
   session.busy = false;
   const turnMs = Date.now() - startedAt;
-  if (state.current === session) broadcastBusy("idle");
+  if (state.currentSession === session) broadcastBusy("idle");
   services.record("turn_done");
   if (session.stopped || outcome === "stopped") {
     const ledger = stoppedTurnLedger(toolRows);
@@ -208,7 +208,7 @@ function runPrepared(
     settingsRoundBudget: services.settings().roundBudget,
     onEscalation(escalation, from) {
       services.log(`morvane-mivo: effort escalation ${from} -> ${escalation.to}: ${escalation.reason}`);
-      if (state.current === session) broadcastBusy("running", escalation);
+      if (state.currentSession === session) broadcastBusy("running", escalation);
     },
   });
 }

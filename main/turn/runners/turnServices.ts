@@ -60,7 +60,7 @@ export interface TurnServices {
   record(event: string, fields?: UnknownRecord): void;
   recordTurnException(error: unknown, place: string): void;
   /** Watches the events of one turn for the tools that it runs; telemetry as well. */
-  observeTools?(): (event: SessionEvent) => void;
+  toolInvocationRecorder?(): (event: SessionEvent) => void;
 
   memory?: MemoryHooks;
   connectors?: ConnectorHooks;

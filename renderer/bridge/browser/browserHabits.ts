@@ -9,11 +9,12 @@ export interface BrowserHabitsOptions {
 
 /** Listens at the window, which hears last: what the page has taken is left alone. */
 export function endBrowserHabits({ open }: BrowserHabitsOptions): void {
-  // Left to itself, the browser would show a window of its own before the host can close it.
-  window.open = (url) => {
+  const denyWindowOpen: typeof window.open = (url) => {
     if (url) open(new URL(url, location.href).href);
     return null;
   };
+  // Left to itself, the browser would show a window of its own before the host can close it.
+  window.open = denyWindowOpen;
   const openOutside = (event: MouseEvent) => followLink(event, open);
   addEventListener("click", openOutside);
   addEventListener("auxclick", openOutside);
