@@ -1,4 +1,5 @@
 /** The sentences with which the gate explains itself. */
+import { readConsentLabels } from "../../../common/settings/readConsentLabels.ts";
 import { quoteText } from "../../../common/text/text.ts";
 import { effectFolderRule } from "./allowlistRules.ts";
 import {
@@ -14,23 +15,15 @@ export const addsExactLine =
 
 export const asksEachTime = "This asks each time.";
 
-export const contentReadsSettingNote =
-  'If what you want is for Mivo to read files without asking, that is a setting rather than a rule: turn on "Let read-only commands print file contents" in Safety and every command like this one runs unattended.';
+export const contentReadsSettingNote = `If what you want is for Mivo to read files without asking, that is a setting rather than a rule: turn on "${readConsentLabels.contents}" in Safety and every command like this one runs unattended.`;
 
-const disclosureTexts: Record<Disclosure, { what: string; setting: string }> = {
-  contents: {
-    what: "prints the contents of files on this machine",
-    setting: "Let read-only commands print file contents",
-  },
-  network: {
-    what: "sends a request off this machine, and returns what it answers",
-    setting: "Let read-only commands query remote services",
-  },
+const disclosureTexts: Record<Disclosure, string> = {
+  contents: "prints the contents of files on this machine",
+  network: "sends a request off this machine, and returns what it answers",
 };
 
 export function undisclosedReason(kind: Disclosure): string {
-  const { what, setting } = disclosureTexts[kind];
-  return `This changes nothing on this machine — it ${what}, which goes to the model. Mivo asks about that because "${setting}" in Safety is off, not because of anything about this command in particular. Turn it on and commands like this stop asking.`;
+  return `This changes nothing on this machine — it ${disclosureTexts[kind]}, which goes to the model. Mivo asks about that because "${readConsentLabels[kind]}" in Safety is off, not because of anything about this command in particular. Turn it on and commands like this stop asking.`;
 }
 
 export function ungrantedReason(effect: CommandEffect, grant: string, canOffer: boolean): string {

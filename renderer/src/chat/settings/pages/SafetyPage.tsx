@@ -1,7 +1,8 @@
 /** What the agent may do without asking. */
+import { readConsentLabels } from "../../../../../common/settings/readConsentLabels.ts";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
-import { CheckboxSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { CheckboxSetting, SettingField, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
 import { FeedsRow } from "./FeedsRow.tsx";
 
 const allowlistPlaceholder =
@@ -14,12 +15,11 @@ export function SafetyPage() {
         Run verified read-only tools without asking (what they read may be sent to the AI model)
       </CheckboxSetting>
       <CheckboxSetting field="allowContentReads">
-        Let read-only commands print file contents (cat, grep, git diff and the like stop asking — what they
-        print goes to the AI model)
+        {readConsentLabels.contents} (cat, grep, git diff and the like stop asking — what they print goes to
+        the AI model)
       </CheckboxSetting>
       <CheckboxSetting field="allowNetworkReads">
-        Let read-only commands query remote services (gh, kubectl, npm view; turning this off makes them ask
-        every time)
+        {readConsentLabels.network} (gh, kubectl, npm view; turning this off makes them ask every time)
       </CheckboxSetting>
       <RoundBudgetRow />
       <AllowlistRow />
@@ -51,7 +51,7 @@ function RoundBudgetRow() {
         max={100}
         value={value}
         aria-describedby="setting-roundBudget-help"
-        onChange={({ target }) => panel.setText("roundBudget", target.value)}
+        onChange={({ target }) => panel.onSetText("roundBudget", target.value)}
       />
     </SettingRow>
   );
@@ -61,13 +61,12 @@ function AllowlistRow() {
   const panel = useSettingsPanel();
   const { value, mark } = useSetting("allowlist");
   return (
-    <SettingRow
+    <SettingField
       row="allowlist"
       label="Always-allowed commands"
       htmlFor="setting-allowlist"
       help="These run without asking. A rule has to describe the whole command, so “make” allows only bare “make”; to stop being asked about a command with arguments, name the whole line and the folder it runs in. Common read-only commands are always allowed, and picking “Always allow” on an approval adds the right rule here for you."
       mark={mark}
-      stacked
     >
       <textarea
         id="setting-allowlist"
@@ -77,8 +76,8 @@ function AllowlistRow() {
         placeholder={allowlistPlaceholder}
         value={value}
         aria-describedby="setting-allowlist-help"
-        onChange={({ target }) => panel.setText("allowlist", target.value)}
+        onChange={({ target }) => panel.onSetText("allowlist", target.value)}
       />
-    </SettingRow>
+    </SettingField>
   );
 }
