@@ -3,7 +3,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PageApi } from "../common/pages/channels/pageChannels.ts";
 import { errorText } from "../common/records.ts";
-import { canonicalChord, hasPrimaryModifier, parseChord } from "../common/shortcuts/chords.ts";
+import { canonicalChord, hasRequiredModifier, parseChord } from "../common/shortcuts/chords.ts";
 import { createChannels } from "../main/platform/channels.ts";
 import type {
   AppEvents,
@@ -211,7 +211,7 @@ export function createTestShell({
       async register(accelerator, action) {
         const chord = parseChord(accelerator);
         const keys = canonicalChord(accelerator, platform);
-        if (!complete || !chord || !hasPrimaryModifier(chord) || shortcuts.has(keys)) return false;
+        if (!complete || !chord || !hasRequiredModifier(chord) || shortcuts.has(keys)) return false;
         shortcuts.set(keys, action);
         return true;
       },

@@ -6,7 +6,7 @@ const modifierOrder = ["CommandOrControl", "Command", "Super", "Control", "Alt",
 
 export type Modifier = (typeof modifierOrder)[number];
 
-export interface Chord {
+export interface ParsedChord {
   modifiers: Modifier[];
   /** The canonical name of the key, such as "I", "F5" or "PageUp". */
   key: string;
@@ -54,16 +54,16 @@ const keys: Record<string, string> = {
 };
 
 /** A chord's parts in canonical names and order, or null when the text is none. */
-export function parseChord(text: string): Chord | null {
-  const parts = partsOf(text);
-  const key = lookUp(keys, parts.pop() ?? "");
-  const named = parts.map((part) => lookUp(modifiers, part));
+export function parseChord(text: string): ParsedChord | null {
+  const parts = splitAccelerator(text);
+  const key = keyName(parts.pop() ?? "");
+  const named = parts.map(modifierName);
   if (!key || named.includes(undefined) || new Set(named).size < named.length) return null;
   return { key, modifiers: modifierOrder.filter((modifier) => named.includes(modifier)) };
 }
 
 /** Without one of these a shortcut that works everywhere would swallow ordinary typing. */
-export function hasPrimaryModifier({ modifiers }: Chord): boolean {
+export function hasRequiredModifier({ modifiers }: ParsedChord): boolean {
   return modifiers.some((modifier) => modifier !== "Shift");
 }
 
@@ -72,22 +72,22 @@ export function hotkeyProblem(text: string, platform: string): string | null {
   if (!text.trim()) return "Enter a shortcut, or press one.";
   const chord = parseChord(text);
   if (chord) {
-    if (hasPrimaryModifier(chord)) return null;
+    if (hasRequiredModifier(chord)) return null;
     const names = platform === "darwin" ? "⌘, ⌃ or ⌥" : "Ctrl or Alt";
     return `Add ${names} — a press-anywhere shortcut needs one, or it would swallow ordinary typing.`;
   }
-  const parts = partsOf(text).map((part) => part.trim());
+  const parts = splitAccelerator(text).map((part) => part.trim());
   const before = parts.slice(0, -1);
   const last = parts.at(-1) ?? "";
   if (parts.includes("")) return `“${text.trim()}” has an empty slot between its “+” separators.`;
-  if (parts.every((part) => lookUp(modifiers, part))) {
+  if (parts.every(modifierName)) {
     return "Add a key — modifiers on their own aren't a shortcut.";
   }
-  const stranger = before.find((part) => !lookUp(modifiers, part));
+  const stranger = before.find((part) => !modifierName(part));
   if (stranger !== undefined) {
     return `“${stranger}” isn't a modifier — use Command, Control, Alt, AltGr, Shift or Super.`;
   }
-  const named = before.map((part) => lookUp(modifiers, part));
+  const named = before.map(modifierName);
   const repeated = named.find((name, index) => named.indexOf(name) < index);
   if (repeated) return `“${repeated}” is repeated — each modifier can only appear once.`;
   if (/^[^ -~]$/u.test(fold(last))) {
@@ -119,7 +119,7 @@ export function canonicalChord(text: string, platform: string): string {
 }
 
 /** At its plus signs; one at the end is the key itself. */
-function partsOf(text: string): string[] {
+function splitAccelerator(text: string): string[] {
   const trimmed = text.trim();
   if (!trimmed.endsWith("+")) return trimmed.split("+");
   return [
@@ -129,6 +129,15 @@ function partsOf(text: string): string[] {
       .filter((part) => part.trim()),
     "+",
   ];
+}
+
+function modifierName(part: string): Modifier | undefined {
+  return lookUp(modifiers, part);
+}
+
+/** Also of a character that a key gives. */
+export function keyName(part: string): string | undefined {
+  return lookUp(keys, part);
 }
 
 function lookUp<T>(names: Record<string, T>, part: string): T | undefined {

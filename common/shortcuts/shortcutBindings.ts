@@ -44,7 +44,7 @@ export const modeHotkeys = [
 ] as const;
 
 /** Heard only by the chat window, but no global shortcut may take them from it. */
-export const windowShortcuts = [
+export const inWindowShortcuts = [
   { id: "open-settings", accelerator: "CommandOrControl+,", label: "Open Settings" },
   {
     id: "toggle-trigger-bar",

@@ -3,7 +3,7 @@
  * for itself. A desktop leaves out what it lacks, and the host then does without. All places and sizes are in real
  * pixels of the screen.
  */
-import type { Chord } from "../../common/shortcuts/chords.ts";
+import type { ParsedChord } from "../../common/shortcuts/chords.ts";
 import type { Point, Rect, Size, Unsubscribe } from "./desktopShell.ts";
 
 export interface NativeDesktop {
@@ -17,7 +17,7 @@ export interface NativeDesktop {
   /** How long nobody has touched keyboard or pointer; null where that isn't known. */
   idleMs?(): Promise<number | null>;
   /** Has a chord run an action whatever program has the focus; null when it is taken or no key has it. */
-  grabKey?(chord: Chord, action: () => void): Promise<Unsubscribe | null>;
+  grabKey?(chord: ParsedChord, action: () => void): Promise<Unsubscribe | null>;
   /** Fails when the desktop takes no pictures. */
   readonly pictures?: NativePictures;
   /** Fails where the desktop has no place for it. */

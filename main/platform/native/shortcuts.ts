@@ -1,4 +1,4 @@
-import { hasPrimaryModifier, parseChord } from "../../../common/shortcuts/chords.ts";
+import { hasRequiredModifier, parseChord } from "../../../common/shortcuts/chords.ts";
 import type { ShellShortcuts, Unsubscribe } from "../desktopShell.ts";
 import type { NativeDesktop } from "../nativeDesktop.ts";
 
@@ -9,7 +9,7 @@ export function createShortcuts(desktop: () => Promise<NativeDesktop>): ShellSho
   return {
     async register(accelerator, action) {
       const chord = parseChord(accelerator);
-      if (!chord || !hasPrimaryModifier(chord)) return false;
+      if (!chord || !hasRequiredModifier(chord)) return false;
       const registration = held;
       const { grabKey } = await desktop();
       const release = await grabKey?.(chord, action).catch(() => null);

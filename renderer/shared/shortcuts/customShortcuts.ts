@@ -14,16 +14,18 @@ import { displayAccelerator } from "./chordDisplay.ts";
 
 export interface CustomShortcutsState {
   /** Null until they are known. */
-  bindings: readonly ShortcutBinding[] | null;
+  shortcuts: readonly ShortcutBinding[] | null;
   triggers: readonly Trigger[];
   /** By the setting of a chord, or the id of a binding. */
-  failures: Readonly<Record<string, HotkeyFailure>>;
+  hotkeyFailureMap: Readonly<Record<string, HotkeyFailure>>;
   /** Why a chord wasn't taken, by the binding's id. */
   refusals: Readonly<Record<string, string>>;
 }
 
 export interface CustomShortcuts {
   store: Store<CustomShortcutsState>;
+  /** Empty for a tool that has none. */
+  forTool(name: string): string;
   /** An empty chord takes the binding away. */
   bind(target: ShortcutTarget, chord: string): Promise<void>;
   follow(): () => void;
@@ -31,9 +33,9 @@ export interface CustomShortcuts {
 
 export function customShortcutModel(api: PageApi): CustomShortcuts {
   const store = createStore<CustomShortcutsState>({
-    bindings: null,
+    shortcuts: null,
     triggers: [],
-    failures: {},
+    hotkeyFailureMap: {},
     refusals: {},
   });
   let toolShortcuts: readonly ToolShortcut[] | null = null;
@@ -41,12 +43,12 @@ export function customShortcutModel(api: PageApi): CustomShortcuts {
   let lastSave = Promise.resolve();
 
   function show(): void {
-    const bindings = toolShortcuts && triggers && shortcutBindings(toolShortcuts, triggers);
-    store.set({ bindings, triggers: triggers ?? [] });
+    const shortcuts = toolShortcuts && triggers && shortcutBindings(toolShortcuts, triggers);
+    store.set({ shortcuts, triggers: triggers ?? [] });
   }
   function takeSettings(settings: SettingsSnapshot | null): void {
     toolShortcuts = settings?.toolShortcuts ?? toolShortcuts ?? [];
-    if (settings) store.set({ failures: settings.hotkeyFailures });
+    if (settings) store.set({ hotkeyFailureMap: settings.hotkeyFailures });
     show();
   }
   function takeTriggers(answer: { triggers: readonly Trigger[] } | null): void {
@@ -58,9 +60,7 @@ export function customShortcutModel(api: PageApi): CustomShortcuts {
     if (target.kind === "tool") {
       // Another window may have bound something meanwhile.
       const { toolShortcuts: stored } = await api.getSettings();
-      const others = stored.filter(({ tool }) => tool !== target.tool);
-      const added = hotkey ? [{ tool: target.tool, hotkey }] : [];
-      takeSettings(await api.saveSettings({ toolShortcuts: [...others, ...added] }));
+      takeSettings(await api.saveSettings({ toolShortcuts: setToolShortcut(stored, target.tool, hotkey) }));
       return "";
     }
     const { triggers: stored } = await api.listTriggers();
@@ -73,6 +73,7 @@ export function customShortcutModel(api: PageApi): CustomShortcuts {
 
   return {
     store,
+    forTool: (name) => toolShortcuts?.find(({ tool }) => tool === name)?.hotkey ?? "",
     bind(target, chord) {
       const id = shortcutBindingId(target);
       lastSave = lastSave
@@ -90,6 +91,16 @@ export function customShortcutModel(api: PageApi): CustomShortcuts {
       };
     },
   };
+}
+
+/** The list with this chord for the tool, or without the tool when the chord is empty. */
+function setToolShortcut(
+  shortcuts: readonly ToolShortcut[],
+  tool: string,
+  hotkey: string,
+): readonly ToolShortcut[] {
+  const others = shortcuts.filter((shortcut) => shortcut.tool !== tool);
+  return hotkey ? [...others, { tool, hotkey }] : others;
 }
 
 /** Nothing is told of a chord that has been replaced since. */

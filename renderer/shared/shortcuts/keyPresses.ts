@@ -1,6 +1,6 @@
 /** Which chord a key press is, on the keyboard that the user has. */
-import { canonicalChord, type Modifier, parseChord } from "../../../common/shortcuts/chords.ts";
-import { windowShortcuts } from "../../../common/shortcuts/shortcutBindings.ts";
+import { canonicalChord, keyName, type Modifier } from "../../../common/shortcuts/chords.ts";
+import { inWindowShortcuts } from "../../../common/shortcuts/shortcutBindings.ts";
 
 export type KeyPress = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
 
@@ -48,19 +48,26 @@ export type PressedKeys =
 export function classifyKeyEvent(press: KeyPress, platform: string, layout: KeyboardLayout): PressedKeys {
   const { key } = press;
   if (key === "Tab" || key === "Escape") return { kind: "refused", key };
-  const modifiers = heldModifiers(press, platform);
-  if (isModifierKey(press)) return { kind: "partial", modifiers };
-  const name = keyNameFromEvent(press, layout);
-  return name ? { kind: "chord", chord: [...modifiers, name].join("+") } : { kind: "unusable" };
+  if (isModifierKey(press)) return { kind: "partial", modifiers: heldModifiers(press, platform) };
+  const chord = acceleratorFromEvent(press, platform, layout);
+  return chord ? { kind: "chord", chord } : { kind: "unusable" };
 }
 
 /** The shortcut of the chat window that was pressed. */
 export function matchInWindowShortcut(press: KeyPress, platform: string, layout: KeyboardLayout) {
-  const pressed = classifyKeyEvent(press, platform, layout);
-  if (pressed.kind !== "chord") return null;
-  const chord = canonicalChord(pressed.chord, platform);
-  const shortcut = windowShortcuts.find(({ accelerator }) => canonicalChord(accelerator, platform) === chord);
+  const pressed = acceleratorFromEvent(press, platform, layout);
+  if (!pressed) return null;
+  const chord = canonicalChord(pressed, platform);
+  const shortcut = inWindowShortcuts.find(
+    ({ accelerator }) => canonicalChord(accelerator, platform) === chord,
+  );
   return shortcut?.id ?? null;
+}
+
+/** Null while only modifiers are held, and for keys that have no name. */
+function acceleratorFromEvent(press: KeyPress, platform: string, layout: KeyboardLayout): string | null {
+  const name = isModifierKey(press) ? undefined : keyNameFromEvent(press, layout);
+  return name ? [...heldModifiers(press, platform), name].join("+") : null;
 }
 
 export function heldModifiers(press: KeyPress, platform: string): Modifier[] {
@@ -77,19 +84,15 @@ function isModifierKey({ key, code }: KeyPress): boolean {
 }
 
 /** By the character that the user sees on the key, where that is known. */
-function keyNameFromEvent({ key, code }: KeyPress, layout: KeyboardLayout): string | null {
+function keyNameFromEvent({ key, code }: KeyPress, layout: KeyboardLayout): string | undefined {
   const character = layout?.get(code) ?? "";
   const place = /^(?:Key([A-Z])|Digit(\d)|(F\d{1,2}))$/.exec(code)?.slice(1).find(Boolean);
   const onPad = /^Numpad(\d)$/.exec(code);
   return (
-    (character.length === 1 ? nameOf(character) : null) ??
+    (character.length === 1 ? keyName(character) : undefined) ??
     place ??
-    (onPad ? `num${onPad[1]}` : (keyOfCode[code] ?? (key.length === 1 ? nameOf(key) : null)))
+    (onPad ? `num${onPad[1]}` : (keyOfCode[code] ?? (key.length === 1 ? keyName(key) : undefined)))
   );
-}
-
-function nameOf(character: string): string | null {
-  return parseChord(character)?.key ?? null;
 }
 
 interface LayoutService extends EventTarget {

@@ -125,6 +125,6 @@ test("each binding is added to what is stored then, and a refused one is told at
     custom.bind({ kind: "trigger", id: "tr_standup" }, "Alt+S"),
   ]);
   expect(toolShortcuts).toEqual([{ tool: "glob", hotkey: "Alt+O" }]);
-  expect(custom.store.get().bindings).toMatchObject([{ id: "tool:glob", hotkey: "Alt+O" }]);
+  expect(custom.store.get().shortcuts).toMatchObject([{ id: "tool:glob", hotkey: "Alt+O" }]);
   expect(custom.store.get().refusals["trigger:tr_standup"]).toBe("Taken.");
 });

@@ -6,7 +6,7 @@ import { pathToFileURL } from "node:url";
 import { Transformer } from "@napi-rs/image";
 import { defineInterface, type HandlerContext } from "dbus-native";
 import { expect, test } from "vitest";
-import { type Chord, parseChord } from "../../../../common/shortcuts/chords.ts";
+import { type ParsedChord, parseChord } from "../../../../common/shortcuts/chords.ts";
 import { removeFolder, until } from "../../../../testing/browserWindows.ts";
 import { startBus } from "../../../../testing/linuxDesktop.ts";
 import { openLinuxDesktop } from "./linuxDesktop.ts";
@@ -75,7 +75,7 @@ test("shortcuts are bound together, a picture's file is not left behind, and loc
   try {
     const pressed: string[] = [];
     for (const text of ["Alt+Shift+D", "Ctrl+,"]) {
-      await native.grabKey?.(parseChord(text) as Chord, () => pressed.push(text));
+      await native.grabKey?.(parseChord(text) as ParsedChord, () => pressed.push(text));
     }
     await until(() => bound.length > 0, "the shortcuts");
     expect(bound).toEqual([

@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import { readFile, rm } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import type { MessageBus } from "dbus-native";
-import type { Chord, Modifier } from "../../../../common/shortcuts/chords.ts";
+import type { Modifier, ParsedChord } from "../../../../common/shortcuts/chords.ts";
 import type { Unsubscribe } from "../../desktopShell.ts";
 import type { Picture } from "../../nativeDesktop.ts";
 import { decodePicture } from "../../pictures.ts";
@@ -22,7 +22,7 @@ const longestAskMs = 120_000;
 type Options = [key: string, value: [type: string, value: unknown]][];
 
 export async function openPortals(bus: MessageBus, log: (line: string) => void) {
-  const held = new Map<string, { chord: Chord; action: () => void }>();
+  const held = new Map<string, { chord: ParsedChord; action: () => void }>();
   let session = "";
   let lastId = 0;
   let binding: NodeJS.Timeout | undefined;
@@ -112,7 +112,7 @@ export async function openPortals(bus: MessageBus, log: (line: string) => void) 
   }
 
   return {
-    async grabKey(chord: Chord, action: () => void): Promise<Unsubscribe | null> {
+    async grabKey(chord: ParsedChord, action: () => void): Promise<Unsubscribe | null> {
       if (!(await hasShortcuts())) return null;
       const id = `shortcut-${++lastId}`;
       held.set(id, { chord, action });
@@ -181,7 +181,7 @@ const keyNames: Record<string, string> = {
   "`": "grave",
 };
 
-function triggerOf({ modifiers, key }: Chord): string {
+function triggerOf({ modifiers, key }: ParsedChord): string {
   const name = keyNames[key] ?? (/^[A-Z]$/.test(key) ? key.toLowerCase() : key.replace(/^num/, "KP_"));
   return [...modifiers.map((modifier) => modifierNames[modifier]), name].join("+");
 }

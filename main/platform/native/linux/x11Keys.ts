@@ -1,5 +1,5 @@
 /** Keys that the program hears on an X11 display whichever window has the focus. */
-import type { Chord, Modifier } from "../../../../common/shortcuts/chords.ts";
+import type { Modifier, ParsedChord } from "../../../../common/shortcuts/chords.ts";
 import type { Unsubscribe } from "../../desktopShell.ts";
 import type { DisplayConnection, KeyEvent } from "./displayConnection.ts";
 
@@ -60,7 +60,7 @@ interface Grab {
 
 export function createKeys(display: DisplayConnection) {
   const { root } = display;
-  const held = new Map<Grab, { chord: Chord; action: () => void }>();
+  const held = new Map<Grab, { chord: ParsedChord; action: () => void }>();
   /** A key that stays down is reported as released and pressed again in the same moment. */
   let lastReleased: KeyEvent | null = null;
 
@@ -87,7 +87,7 @@ export function createKeys(display: DisplayConnection) {
   });
 
   /** The key that bears a chord's character, with all states of the locks, which count as modifiers. */
-  async function locate({ key, modifiers }: Chord): Promise<Grab | null> {
+  async function locate({ key, modifiers }: ParsedChord): Promise<Grab | null> {
     const { min, max } = display.keycodes;
     const rows = await display.call<number[][]>("GetKeyboardMapping", min, max - min + 1);
     const keysym = keysymOf(key);
@@ -117,7 +117,7 @@ export function createKeys(display: DisplayConnection) {
   }
 
   return {
-    async grabKey(chord: Chord, action: () => void): Promise<Unsubscribe | null> {
+    async grabKey(chord: ParsedChord, action: () => void): Promise<Unsubscribe | null> {
       const grab = await locate(chord);
       if (!grab) return null;
       // The display lets one program grab a key twice.

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import koffi from "koffi";
-import type { Chord, Modifier } from "../../../../common/shortcuts/chords.ts";
+import type { Modifier, ParsedChord } from "../../../../common/shortcuts/chords.ts";
 import { Emitter } from "../../emitter.ts";
 import type { NativeDesktop, NativeMenuItem, NativeWindow } from "../../nativeDesktop.ts";
 import type { LoopCall, LoopCommands, LoopEvent, LoopMenu, WindowStyle } from "./windowsLoopWorker.ts";
@@ -222,7 +222,7 @@ const keyCodes: Record<string, number> = {
   "'": 0xde,
 };
 
-function keyCodeOf(key: Chord["key"]): number | undefined {
+function keyCodeOf(key: ParsedChord["key"]): number | undefined {
   const [, kind, number] = /^(F|num)(\d+)$/.exec(key) ?? [];
   if (kind === "F") return 0x6f + Number(number);
   if (kind === "num") return 0x60 + Number(number);

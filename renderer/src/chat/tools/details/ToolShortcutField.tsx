@@ -16,9 +16,9 @@ export function ToolShortcutField({ tool }: { tool: string }) {
   useEffect(() => custom.follow(), [custom]);
   const target = { kind: "tool", tool } as const;
   const id = shortcutBindingId(target);
-  const { chord, failure, refusal } = useStore(custom.store, ({ bindings, failures, refusals }) => ({
-    chord: bindings?.find((binding) => binding.id === id)?.hotkey ?? "",
-    failure: failures[id],
+  const { chord, failure, refusal } = useStore(custom.store, ({ hotkeyFailureMap, refusals }) => ({
+    chord: custom.forTool(tool),
+    failure: hotkeyFailureMap[id],
     refusal: refusals[id],
   }));
   return (
