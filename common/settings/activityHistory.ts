@@ -18,7 +18,7 @@ export interface ActivityHistoryCleared {
   error?: string;
 }
 
-export const activityHistoryUnavailable: Readonly<ActivityHistoryStatus> = {
+export const defaultActivityHistoryStatus: Readonly<ActivityHistoryStatus> = {
   available: false,
   enabled: false,
   paused: false,

@@ -1,7 +1,7 @@
 import {
   type ActivityHistoryCleared,
   type ActivityHistoryStatus,
-  activityHistoryUnavailable as unavailable,
+  defaultActivityHistoryStatus as unavailable,
 } from "../../../common/settings/activityHistory.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 

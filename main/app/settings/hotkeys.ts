@@ -3,7 +3,7 @@ import type { Settings } from "../../../common/settings/settings.ts";
 import {
   boundModeHotkeys,
   type captureHotkeyFields,
-  windowShortcuts,
+  inWindowShortcuts,
 } from "../../../common/shortcuts/shortcutBindings.ts";
 import { shownSettings } from "../../core/settings/settingsTable.ts";
 
@@ -29,7 +29,7 @@ export function screenCaptureHotkey(settings: Settings, env: NodeJS.ProcessEnv):
 export function reservedAccelerators(settings: Settings, env: NodeJS.ProcessEnv): string[] {
   return [
     ...boundModeHotkeys(settings).map(({ bound }) => bound),
-    ...windowShortcuts.map(({ accelerator }) => accelerator),
+    ...inWindowShortcuts.map(({ accelerator }) => accelerator),
     ...Object.values(captureHotkeys(settings, env)),
   ];
 }

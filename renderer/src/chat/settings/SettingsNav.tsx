@@ -24,7 +24,7 @@ import {
   Zap,
 } from "../../../shared/controls/icons.ts";
 import { consumeEscape } from "../../../shared/controls/popUps.ts";
-import { developerPages, type SettingsPageId, settingsPageLabels } from "./model/settingsSearch.ts";
+import { type SettingsPageId, settingsNav, settingsPageLabels } from "./model/settingsNav.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import styles from "./SettingsScreen.module.css";
 
@@ -50,18 +50,10 @@ const icons: Record<SettingsPageId, typeof Search> = {
   "dev:data": Database,
 };
 
-const otherToolPages: readonly string[] = ["routines", "triggers", "delegation"];
-const isAboutTools = (id: string) => id.startsWith("tools:") || otherToolPages.includes(id);
-const isForDevelopers = (id: string) => (developerPages as readonly string[]).includes(id);
-const groups = {
-  Settings: (id: string) => !isAboutTools(id) && !isForDevelopers(id),
-  Tools: isAboutTools,
-  Developer: isForDevelopers,
-};
-
 export interface SettingsNavProps {
-  page: SettingsPageId;
+  activeCat: SettingsPageId;
   search: string;
+  searching: boolean;
   collapsed: boolean;
   /** Pages that this build doesn't have. */
   missing: readonly SettingsPageId[];
@@ -69,11 +61,21 @@ export interface SettingsNavProps {
   onSelect(page: SettingsPageId): void;
 }
 
-export function SettingsNav({ page, search, collapsed, missing, onSearch, onSelect }: SettingsNavProps) {
+export function SettingsNav({
+  activeCat,
+  search,
+  searching,
+  collapsed,
+  missing,
+  onSearch,
+  onSelect,
+}: SettingsNavProps) {
   const [isSearchOpen, setSearchOpen] = useState(false);
   const toggle = useRef<HTMLDivElement>(null);
-  const isSearching = search.trim() !== "";
-  const pages = Object.entries(settingsPageLabels).filter(([id]) => !missing.includes(id as SettingsPageId));
+  const groups = Object.entries(settingsNav).flatMap(([group, labels]) => {
+    const pages = (Object.keys(labels) as SettingsPageId[]).filter((id) => !missing.includes(id));
+    return pages.length > 0 ? [{ group, pages }] : [];
+  });
   const select = (id: SettingsPageId) => {
     setSearchOpen(false);
     onSelect(id);
@@ -106,44 +108,38 @@ export function SettingsNav({ page, search, collapsed, missing, onSearch, onSele
       ) : (
         <SearchBox search={search} onSearch={onSearch} />
       )}
-      {Object.entries(groups)
-        .filter(([, holds]) => pages.some(([id]) => holds(id)))
-        .map(([group, holds], index) => (
-          <Fragment key={group}>
-            {!collapsed && <p className={styles.group}>{group}</p>}
-            {collapsed && index > 0 && <hr />}
-            {pages
-              .filter(([id]) => holds(id))
-              .map(([id, label]) => (
-                <PageButton
-                  key={id}
-                  id={id as SettingsPageId}
-                  label={label}
-                  collapsed={collapsed}
-                  isActive={id === page && !isSearching}
-                  onSelect={select}
-                />
-              ))}
-          </Fragment>
-        ))}
+      {groups.map(({ group, pages }, index) => (
+        <Fragment key={group}>
+          {!collapsed && <p className={styles.group}>{group}</p>}
+          {collapsed && index > 0 && <hr />}
+          {pages.map((id) => (
+            <PageButton
+              key={id}
+              id={id}
+              collapsed={collapsed}
+              isActive={id === activeCat && !searching}
+              onSelect={select}
+            />
+          ))}
+        </Fragment>
+      ))}
     </nav>
   );
 }
 
 function PageButton({
   id,
-  label,
   collapsed,
   isActive,
   onSelect,
 }: {
   id: SettingsPageId;
-  label: string;
   collapsed: boolean;
   isActive: boolean;
   onSelect(id: SettingsPageId): void;
 }) {
   const Icon = icons[id];
+  const label = settingsPageLabels[id];
   const button = (
     <button
       type="button"

@@ -38,7 +38,10 @@ export function SettingsOverlay({ root, opening, ask }: SettingsOverlayProps) {
         opening={opening}
         signIn={root.signIn}
         ask={ask}
-        toolActions={root}
+        onRunTool={root.runToolNow}
+        onTryTool={root.tryCatalogTool}
+        onAskAboutConnector={root.askAboutConnector}
+        onOpenHookActivity={root.showHookActivity}
         onBack={root.closeSettings}
         onFeedback={root.openFeedback}
         pendingDecision={

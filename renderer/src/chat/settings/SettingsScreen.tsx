@@ -5,49 +5,25 @@ import { Button, IconButton } from "../../../shared/controls/controls.tsx";
 import { ArrowLeft, MessageSquareWarning, Settings } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
-import { SkillsPage } from "../skills/SkillsPage.tsx";
-import { createSkillsPanel } from "../skills/skillsPanel.ts";
 import { CaptionButtons } from "../titleBar/CaptionButtons.tsx";
-import { type ToolActions, ToolsView } from "../tools/ToolsView.tsx";
-import { CustomModelsPage } from "./developer/CustomModelsPage.tsx";
-import { LocalDataPage } from "./developer/LocalDataPage.tsx";
+import type { ToolActions } from "../tools/ToolsView.tsx";
 import { createActivityHistoryView } from "./model/activityHistory.ts";
-import { createArchivedChats } from "./model/archivedChats.ts";
+import type { SettingsOpening } from "./model/settingsNav.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
-import {
-  announcementRows,
-  type SettingsOpening,
-  settingsPageLabels,
-  shownSettings,
-  toolsSectionOf,
-} from "./model/settingsSearch.ts";
-import { AccountPage } from "./pages/AccountPage.tsx";
-import { ArchivePage } from "./pages/ArchivePage.tsx";
-import { CustomizationPage } from "./pages/CustomizationPage.tsx";
-import { DelegationPage } from "./pages/DelegationPage.tsx";
-import { PrivacyPage } from "./pages/PrivacyPage.tsx";
-import { ProactivePage } from "./pages/ProactivePage.tsx";
-import { RemotePage } from "./pages/RemotePage.tsx";
-import { SafetyPage } from "./pages/SafetyPage.tsx";
-import { ShortcutsPage } from "./pages/ShortcutsPage.tsx";
-import { SkillsSearchEntry, ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
-import { TriggersPage } from "./pages/TriggersPage.tsx";
-import { VoicePage } from "./pages/VoicePage.tsx";
-import { SettingsPanelProvider, ShownSettingsProvider } from "./rows/panelContext.ts";
+import { announcementRows, shownSettings } from "./model/settingsSearch.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import { SettingsNav } from "./SettingsNav.tsx";
-import { SettingsRecoveryBanner } from "./SettingsRecoveryBanner.tsx";
+import { SettingsPages } from "./SettingsPages.tsx";
 import styles from "./SettingsScreen.module.css";
 
 const narrowPx = 820;
 
-export interface SettingsScreenProps {
+export interface SettingsScreenProps extends ToolActions {
   /** Another record each time that somebody asks for a page. */
   opening: SettingsOpening;
   signIn: SignIn;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
-  toolActions: ToolActions;
   onBack(): void;
   onFeedback(): void;
   /** What waits for the user behind this screen. */
@@ -58,13 +34,13 @@ export function SettingsScreen({
   opening,
   signIn,
   ask,
-  toolActions,
   onBack,
   onFeedback,
   pendingDecision,
+  ...toolActions
 }: SettingsScreenProps) {
   const api = usePageApi();
-  const { panel, archive, history, skills } = useMemo(() => {
+  const { panel, history } = useMemo(() => {
     const history = createActivityHistoryView(api, ask);
     const schedule = (action: () => void, ms: number) => {
       const timer = setTimeout(action, ms);
@@ -73,37 +49,22 @@ export function SettingsScreen({
     return {
       panel: createSettingsPanel({ api, schedule, ask, onActivityHistorySaved: history.read }),
       history,
-      archive: createArchivedChats(api, ask),
-      skills: createSkillsPanel(api, ask),
     };
   }, [api, ask]);
   useEffect(() => panel.start(), [panel]);
   useLayoutEffect(() => panel.showPage(opening.page, opening.item), [panel, opening]);
   const body = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(body);
-  const { loaded, page, item, search, recovery, status, missing, announcesOthers } = useStore(
-    panel.store,
-    (state) => ({
-      loaded: state.loaded,
-      page: state.page,
-      item: state.item,
-      search: state.search,
-      recovery: state.recovery,
-      status: state.status,
-      missing: state.missingPages,
-      announcesOthers: state.form.liveAnnounceExternalJobs,
-    }),
-  );
+  const { page, search, missing, announcesOthers } = useStore(panel.store, (state) => ({
+    page: state.page,
+    search: state.search,
+    missing: state.missingPages,
+    announcesOthers: state.form.liveAnnounceExternalJobs,
+  }));
   const shown = useMemo(
     () => shownSettings(page, search, { pages: missing, rows: announcesOthers ? [] : announcementRows }),
     [page, search, missing, announcesOthers],
   );
-  const toolsSection = shown.searching ? undefined : toolsSectionOf(page);
-  const column = useRef<HTMLElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top.
-  useEffect(() => {
-    if (column.current) column.current.scrollTop = 0;
-  }, [page, shown.searching]);
 
   return (
     <div className={styles.screen}>
@@ -126,47 +87,15 @@ export function SettingsScreen({
       {pendingDecision}
       <div ref={body} className={styles.body}>
         <SettingsNav
-          page={page}
+          activeCat={page}
           search={search}
+          searching={shown.searching}
           collapsed={isNarrow}
           missing={missing}
           onSearch={panel.setSearch}
           onSelect={(page) => panel.showPage(page)}
         />
-        <main ref={column} className={styles.column}>
-          <div className={styles.content}>
-            <h1>{shown.searching ? `Search: “${search.trim()}”` : settingsPageLabels[page]}</h1>
-            <SettingsRecoveryBanner recovery={recovery} />
-            {/* Nothing can be changed before it is known what there is. */}
-            <fieldset disabled={!loaded} className={styles.pages} aria-busy={!loaded}>
-              <SettingsPanelProvider value={panel}>
-                <ShownSettingsProvider value={shown}>
-                  <AccountPage signIn={signIn} />
-                  <RemotePage />
-                  <SafetyPage />
-                  <ProactivePage />
-                  <CustomizationPage />
-                  <ToolsSearchEntry />
-                  <TriggersPage />
-                  <SkillsSearchEntry />
-                  <DelegationPage />
-                  <VoicePage />
-                  <ShortcutsPage onOpenTool={(tool) => panel.showPage("tools:installed", tool)} />
-                  <ArchivePage archive={archive} />
-                  <PrivacyPage history={history} />
-                  {!missing.includes("dev:models") && <CustomModelsPage />}
-                  {!missing.includes("dev:data") && <LocalDataPage />}
-                </ShownSettingsProvider>
-              </SettingsPanelProvider>
-            </fieldset>
-            {page === "routines" && !shown.searching && <SkillsPage panel={skills} />}
-            {toolsSection && <ToolsView section={toolsSection} item={item} ask={ask} actions={toolActions} />}
-            {shown.searching && shown.sections.size === 0 && <p>No settings match “{search.trim()}”.</p>}
-            <p role="status" className={styles.status} data-kind={status.kind}>
-              {status.text}
-            </p>
-          </div>
-        </main>
+        <SettingsPages {...{ panel, history, shown, signIn, ask }} {...toolActions} />
       </div>
     </div>
   );

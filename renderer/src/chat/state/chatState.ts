@@ -20,7 +20,7 @@ import type { Trigger } from "../../../../common/triggers/trigger.ts";
 import type { ApprovalsState } from "../../../shared/slices/approvals.ts";
 import type { BusySlice } from "../../../shared/slices/busy.ts";
 import type { SettingsState } from "../../../shared/slices/settings.ts";
-import type { SettingsOpening } from "../settings/model/settingsSearch.ts";
+import type { SettingsOpening } from "../settings/model/settingsNav.ts";
 import { latestWorkingFolder, pickWorkingFolder } from "../transcript/model/sessionLabels.ts";
 import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
 

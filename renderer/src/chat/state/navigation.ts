@@ -3,7 +3,7 @@
 import type { SessionEventMessage } from "../../../../common/pages/pageRecords.ts";
 import { errorText } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
-import type { SettingsPageId } from "../settings/model/settingsSearch.ts";
+import type { SettingsPageId } from "../settings/model/settingsNav.ts";
 import { beginsTurn, startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { Drafts } from "./drafts.ts";

@@ -3,10 +3,8 @@ import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { HooksPanel } from "../hooks/HooksPanel.tsx";
-import type { ToolsSection } from "../settings/model/settingsSearch.ts";
+import type { ToolsSection } from "../settings/model/settingsNav.ts";
 import rows from "../settings/rows/SettingRows.module.css";
-import type { Navigation } from "../state/navigation.ts";
-import type { ToolRuns } from "../state/toolRuns.ts";
 import { Warning } from "./cards/pieces.tsx";
 import { CatalogsSection } from "./catalogs/CatalogsSection.tsx";
 import { createCatalogs, shownCatalogs } from "./catalogs/catalogs.ts";
@@ -14,22 +12,36 @@ import { ConnectorDetail } from "./details/ConnectorDetail.tsx";
 import { ToolDetail } from "./details/ToolDetail.tsx";
 import { buildAddToolRows, sortAddToolRows } from "./model/addTools.ts";
 import { buildInstalledToolRows, filterToolRows, type InstalledToolRow } from "./model/installedTools.ts";
+import type { StarterTool } from "./model/starterTools.ts";
 import { createToolsView, type ToolsDetail } from "./model/toolsView.ts";
 import { AddToolsSection, ConnectorsSection, InstalledSection } from "./ToolSections.tsx";
 import styles from "./ToolsView.module.css";
 
-export type ToolActions = ToolRuns & Pick<Navigation, "showHookActivity">;
+/** What leads from the tools to a chat. */
+export interface ToolActions {
+  onRunTool(name: string): void;
+  onTryTool(tool: StarterTool): void;
+  onAskAboutConnector(id: string): void;
+  onOpenHookActivity(hookId: string): void;
+}
 
-export interface ToolsViewProps {
+export interface ToolsViewProps extends ToolActions {
   section: ToolsSection;
   /** The tool, or on their page the hook, whose details are shown at first; or empty. */
   item: string;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
-  actions: ToolActions;
 }
 
-export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
+export function ToolsView({
+  section,
+  item,
+  ask,
+  onRunTool,
+  onTryTool,
+  onAskAboutConnector,
+  onOpenHookActivity,
+}: ToolsViewProps) {
   const api = usePageApi();
   const view = useMemo(() => createToolsView(api, ask), [api, ask]);
   const catalogs = useMemo(() => createCatalogs(api, () => void view.reload()), [api, view]);
@@ -62,7 +74,7 @@ export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
   const { catalog, busy: busyCatalog, notice, review } = useStore(catalogs.store, (state) => state);
   const { installed, installable } = useToolRows(state);
   const openTool = (id: string) => open({ kind: "tool", id });
-  const onRun = ({ name }: InstalledToolRow) => actions.runToolNow(name);
+  const onRun = ({ name }: InstalledToolRow) => onRunTool(name);
   const onSwitch = (name: string, enabled: boolean) => void view.switchTool(name, enabled);
 
   const search = query.trim();
@@ -118,7 +130,7 @@ export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
           onBack={back}
           onSignIn={(row) => void view.signInOrOut(row)}
           onSetClient={(...client) => void view.setClient(...client)}
-          onAsk={actions.askAboutConnector}
+          onAsk={onAskAboutConnector}
           onSetConfig={(...values) => void view.setConfig(...values)}
           overrideBusy={busyCatalog !== ""}
           onOverride={(...override) => void catalogs.setConfinementOverride(...override)}
@@ -133,7 +145,7 @@ export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
               search={search}
               hookId={section === "hooks" ? item : ""}
               ask={ask}
-              onShowActivity={actions.showHookActivity}
+              onShowActivity={onOpenHookActivity}
             />
           )}
           {isShown("installed") && (
@@ -166,7 +178,7 @@ export function ToolsView({ section, item, ask, actions }: ToolsViewProps) {
               sortKey={sortKey}
               onSort={view.sortBy}
               onInstall={(name) => void view.install(name)}
-              onTry={actions.tryCatalogTool}
+              onTry={onTryTool}
             />
           )}
           {isCatalogsShown && (

@@ -27,7 +27,7 @@ export function CustomModelsPage() {
   useEffect(() => setModels(saved), [savedText]);
 
   async function save() {
-    await panel.saveCustomModels(models);
+    await panel.onSaveCustomModels(models);
     const { customModels, status } = panel.store.get();
     // Rows that can't be used are gone, also when that leaves the list as it was.
     if (status.kind !== "error") setModels(customModels);
@@ -36,7 +36,7 @@ export function CustomModelsPage() {
   return (
     <SettingsSection
       id="dev:models"
-      hasCard={false}
+      bare
       subtitle="Extra models for the chat model switcher, each pointed at its own endpoint. This page exists in local dev builds only, and nothing here changes the endpoint on the Account page."
     >
       <div className={styles.page}>

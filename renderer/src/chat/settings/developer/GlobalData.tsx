@@ -25,7 +25,7 @@ export function GlobalData({ report, onRead }: GlobalDataProps) {
       <div className={styles.bar}>
         <label>
           AWS profile
-          <select value={profile} onChange={({ target }) => panel.setNow("awsProfile", target.value)}>
+          <select value={profile} onChange={({ target }) => panel.onSetNow("awsProfile", target.value)}>
             <option value="">None — read nothing</option>
             {profiles.map((name) => (
               <option key={name}>{name}</option>
@@ -37,7 +37,7 @@ export function GlobalData({ report, onRead }: GlobalDataProps) {
           <input
             spellCheck={false}
             value={region}
-            onChange={({ target }) => panel.setNow("awsRegion", target.value)}
+            onChange={({ target }) => panel.onSetNow("awsRegion", target.value)}
           />
         </label>
         <Button kind="primary" disabled={report === "loading"} onClick={onRead}>

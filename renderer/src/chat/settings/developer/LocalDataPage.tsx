@@ -22,7 +22,7 @@ export type Loaded<Report> = Report | "idle" | "loading" | "unavailable";
 
 export function LocalDataPage() {
   const api = usePageApi();
-  const isShown = useShownSettings().sections.has("dev:data");
+  const isShown = useShownSettings().shown("dev:data");
   const [tab, setTab] = useState<Tab>("health");
   const [local, setLocal] = useState<Loaded<DevDataReport>>("loading");
   const [global, setGlobal] = useState<Loaded<GlobalDevDataReport>>("idle");
@@ -42,7 +42,7 @@ export function LocalDataPage() {
   return (
     <SettingsSection
       id="dev:data"
-      hasCard={false}
+      bare
       subtitle="Everything Mivo has recorded on this computer, read-only. This page exists in local dev builds only."
     >
       <div className={styles.page}>

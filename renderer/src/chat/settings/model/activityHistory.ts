@@ -3,7 +3,7 @@ import type { PageApi } from "../../../../../common/pages/channels/pageChannels.
 import { isRecord } from "../../../../../common/records.ts";
 import {
   type ActivityHistoryStatus,
-  activityHistoryUnavailable,
+  defaultActivityHistoryStatus,
 } from "../../../../../common/settings/activityHistory.ts";
 import { createStore, type Store } from "../../../../shared/state/store.ts";
 
@@ -18,9 +18,8 @@ export interface ActivityHistoryState {
 export interface ActivityHistoryView {
   store: Store<ActivityHistoryState>;
   read(): Promise<void>;
-  pause(): Promise<void>;
-  resume(): Promise<void>;
-  clear(): Promise<void>;
+  onActivityHistoryAction(action: "pause" | "resume"): Promise<void>;
+  onClearActivityHistory(): Promise<void>;
 }
 
 export function createActivityHistoryView(
@@ -28,7 +27,7 @@ export function createActivityHistoryView(
   ask: (question: string) => Promise<boolean>,
 ): ActivityHistoryView {
   const store = createStore<ActivityHistoryState>({
-    status: { ...activityHistoryUnavailable, reason: "Loading…" },
+    status: { ...defaultActivityHistoryStatus, reason: "Loading…" },
     loading: true,
     busy: false,
     notice: "",
@@ -41,8 +40,6 @@ export function createActivityHistoryView(
     const change = await call().catch(() => ({ error: failure }));
     store.set({ ...change, busy: false });
   }
-  const change = (action: "pause" | "resume", call: () => Promise<unknown>) =>
-    act(async () => ({ status: statusOf(await call()) }), `Couldn't ${action} Activity History.`);
 
   return {
     store,
@@ -55,9 +52,11 @@ export function createActivityHistoryView(
       }
       store.set({ loading: false });
     },
-    pause: () => change("pause", api.activityHistoryPause),
-    resume: () => change("resume", api.activityHistoryResume),
-    async clear() {
+    onActivityHistoryAction(action) {
+      const call = action === "pause" ? api.activityHistoryPause : api.activityHistoryResume;
+      return act(async () => ({ status: statusOf(await call()) }), `Couldn't ${action} Activity History.`);
+    },
+    async onClearActivityHistory() {
       if (!(await ask("Clear all Activity History from this device? This cannot be undone."))) return;
       const failure = "Couldn't clear Activity History.";
       await act(async () => {
@@ -70,7 +69,7 @@ export function createActivityHistoryView(
 }
 
 function statusOf(answer: unknown): ActivityHistoryStatus {
-  return isRecord(answer) ? (answer as unknown as ActivityHistoryStatus) : activityHistoryUnavailable;
+  return isRecord(answer) ? (answer as unknown as ActivityHistoryStatus) : defaultActivityHistoryStatus;
 }
 
 /** The state in a word, then what there is of it. */

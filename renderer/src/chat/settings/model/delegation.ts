@@ -42,7 +42,7 @@ export function delegationHarnessRows(
   const keys = new Set([...Object.keys(catalog), ...(detections ?? []).map(({ key }) => key)]);
   return [...keys].map((key) => {
     const detected = detections?.find((detection) => detection.key === key);
-    const state = harnessState(detected, detections, detectionError);
+    const state = harnessDetectionState(detected, detections, detectionError);
     return {
       key,
       label: detected?.label || key,
@@ -57,7 +57,7 @@ export function delegationHarnessRows(
   });
 }
 
-function harnessState(
+function harnessDetectionState(
   detected: HarnessDetection | undefined,
   detections: Detections,
   detectionError: string,
@@ -118,13 +118,26 @@ export function toggleDelegationModel(
 ): DelegationModel[] {
   const others = selection.filter((one) => !isModel(model.harness, model.model)(one));
   if (!isTicked) return others;
-  if (strategy === "fixed") return [model];
+  return strategy === "fixed" ? [model] : sortDelegationSelection([...others, model], catalog);
+}
+
+function sortDelegationSelection(selection: DelegationModel[], catalog: ModelCatalog): DelegationModel[] {
   const order = Object.entries(catalog).flatMap(([key, models]) => models.map(({ id }) => `${key} ${id}`));
   const placeOf = ({ harness, model: id }: DelegationModel) => {
     const place = order.indexOf(`${harness} ${id}`);
     return place < 0 ? order.length : place;
   };
-  return [...others, model].sort((one, other) => placeOf(one) - placeOf(other));
+  return selection.sort((one, other) => placeOf(one) - placeOf(other));
+}
+
+export function setDelegationEffort(
+  selection: readonly DelegationModel[],
+  harness: string,
+  model: string,
+  effort: FrontierEffort,
+): DelegationModel[] {
+  const isMeant = isModel(harness, model);
+  return selection.map((one) => (isMeant(one) ? { ...one, effort } : one));
 }
 
 /** The selection as it is stored, together with what starts the agents and knows only one model for each. */

@@ -48,13 +48,13 @@ async function opened(settings: Partial<SettingsSnapshot>) {
 test("one model is picked at a time, or several, of which the first installed one runs", async () => {
   const { delegation, picked, saved } = await opened({});
   expect(picked()).toEqual([]);
-  delegation.toggle("codex", "x1", true);
-  delegation.toggle("claude", "c2", true);
+  delegation.onToggleDelegationModel("codex", "x1", true);
+  delegation.onToggleDelegationModel("claude", "c2", true);
   expect(picked()).toEqual(["c2 medium"]);
-  delegation.setStrategy("smart");
-  delegation.toggle("codex", "x1", true);
-  delegation.toggle("claude", "c1", true);
-  delegation.setEffort("codex", "x1", "high");
+  delegation.onSetDelegationStrategy("smart");
+  delegation.onToggleDelegationModel("codex", "x1", true);
+  delegation.onToggleDelegationModel("claude", "c1", true);
+  delegation.onSetDelegationEffort("codex", "x1", "high");
   expect(picked()).toEqual(["c1 medium", "c2 medium", "x1 high"]);
   expect(saved()).toMatchObject({
     delegationStrategy: "smart",
@@ -62,10 +62,10 @@ test("one model is picked at a time, or several, of which the first installed on
     frontierEffort: "high",
     frontierModelByHarness: { claude: "c1", codex: "x1" },
   });
-  delegation.setStrategy("fixed");
+  delegation.onSetDelegationStrategy("fixed");
   expect(picked()).toEqual(["x1 high"]);
   expect(saved()).toMatchObject({ frontier: "codex", delegationModels: [{ model: "x1" }] });
-  delegation.toggle("codex", "x1", false);
+  delegation.onToggleDelegationModel("codex", "x1", false);
   expect(saved()).toEqual({ delegationStrategy: "fixed", delegationModels: [], frontier: "off" });
 });
 

@@ -13,7 +13,7 @@ import {
   delegationSelectionFromSettings,
   delegationSettingsPatch,
   effortOf,
-  isModel,
+  setDelegationEffort,
   toggleDelegationModel,
 } from "./delegation.ts";
 import type { SettingsPanel } from "./settingsPanel.ts";
@@ -28,10 +28,11 @@ export interface DelegationState {
 export interface DelegationPanel {
   store: Store<DelegationState>;
   start(): () => void;
-  detect(refresh: boolean): Promise<void>;
-  setStrategy(strategy: DelegationStrategy): void;
-  toggle(harness: string, model: string, isTicked: boolean): void;
-  setEffort(harness: string, model: string, effort: FrontierEffort): void;
+  /** Looks anew for the agents of this computer. */
+  onRefreshHarnesses(): Promise<void>;
+  onSetDelegationStrategy(strategy: DelegationStrategy): void;
+  onToggleDelegationModel(harness: string, model: string, isTicked: boolean): void;
+  onSetDelegationEffort(harness: string, model: string, effort: FrontierEffort): void;
 }
 
 export function createDelegationPanel(api: PageApi, panel: SettingsPanel): DelegationPanel {
@@ -83,18 +84,17 @@ export function createDelegationPanel(api: PageApi, panel: SettingsPanel): Deleg
       read();
       return panel.store.subscribe(read);
     },
-    detect,
-    setStrategy: (chosen) =>
+    onRefreshHarnesses: () => detect(true),
+    onSetDelegationStrategy: (chosen) =>
       commit(collapseForStrategy(store.get().selection, store.get().detections, chosen), chosen),
-    toggle(harness, model, isTicked) {
+    onToggleDelegationModel(harness, model, isTicked) {
       const { form, settings } = panel.store.get();
       const entry = { harness, model, effort: effortOf(form.frontierEffort) };
       const catalog = settings?.frontierModels ?? {};
       commit(toggleDelegationModel(store.get().selection, entry, isTicked, strategy(), catalog));
     },
-    setEffort(harness, model, effort) {
-      const isMeant = isModel(harness, model);
-      commit(store.get().selection.map((one) => (isMeant(one) ? { ...one, effort } : one)));
+    onSetDelegationEffort(harness, model, effort) {
+      commit(setDelegationEffort(store.get().selection, harness, model, effort));
     },
   };
 }

@@ -69,7 +69,7 @@ function withChoice(status: FeedsStatus, key: string, choice: FeedPolicy): Feeds
 
 export const feedPolicyLabels = { auto: "Automatic", manual: "Ask me", off: "Off" } as const;
 
-const itemStatusLabels: Readonly<Record<FeedRow["status"], string>> = {
+const feedItemStatusLabels: Readonly<Record<FeedRow["status"], string>> = {
   installed: "Up to date",
   "update-available": "Update available",
   available: "Available",
@@ -86,7 +86,7 @@ export function feedVersionText({ version, offered }: FeedRow): string {
 export function feedItemText(item: FeedRow, ago: (time: number) => string): string {
   const { status, appliedAt, offered, notes } = item;
   const applied = appliedAt > 0 && `applied ${ago(appliedAt)}`;
-  return [itemStatusLabels[status], applied, offered?.notes || notes].filter(Boolean).join(" · ");
+  return [feedItemStatusLabels[status], applied, offered?.notes || notes].filter(Boolean).join(" · ");
 }
 
 export function feedEventText(

@@ -1,7 +1,15 @@
 import { expect, test } from "vitest";
 import { clipCustomInstructions, customInstructionsBudget, stripClipMarker } from "./customInstructions.ts";
 import { isFieldModified, settingsDefaults, toSettingsForm } from "./settingsForm.ts";
-import { announcementRows, developerPages, shownSettings } from "./settingsSearch.ts";
+import { developerPages } from "./settingsNav.ts";
+import {
+  announcementRows,
+  type SettingsRowId,
+  type SettingsSectionId,
+  settingsFieldKeywords,
+  settingsSearchIndex,
+  shownSettings,
+} from "./settingsSearch.ts";
 
 test("stored values become texts and switches, and what is missing its default", () => {
   const given = {
@@ -50,6 +58,8 @@ test.each([
   ["watch met", [], []],
 ])("a search for %j finds %j", (query, sections, rows) => {
   const shown = shownSettings("privacy", query, { pages: developerPages, rows: announcementRows });
-  expect([...shown.sections]).toEqual(sections);
-  if (rows) expect([...shown.rows]).toEqual(rows);
+  const allSections = Object.keys(settingsSearchIndex) as SettingsSectionId[];
+  const allRows = Object.values(settingsFieldKeywords).flatMap((of) => Object.keys(of) as SettingsRowId[]);
+  expect(allSections.filter(shown.shown)).toEqual(sections);
+  if (rows) expect(allRows.filter(shown.row)).toEqual(rows);
 });

@@ -64,6 +64,19 @@ const listSeparators: Partial<Record<FieldKey, string>> = {
   personalSources: ", ",
 };
 
+/** Not in force while voice is off. */
+const voiceOnlySettingKeys: readonly FieldKey[] = [
+  "dictationAutoSend",
+  "voiceReplies",
+  "voiceSpeakRate",
+  "voiceSpeakVoice",
+  "liveAutoApproveReads",
+  "liveIdleTimeoutMins",
+  "liveAnnounceExternalJobs",
+  "liveAnnounceExternalAgents",
+  "liveAnnounceExternalWatches",
+];
+
 /** Always saved together. */
 export const privacySettingKeys = [
   "shareModelImprovement",
@@ -91,13 +104,23 @@ export function toSettingsForm(settings: { readonly [Key in FieldKey]?: unknown 
 
 function fieldValue(key: FieldKey, value: unknown, fallback: string | boolean): string | boolean {
   const separator = listSeparators[key];
-  if (separator) {
-    return Array.isArray(value) ? value.filter((entry) => typeof entry === "string").join(separator) : "";
-  }
-  if (typeof fallback === "boolean") return value === undefined || value === null ? fallback : Boolean(value);
+  if (separator) return formLines(value, separator);
+  if (typeof fallback === "boolean") return formFlag(value, fallback);
   if (key === "delegationStrategy") return value === "smart" ? "smart" : "fixed";
-  const text = String(value ?? "") || fallback;
+  const text = formText(value, fallback);
   return key === "customInstructions" ? stripClipMarker(text) : text;
+}
+
+function formText(value: unknown, fallback: string): string {
+  return String(value ?? "") || fallback;
+}
+
+function formFlag(value: unknown, fallback: boolean): boolean {
+  return Boolean(value ?? fallback);
+}
+
+function formLines(value: unknown, separator: string): string {
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === "string").join(separator) : "";
 }
 
 /** The form of the values that hold when nothing is stored. */
@@ -106,9 +129,20 @@ export function baselineForm(settings: { defaults?: unknown }): SettingsForm {
 }
 
 export function isFieldModified(form: SettingsForm, baseline: SettingsForm, key: FieldKey): boolean {
-  if (key === "allowlist")
-    return linesOf(form.allowlist).join("\n") !== linesOf(baseline.allowlist).join("\n");
+  if (key === "allowlist") return normalizeLines(form.allowlist) !== normalizeLines(baseline.allowlist);
   return form[key] !== baseline[key];
+}
+
+/** Whether a setting is in force; all that aren't about voice always are. */
+export function isVoiceSettingActive(form: SettingsForm, key: FieldKey): boolean {
+  if (!voiceOnlySettingKeys.includes(key)) return true;
+  const isAnnouncement = key === "liveAnnounceExternalAgents" || key === "liveAnnounceExternalWatches";
+  return form.voiceEnabled && (!isAnnouncement || form.liveAnnounceExternalJobs);
+}
+
+/** Blank lines and blanks around a line change nothing. */
+function normalizeLines(text: string): string {
+  return linesOf(text).join("\n");
 }
 
 /** The lines of a text that say something. */

@@ -42,7 +42,7 @@ beforeEach(async () => {
       return says;
     },
   });
-  panel.setNow("toolsEnabled", false);
+  panel.onSetNow("toolsEnabled", false);
   close = panel.start();
   await settled();
 });
@@ -59,31 +59,31 @@ const form = () => panel.store.get().form;
 test("nothing is saved before the settings are there; then typed text once it rests, and what is closed on as well", () => {
   expect(saved()).toEqual([]);
   expect(form().toolsEnabled).toBe(true);
-  panel.setText("roundBudget", "2");
-  panel.setText("roundBudget", "20");
+  panel.onSetText("roundBudget", "2");
+  panel.onSetText("roundBudget", "20");
   pause();
   expect(saved()).toEqual([{ roundBudget: 20 }]);
-  panel.setText("roundBudget", "");
+  panel.onSetText("roundBudget", "");
   pause();
-  panel.setText("customInstructions", "Be brief.");
+  panel.onSetText("customInstructions", "Be brief.");
   close();
   expect(saved().slice(1)).toEqual([{ customInstructions: "Be brief." }]);
 });
 
 test("an address is saved when its box is left, never half typed, and forgotten when the user goes back on it", () => {
-  panel.setText("baseUrl", "https://tw");
+  panel.onSetText("baseUrl", "https://tw");
   pause();
   expect(saved()).toEqual([]);
   panel.revert("baseUrl");
   expect(form().baseUrl).toBe("https://one.example");
-  panel.setText("baseUrl", "https://two.example");
-  panel.flush("baseUrl");
-  panel.flush("baseUrl");
+  panel.onSetText("baseUrl", "https://two.example");
+  panel.flushText("baseUrl");
+  panel.flushText("baseUrl");
   expect(saved()).toEqual([{ baseUrl: "https://two.example" }]);
 });
 
 test("a device's name that is being typed stays when a sign-in brings the settings anew", async () => {
-  panel.typeRemote({ deviceName: "Stu" });
+  panel.onDeviceNameChange("Stu");
   answers.getSettings = () => ({ ...stored, deviceName: "desk" });
   main.send("onLoginDone", { ok: true });
   await settled();
@@ -92,17 +92,17 @@ test("a device's name that is being typed stays when a sign-in brings the settin
 
 test("of the allowed commands only changes are sent, again with each save in case one failed", async () => {
   answers.saveSettings = () => Promise.reject(new Error("full"));
-  panel.setText("allowlist", "pwd\nma");
+  panel.onSetText("allowlist", "pwd\nma");
   pause();
   await settled();
   expect(panel.store.get().status.kind).toBe("error");
-  panel.setText("allowlist", "pwd\nmake");
+  panel.onSetText("allowlist", "pwd\nmake");
   pause();
   expect(saved()).toEqual([
     { allowlist: { added: ["ma"], removed: ["ls"] } },
     { allowlist: { added: ["make"], removed: ["ls", "ma"] } },
   ]);
-  panel.setText("allowlist", "ls\npwd");
+  panel.onSetText("allowlist", "ls\npwd");
   pause();
   expect(saved().at(-1)).toEqual({ allowlist: { added: ["ls"], removed: ["ma", "make"] } });
 });
@@ -114,9 +114,9 @@ test("the applications stand as they were stored, but what is typed on stays", a
     answer({ ...stored, activityHistoryApps });
     await settled();
   };
-  panel.setText("activityHistoryApps", "Slack, slack");
+  panel.onSetText("activityHistoryApps", "Slack, slack");
   pause();
-  panel.setText("activityHistoryApps", "Slack, slack, Ter");
+  panel.onSetText("activityHistoryApps", "Slack, slack, Ter");
   await store(["Slack"]);
   expect(form().activityHistoryApps).toBe("Slack, slack, Ter");
   pause();
@@ -145,7 +145,7 @@ test("a shorter retention is asked about first", async () => {
 });
 
 test("the sharing choices are saved together, and a reset goes back to what holds without any", () => {
-  panel.setNow("shareToolSafety", false);
+  panel.onSetNow("shareToolSafety", false);
   expect(main.called("setPrivacy")).toEqual([
     [
       {

@@ -18,12 +18,19 @@ import {
   settingsSourceLabels,
   toSettingsForm,
 } from "./settingsForm.ts";
-import { developerPages, type SettingsPageId } from "./settingsSearch.ts";
+import { developerPages, type SettingsPageId } from "./settingsNav.ts";
 import { trackedRules } from "./trackedRules.ts";
 
 export interface SaveStatus {
   text: string;
   kind: "" | "ok" | "warn" | "error";
+}
+
+export interface RowMark {
+  /** It differs from what holds when nothing is stored. */
+  modified: boolean;
+  saving: boolean;
+  onReset(): void;
 }
 
 export interface SettingsPanelState {
@@ -75,27 +82,28 @@ export interface SettingsPanel {
   showPage(page: SettingsPageId, item?: string): void;
   setSearch(text: string): void;
   /** For switches and choices: saved at once. */
-  setNow<Key extends FieldKey>(key: Key, value: SettingsForm[Key]): void;
+  onSetNow<Key extends FieldKey>(key: Key, value: SettingsForm[Key]): void;
   /** Saves several settings as a change of this field. */
   setTogether<Key extends FieldKey>(key: Key, value: SettingsForm[Key], patch: UnknownRecord): void;
   /** For typed text: saved once the user pauses. */
-  setText(key: FieldOf<string>, text: string): void;
+  onSetText(key: FieldOf<string>, text: string): void;
   /** Saves at once what waits, for a box that is left. */
-  flush(key: FieldKey): void;
+  flushText(key: FieldKey): void;
   /** Takes back what was typed into a box and not yet saved. */
   revert(key: FieldKey): void;
   reset(key: FieldKey): void;
-  /** Changes a box about other devices; it is saved once it is left. */
-  typeRemote(text: Partial<Pick<SettingsPanelState["remote"], "deviceName" | "relayUrl">>): void;
+  /** The boxes about other devices are saved once they are left. */
+  onDeviceNameChange(deviceName: string): void;
+  onRelayUrlChange(relayUrl: string): void;
   /** Saves what concerns the user's other devices. */
-  saveRemote(patch: RemotePatch): Promise<void>;
+  onSetRemoteField(patch: RemotePatch): Promise<void>;
   /** No page ever learns what the key is. */
-  saveVoiceKey(key: string): Promise<void>;
+  onCommitDeepgramKey(key: string): Promise<void>;
   /** Only usable ones are kept. */
-  saveCustomModels(models: readonly CustomModel[]): Promise<void>;
+  onSaveCustomModels(models: readonly CustomModel[]): Promise<void>;
   setRetention(days: string): Promise<void>;
   /** Logs out, once the user has said so. */
-  disconnect(): Promise<void>;
+  onDisconnect(): Promise<void>;
 }
 
 const savingStatus: SaveStatus = { text: "Saving…", kind: "" };
@@ -105,7 +113,6 @@ const textPauseMs = 500;
 const spinnerDelayMs = 500;
 
 const activityHistoryKeys = ["activityHistoryEnabled", "activityHistoryApps"] as const;
-const isActivityHistory = (key: FieldKey) => (activityHistoryKeys as readonly FieldKey[]).includes(key);
 
 /** Numbers are saved only from here on. */
 const leastNumbers: Partial<Record<FieldKey, number>> = {
@@ -200,42 +207,41 @@ export function createSettingsPanel({
     for (const key of activityHistoryKeys) if (!waiting.has(key)) setField(key, now[key]);
   }
 
-  async function save(key: FieldKey, patch: UnknownRecord): Promise<void> {
-    const isPrivacy = isPrivacyKey(key);
+  /** Shows that a save of this field takes long; answers its end. */
+  function startSpinner(key: FieldKey): () => void {
     spinners.get(key)?.();
-    const endSpinner = schedule(
+    const cancel = schedule(
       () => store.set(({ saving }) => ({ saving: [...saving.filter((other) => other !== key), key] })),
       spinnerDelayMs,
     );
-    spinners.set(key, endSpinner);
+    spinners.set(key, cancel);
+    return () => {
+      cancel();
+      if (spinners.get(key) !== cancel) return;
+      spinners.delete(key);
+      store.set(({ saving }) => ({ saving: saving.filter((other) => other !== key) }));
+    };
+  }
+
+  /** The key is that of the row that was changed, if the form has one. */
+  async function saveKey(patch: UnknownRecord, key?: FieldKey): Promise<void> {
+    const isPrivacy = isOneOf(privacySettingKeys, key);
+    const isActivityHistory = isOneOf(activityHistoryKeys, key);
+    const endSpinner = key && startSpinner(key);
     store.set({ status: savingStatus });
     if (isPrivacy) privacySaves++;
     try {
       const settings = await (isPrivacy ? api.setPrivacy(patch) : api.saveSettings(patch));
       if (key === "sessionRetentionDays") storedRetention = settings.sessionRetentionDays;
-      if (isActivityHistory(key)) showActivityHistory(settings);
+      if (isActivityHistory) showActivityHistory(settings);
       store.set({ ...hintsOf(settings), status: savedStatus });
     } catch {
       store.set({ status: notSavedStatus });
-      if (isActivityHistory(key)) await api.getSettings().then(showActivityHistory, () => {});
+      if (isActivityHistory) await api.getSettings().then(showActivityHistory, () => {});
     } finally {
       if (isPrivacy) privacySaves--;
-      if (isActivityHistory(key)) onActivityHistorySaved();
-      endSpinner();
-      if (spinners.get(key) === endSpinner) {
-        spinners.delete(key);
-        store.set(({ saving }) => ({ saving: saving.filter((other) => other !== key) }));
-      }
-    }
-  }
-
-  /** For what isn't a field of the form. */
-  async function saveAlone(patch: UnknownRecord): Promise<void> {
-    store.set({ status: savingStatus });
-    try {
-      store.set({ ...hintsOf(await api.saveSettings(patch)), status: savedStatus });
-    } catch {
-      store.set({ status: notSavedStatus });
+      if (isActivityHistory) onActivityHistorySaved();
+      endSpinner?.();
     }
   }
 
@@ -245,18 +251,18 @@ export function createSettingsPanel({
     waiting.delete(key);
     const { form, loaded } = store.get();
     if (!loaded) return;
-    if (isPrivacyKey(key)) {
-      void save(key, Object.fromEntries(privacySettingKeys.map((privacy) => [privacy, form[privacy]])));
+    if (isOneOf(privacySettingKeys, key)) {
+      void saveKey(Object.fromEntries(privacySettingKeys.map((privacy) => [privacy, form[privacy]])), key);
       return;
     }
     const least = leastNumbers[key];
     if (least !== undefined) {
       const text = String(form[key]).trim();
       const number = Number(text);
-      if (text !== "" && Number.isFinite(number) && number >= least) void save(key, { [key]: number });
+      if (text !== "" && Number.isFinite(number) && number >= least) void saveKey({ [key]: number }, key);
       return;
     }
-    void save(key, { [key]: key === "allowlist" ? rules.changes(form.allowlist) : form[key] });
+    void saveKey({ [key]: key === "allowlist" ? rules.changes(form.allowlist) : form[key] }, key);
   }
 
   /** All but an address that may be half typed. */
@@ -311,15 +317,15 @@ export function createSettingsPanel({
     },
     showPage: (page, item = "") => store.set({ page, item, search: "" }),
     setSearch: (search) => store.set({ search }),
-    setNow(key, value) {
+    onSetNow(key, value) {
       setField(key, value);
       saveField(key);
     },
     setTogether(key, value, patch) {
       setField(key, value);
-      void save(key, patch);
+      void saveKey(patch, key);
     },
-    setText(key, text) {
+    onSetText(key, text) {
       const before = waiting.get(key)?.before ?? store.get().form[key];
       waiting.get(key)?.cancel();
       const { text: kept, clipped } =
@@ -330,7 +336,7 @@ export function createSettingsPanel({
       const cancel = key === "baseUrl" ? () => {} : schedule(() => saveField(key), textPauseMs);
       waiting.set(key, { cancel, before });
     },
-    flush(key) {
+    flushText(key) {
       if (waiting.has(key)) saveField(key);
     },
     revert(key) {
@@ -344,8 +350,9 @@ export function createSettingsPanel({
       setField(key, store.get().baseline[key]);
       saveField(key);
     },
-    typeRemote: (text) => store.set(({ remote }) => ({ remote: { ...remote, ...text } })),
-    async saveRemote(patch) {
+    onDeviceNameChange: (deviceName) => store.set(({ remote }) => ({ remote: { ...remote, deviceName } })),
+    onRelayUrlChange: (relayUrl) => store.set(({ remote }) => ({ remote: { ...remote, relayUrl } })),
+    async onSetRemoteField(patch) {
       store.set({ status: savingStatus });
       try {
         const { error } = await api.setRemote(patch);
@@ -354,8 +361,8 @@ export function createSettingsPanel({
         store.set({ status: notSavedStatus });
       }
     },
-    saveVoiceKey: (deepgramApiKey) => saveAlone({ deepgramApiKey }),
-    saveCustomModels: (customModels) => saveAlone({ customModels }),
+    onCommitDeepgramKey: (deepgramApiKey) => saveKey({ deepgramApiKey }),
+    onSaveCustomModels: (customModels) => saveKey({ customModels }),
     async setRetention(days) {
       if (storedRetention === null || Number(days) < storedRetention) {
         const question =
@@ -364,9 +371,9 @@ export function createSettingsPanel({
             : `Keep sessions for only ${retentionLabel(days)}? Older ones are removed from this computer now. This cannot be undone.`;
         if (!(await ask(question))) return;
       }
-      panel.setNow("sessionRetentionDays", days);
+      panel.onSetNow("sessionRetentionDays", days);
     },
-    async disconnect() {
+    async onDisconnect() {
       if (!(await ask(logOutQuestion))) return;
       saveWaiting();
       try {
@@ -379,11 +386,15 @@ export function createSettingsPanel({
   return panel;
 }
 
-const isPrivacyKey = (key: FieldKey) => (privacySettingKeys as readonly FieldKey[]).includes(key);
+const isOneOf = (keys: readonly FieldKey[], key: FieldKey | undefined) =>
+  key !== undefined && keys.includes(key);
 
-/** Whether a field differs from what holds when nothing is stored. */
-export function isModified({ form, baseline }: SettingsPanelState, key: FieldKey): boolean {
-  return isFieldModified(form, baseline, key);
+/** What the row of a field shows of its state. */
+export function markFor(
+  { form, baseline, saving }: SettingsPanelState,
+  key: FieldKey,
+): Omit<RowMark, "onReset"> {
+  return { modified: isFieldModified(form, baseline, key), saving: saving.includes(key) };
 }
 
 /** What the rows say about the values beside them. */

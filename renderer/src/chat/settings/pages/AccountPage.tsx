@@ -7,7 +7,13 @@ import { useStore } from "../../../../shared/state/store.ts";
 import { modelLabel } from "../../composer/pickerChoices.ts";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
-import { CheckboxSetting, SelectSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import {
+  CheckboxSetting,
+  SelectSetting,
+  SettingField,
+  SettingRow,
+  SettingsSection,
+} from "../rows/SettingRows.tsx";
 
 export function AccountPage({ signIn }: { signIn: SignIn }) {
   const panel = useSettingsPanel();
@@ -20,18 +26,17 @@ export function AccountPage({ signIn }: { signIn: SignIn }) {
   const alone = models.length <= 1 ? " No other model is published yet." : "";
   return (
     <SettingsSection id="connection" subtitle="How Mivo reaches the Morvane model.">
-      <SettingRow
+      <SettingField
         row="account"
         label="Morvane account"
         help="Signs in through your browser and stores a secure key on this device."
-        stacked
       >
         <AccountControl signIn={signIn} />
-      </SettingRow>
+      </SettingField>
       <BaseUrlRow />
-      <SettingRow row="apiKey" label="API key" help={keyHint} stacked>
+      <SettingField row="apiKey" label="API key" help={keyHint}>
         {null}
-      </SettingRow>
+      </SettingField>
       <SelectSetting
         field="model"
         label="Default model"
@@ -72,7 +77,7 @@ function AccountControl({ signIn }: { signIn: SignIn }) {
         <span className={styles.connected}>
           <CircleCheck size={15} /> Connected
         </span>
-        <Button onClick={() => void panel.disconnect()}>Disconnect</Button>
+        <Button onClick={() => void panel.onDisconnect()}>Disconnect</Button>
       </div>
     );
   }
@@ -102,12 +107,12 @@ function BaseUrlRow() {
         spellCheck={false}
         value={value}
         aria-describedby="setting-baseUrl-help"
-        onChange={({ target }) => panel.setText("baseUrl", target.value)}
+        onChange={({ target }) => panel.onSetText("baseUrl", target.value)}
         // The window that loses the focus leaves the box as it is.
-        onBlur={({ target }) => document.activeElement !== target && panel.flush("baseUrl")}
+        onBlur={({ target }) => document.activeElement !== target && panel.flushText("baseUrl")}
         onKeyDown={({ key, nativeEvent }) => {
           if (nativeEvent.isComposing) return;
-          if (key === "Enter") panel.flush("baseUrl");
+          if (key === "Enter") panel.flushText("baseUrl");
           if (key === "Escape") panel.revert("baseUrl");
         }}
       />

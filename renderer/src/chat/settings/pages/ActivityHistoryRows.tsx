@@ -5,13 +5,13 @@ import { useStore } from "../../../../shared/state/store.ts";
 import { type ActivityHistoryView, activityHistoryText } from "../model/activityHistory.ts";
 import { useSetting, useShownSettings, useTypedList } from "../rows/panelContext.ts";
 import rows from "../rows/SettingRows.module.css";
-import { CheckboxSetting, SettingRow } from "../rows/SettingRows.tsx";
+import { CheckboxSetting, SettingField } from "../rows/SettingRows.tsx";
 import styles from "./PrivacyPage.module.css";
 
 export function ActivityHistoryRows({ history }: { history: ActivityHistoryView }) {
   const isLocked = useStore(history.store, ({ status, loading }) => loading || !status.available);
-  const { rows: shown } = useShownSettings();
-  const statusRow = shown.has("activityHistoryEnabled") ? "activityHistoryEnabled" : "activityHistoryApps";
+  const { row } = useShownSettings();
+  const statusRow = row("activityHistoryEnabled") ? "activityHistoryEnabled" : "activityHistoryApps";
   useEffect(() => void history.read(), [history]);
   return (
     <>
@@ -26,14 +26,13 @@ export function ActivityHistoryRows({ history }: { history: ActivityHistoryView 
         an action happened.
       </CheckboxSetting>
       <ApplicationsRow disabled={isLocked} />
-      <SettingRow
+      <SettingField
         row={statusRow}
         label="Activity History status"
         help="Pause collection while keeping existing local history available for retrieval. Clear all removes both raw observations and derived spans."
-        stacked
       >
         <Status history={history} />
-      </SettingRow>
+      </SettingField>
     </>
   );
 }
@@ -41,13 +40,12 @@ export function ActivityHistoryRows({ history }: { history: ActivityHistoryView 
 function ApplicationsRow({ disabled }: { disabled: boolean }) {
   const { box, mark } = useTypedList("activityHistoryApps");
   return (
-    <SettingRow
+    <SettingField
       row="activityHistoryApps"
       label="Include only these applications"
       htmlFor="setting-activityHistoryApps"
       help="Leave blank to include ordinary applications (Mivo and known sensitive/system surfaces are excluded). Enter one application name per line or separate names with commas."
       mark={mark}
-      stacked
     >
       <textarea
         id="setting-activityHistoryApps"
@@ -58,7 +56,7 @@ function ApplicationsRow({ disabled }: { disabled: boolean }) {
         aria-describedby="setting-activityHistoryApps-help"
         {...box}
       />
-    </SettingRow>
+    </SettingField>
   );
 }
 
@@ -75,13 +73,19 @@ function Status({ history }: { history: ActivityHistoryView }) {
       </p>
       {status.reason && !loading && <p className={styles.reason}>{status.reason}</p>}
       <div className={rows.actions}>
-        <Button disabled={isLocked || !enabled || !status.running} onClick={() => void history.pause()}>
+        <Button
+          disabled={isLocked || !enabled || !status.running}
+          onClick={() => void history.onActivityHistoryAction("pause")}
+        >
           Pause collection
         </Button>
-        <Button disabled={isLocked || !enabled || !status.paused} onClick={() => void history.resume()}>
+        <Button
+          disabled={isLocked || !enabled || !status.paused}
+          onClick={() => void history.onActivityHistoryAction("resume")}
+        >
           Resume collection
         </Button>
-        <Button kind="danger" disabled={isLocked} onClick={() => void history.clear()}>
+        <Button kind="danger" disabled={isLocked} onClick={() => void history.onClearActivityHistory()}>
           Clear all history
         </Button>
         {notice && (

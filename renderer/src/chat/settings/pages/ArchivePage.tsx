@@ -4,7 +4,7 @@ import { Button } from "../../../../shared/controls/controls.tsx";
 import { useStore } from "../../../../shared/state/store.ts";
 import { nowTicker, relativeTime } from "../../../../shared/text/relativeTime.ts";
 import type { ArchivedChats } from "../model/archivedChats.ts";
-import { SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./ArchivePage.module.css";
 
 export function ArchivePage({ archive }: { archive: ArchivedChats }) {
@@ -13,9 +13,9 @@ export function ArchivePage({ archive }: { archive: ArchivedChats }) {
       id="archive"
       subtitle="Chats you have put away. They keep everything they had, and they are not counted, searched, or suggested while they are here."
     >
-      <SettingRow row="archivedChats" stacked>
+      <SettingField row="archivedChats">
         <ChatList archive={archive} />
-      </SettingRow>
+      </SettingField>
     </SettingsSection>
   );
 }

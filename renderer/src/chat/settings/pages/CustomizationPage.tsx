@@ -3,7 +3,7 @@ import { useStore } from "../../../../shared/state/store.ts";
 import { customInstructionsBudget } from "../model/customInstructions.ts";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import rows from "../rows/SettingRows.module.css";
-import { CheckboxSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { CheckboxSetting, SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./CustomizationPage.module.css";
 
 export function CustomizationPage() {
@@ -41,13 +41,12 @@ function CustomInstructionsRow() {
   const budget = customInstructionsBudget(value);
   const level = budget.full ? "full" : budget.nearLimit ? "near" : "free";
   return (
-    <SettingRow
+    <SettingField
       row="customInstructions"
       label="Custom instructions"
       htmlFor="setting-customInstructions"
       help="Applied to every turn: how you want Mivo to answer, what it should assume, what it should never do. Every turn pays for this text, so it has a fixed size budget."
       mark={mark}
-      stacked
     >
       <textarea
         id="setting-customInstructions"
@@ -56,8 +55,8 @@ function CustomInstructionsRow() {
         spellCheck
         value={value}
         aria-describedby="instructions-budget"
-        onChange={({ target }) => panel.setText("customInstructions", target.value)}
-        onBlur={() => panel.flush("customInstructions")}
+        onChange={({ target }) => panel.onSetText("customInstructions", target.value)}
+        onBlur={() => panel.flushText("customInstructions")}
       />
       <div className={styles.meter} data-level={level}>
         <i style={{ width: `${budget.ratio * 100}%` }} />
@@ -68,6 +67,6 @@ function CustomInstructionsRow() {
       <p role="status" className={styles.clipped}>
         {clipped && "That didn't fit — Mivo kept what fills the budget and dropped the rest."}
       </p>
-    </SettingRow>
+    </SettingField>
   );
 }

@@ -15,7 +15,7 @@ import {
 } from "../model/delegation.ts";
 import { createDelegationPanel, type DelegationPanel } from "../model/delegationPanel.ts";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
-import { SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./DelegationPage.module.css";
 
 const strategies = [
@@ -51,12 +51,11 @@ function StrategyRow({ delegation }: { delegation: DelegationPanel }) {
   const { value, mark } = useSetting("delegationStrategy");
   const label = "How Mivo picks a model";
   return (
-    <SettingRow
+    <SettingField
       row="delegationStrategy"
       label={label}
       help="Fixed is predictable; Smart is where adaptive routing will land. Read both — they are not equivalent today."
-      mark={{ ...mark, onReset: () => delegation.setStrategy("fixed") }}
-      stacked
+      mark={{ ...mark, onReset: () => delegation.onSetDelegationStrategy("fixed") }}
     >
       <div className={styles.strategies} role="radiogroup" aria-label={label}>
         {strategies.map(([strategy, title, text]) => (
@@ -65,14 +64,14 @@ function StrategyRow({ delegation }: { delegation: DelegationPanel }) {
               type="radio"
               name="delegation-strategy"
               checked={value === strategy}
-              onChange={() => delegation.setStrategy(strategy)}
+              onChange={() => delegation.onSetDelegationStrategy(strategy)}
             />
             <b>{title}</b>
             <span>{text}</span>
           </label>
         ))}
       </div>
-    </SettingRow>
+    </SettingField>
   );
 }
 
@@ -86,7 +85,7 @@ function ModelsRow({ delegation }: { delegation: DelegationPanel }) {
     ? "Only agents installed on this computer can be picked."
     : "No coding agent CLI found on this computer, so there is nothing to delegate to yet.";
   return (
-    <SettingRow
+    <SettingField
       row="delegationModels"
       label={isSmart ? "Models Mivo may delegate to" : "The model to delegate to"}
       help={
@@ -94,7 +93,6 @@ function ModelsRow({ delegation }: { delegation: DelegationPanel }) {
           ? "Tick every model you're happy for Mivo to use. Untick them all to turn delegation off."
           : "Pick one. Choosing another replaces it — Fixed means exactly one model handles every delegated task. Untick it to turn delegation off."
       }
-      stacked
     >
       {isSmart && (
         <p className={styles.note}>
@@ -116,11 +114,11 @@ function ModelsRow({ delegation }: { delegation: DelegationPanel }) {
         <p role="status">
           {detectionError || (detections ? found : "Looking for coding agents on this computer…")}
         </p>
-        <Button disabled={isDetecting} onClick={() => void delegation.detect(true)}>
+        <Button disabled={isDetecting} onClick={() => void delegation.onRefreshHarnesses()}>
           <RefreshCw size={13} className={isDetecting ? styles.turning : undefined} /> Check again
         </Button>
       </footer>
-    </SettingRow>
+    </SettingField>
   );
 }
 
@@ -158,7 +156,7 @@ function DelegationHarnessRow({ row, runs, efforts, delegation }: HarnessRowProp
               type="checkbox"
               checked={model.checked}
               disabled={state !== "installed"}
-              onChange={({ target }) => delegation.toggle(key, model.id, target.checked)}
+              onChange={({ target }) => delegation.onToggleDelegationModel(key, model.id, target.checked)}
             />
             {model.label}
           </label>
@@ -168,7 +166,7 @@ function DelegationHarnessRow({ row, runs, efforts, delegation }: HarnessRowProp
             <EffortPicker
               model={model}
               efforts={efforts}
-              onChoose={(effort) => delegation.setEffort(key, model.id, effort)}
+              onChoose={(effort) => delegation.onSetDelegationEffort(key, model.id, effort)}
             />
           )}
         </div>

@@ -15,7 +15,7 @@ import {
   feedVersionText,
 } from "../model/feedsPanel.ts";
 import rows from "../rows/SettingRows.module.css";
-import { SettingRow } from "../rows/SettingRows.tsx";
+import { SettingField } from "../rows/SettingRows.tsx";
 import styles from "./FeedsRow.module.css";
 
 export function FeedsRow() {
@@ -29,7 +29,7 @@ export function FeedsRow() {
   const isLocked = busy || !enabled;
   const checked = lastCheckedAt > 0 ? `Last checked ${relativeTime(lastCheckedAt, now)}` : "Not checked yet";
   return (
-    <SettingRow
+    <SettingField
       row="feedUpdates"
       label="Feeds"
       help={
@@ -37,7 +37,6 @@ export function FeedsRow() {
           ? "Mivo improves between releases by downloading small data files — what it knows about its tools, and which connectors it can offer. Nothing about you is sent, and what arrives this way can only make Mivo ask more often, never less."
           : "Feeds are switched off for this install, so Mivo behaves exactly as it shipped."
       }
-      stacked
     >
       <div className={styles.feeds}>
         <div className={styles.line}>
@@ -70,7 +69,7 @@ export function FeedsRow() {
           <span role="status">{message || lastError || checked}</span>
         </div>
       </div>
-    </SettingRow>
+    </SettingField>
   );
 }
 
@@ -133,14 +132,7 @@ function FeedItemRow({
       <div>
         <b>{title}</b> {feedVersionText(item)}
         <p>{feedItemText(item, ago)}</p>
-        {history.length > 0 && (
-          <details>
-            <summary>History ({history.length})</summary>
-            {history.map((event) => (
-              <p key={`${event.at} ${event.event} ${event.revision}`}>{feedEventText(event, ago)}</p>
-            ))}
-          </details>
-        )}
+        <FeedHistoryList history={history} ago={ago} />
       </div>
       {offered && status !== "off" && (
         <Button disabled={busy} onClick={() => void panel.update(key)}>
@@ -155,6 +147,19 @@ function FeedItemRow({
         onChoose={(policy) => void panel.choose(key, policy)}
       />
     </li>
+  );
+}
+
+function FeedHistoryList({ history, ago }: Pick<FeedRow, "history"> & { ago(time: number): string }) {
+  return (
+    history.length > 0 && (
+      <details>
+        <summary>History ({history.length})</summary>
+        {history.map((event) => (
+          <p key={`${event.at} ${event.event} ${event.revision}`}>{feedEventText(event, ago)}</p>
+        ))}
+      </details>
+    )
   );
 }
 

@@ -55,8 +55,8 @@ export function PrivacyPage({ history }: { history: ActivityHistoryView }) {
         choices={retentionChoices}
         labelOf={retentionLabel}
         onChoose={(days) => void panel.setRetention(days)}
-        marked={false}
-        stacked
+        isMarked={false}
+        isStacked
       />
       <CheckboxSetting field="personalSessionsEphemeral">
         <b>Personal agent sessions store no logs</b> — personal tasks read personal material like your email,

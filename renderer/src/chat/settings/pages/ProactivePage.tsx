@@ -1,7 +1,7 @@
 /** What the program offers before the user asks. */
 import { useSetting, useTypedList } from "../rows/panelContext.ts";
 import rows from "../rows/SettingRows.module.css";
-import { CheckboxSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { CheckboxSetting, SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./ProactivePage.module.css";
 
 export function ProactivePage() {
@@ -19,13 +19,12 @@ export function ProactivePage() {
         Personal agent (reads your personal material — mail and the like — to triage and propose tasks;
         anything it acts on runs as an ordinary session under the same approvals as everything else)
       </CheckboxSetting>
-      <SettingRow
+      <SettingField
         row="personalSources"
         label="Personal agent event sources"
         htmlFor="setting-personalSources"
         help={`Which sources it polls for events. Off by default — leave blank to poll nothing; enter source names separated by commas ("github" is the one available today).`}
         mark={sources.mark}
-        stacked
       >
         <input
           id="setting-personalSources"
@@ -35,7 +34,7 @@ export function ProactivePage() {
           aria-describedby="setting-personalSources-help"
           {...sources.box}
         />
-      </SettingRow>
+      </SettingField>
       <CheckboxSetting field="ambientOverlay">
         Float those suggestions over other apps (a small always-on-top panel; shows actions only, never your
         screen)

@@ -4,14 +4,14 @@ import { useStore } from "../../../../shared/state/store.ts";
 import { deviceLabel, relayHostLabel } from "../../../../shared/text/deviceLabels.ts";
 import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
-import { SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { CheckboxRow, SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import { Tooltip } from "../rows/Tooltip.tsx";
 import own from "./RemotePage.module.css";
 
 export function RemotePage() {
   const panel = useSettingsPanel();
   const status = useRemoteStatus();
-  const { rows } = useShownSettings();
+  const { row } = useShownSettings();
   const { deviceName, relayUrl, usualRelay } = useStore(panel.store, ({ remote }) => remote);
   const isStoredAsOn = useStore(panel.store, ({ settings }) => settings?.remoteEnabled === true);
   return (
@@ -20,22 +20,15 @@ export function RemotePage() {
       status={<RemoteLinkStatus status={status} host={relayHostLabel(relayUrl, usualRelay)} />}
       subtitle="Start a task from one device and let another of your devices carry it out, using the apps, sign-ins, and tools on that device."
     >
-      {rows.has("remoteEnabled") && (
-        <div className={styles.row}>
-          <label className={styles.checkbox}>
-            <input
-              type="checkbox"
-              checked={status?.enabled ?? isStoredAsOn}
-              onChange={({ target }) => void panel.saveRemote({ remoteEnabled: target.checked })}
-            />
-            <span>
-              Let my other devices run tasks on this computer (they use its apps, sign-ins, and tools;
-              anything beyond safe, read-only steps still asks on the device you're driving from)
-            </span>
-          </label>
-        </div>
-      )}
-      <SettingRow
+      <CheckboxRow
+        row="remoteEnabled"
+        checked={status?.enabled ?? isStoredAsOn}
+        onChange={(remoteEnabled) => void panel.onSetRemoteField({ remoteEnabled })}
+      >
+        Let my other devices run tasks on this computer (they use its apps, sign-ins, and tools; anything
+        beyond safe, read-only steps still asks on the device you're driving from)
+      </CheckboxRow>
+      <SettingField
         row="deviceName"
         label="This device's name"
         htmlFor="setting-deviceName"
@@ -48,14 +41,14 @@ export function RemotePage() {
           placeholder="My computer"
           value={deviceName}
           aria-describedby="setting-deviceName-help"
-          onChange={({ target }) => panel.typeRemote({ deviceName: target.value })}
+          onChange={({ target }) => panel.onDeviceNameChange(target.value)}
           onBlur={({ target }) => {
             const name = deviceName.trim();
-            if (name && isLeft(target)) void panel.saveRemote({ deviceName: name });
+            if (name && isLeft(target)) void panel.onSetRemoteField({ deviceName: name });
           }}
         />
-      </SettingRow>
-      <SettingRow
+      </SettingField>
+      <SettingField
         row="relayUrl"
         label="Relay URL"
         htmlFor="setting-relayUrl"
@@ -69,13 +62,13 @@ export function RemotePage() {
           placeholder={usualRelay}
           value={relayUrl}
           aria-describedby="setting-relayUrl-help"
-          onChange={({ target }) => panel.typeRemote({ relayUrl: target.value })}
+          onChange={({ target }) => panel.onRelayUrlChange(target.value)}
           onBlur={({ target }) => {
-            if (isLeft(target)) void panel.saveRemote({ remoteRelayUrl: relayUrl.trim() });
+            if (isLeft(target)) void panel.onSetRemoteField({ remoteRelayUrl: relayUrl.trim() });
           }}
         />
-      </SettingRow>
-      {rows.has("remoteRoster") && (
+      </SettingField>
+      {row("remoteRoster") && (
         <div className={styles.row}>
           {status && status.devices.length > 0 ? (
             <ul className={own.roster} aria-label="Your other devices">

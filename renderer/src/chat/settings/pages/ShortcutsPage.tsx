@@ -22,7 +22,7 @@ import rowStyles from "../rows/SettingRows.module.css";
 import { SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./ShortcutsPage.module.css";
 
-const captureRows = [
+const captureHotkeyRows = [
   ["hotkey", "Whole screen", "Alt+Shift+D", "Screenshot of the whole screen — the main capture."],
   [
     "hotkeyWindow",
@@ -45,22 +45,22 @@ const captureRows = [
 ] as const;
 
 export function ShortcutsPage({ onOpenTool }: { onOpenTool(name: string): void }) {
-  return useShownSettings().sections.has("shortcut") && <Shortcuts onOpenTool={onOpenTool} />;
+  return useShownSettings().shown("shortcut") && <Shortcuts onOpenTool={onOpenTool} />;
 }
 
 function Shortcuts({ onOpenTool }: { onOpenTool(name: string): void }) {
   const api = usePageApi();
   const custom = useMemo(() => customShortcutModel(api), [api]);
   useEffect(() => custom.follow(), [custom]);
-  const failures = useStore(custom.store, (state) => state.failures);
+  const hotkeyFailureMap = useStore(custom.store, (state) => state.hotkeyFailureMap);
   return (
     <>
       <SettingsSection
         id="shortcut"
         subtitle="Press-anywhere shortcuts for the four ways to call Mivo. Click a field and press the keys, or switch to Type for a chord you can't press here."
       >
-        {captureRows.map(([field, label, accelerator, help]) => (
-          <ChordRow key={field} {...{ field, label, accelerator, help }} failure={failures[field]} />
+        {captureHotkeyRows.map(([field, label, accelerator, help]) => (
+          <ChordRow key={field} {...{ field, label, accelerator, help }} failure={hotkeyFailureMap[field]} />
         ))}
       </SettingsSection>
       <SettingsSection
@@ -69,7 +69,7 @@ function Shortcuts({ onOpenTool }: { onOpenTool(name: string): void }) {
         subtitle="Other things a keypress can do from anywhere."
       >
         {modeHotkeys.map((row) => (
-          <ChordRow key={row.id} {...row} failure={failures[row.field]} />
+          <ChordRow key={row.id} {...row} failure={hotkeyFailureMap[row.field]} />
         ))}
       </SettingsSection>
       <CustomShortcutsSection custom={custom} onOpenTool={onOpenTool} />
@@ -78,7 +78,7 @@ function Shortcuts({ onOpenTool }: { onOpenTool(name: string): void }) {
 }
 
 interface ChordRowProps {
-  field: (typeof captureRows)[number][0] | (typeof modeHotkeys)[number]["field"];
+  field: (typeof captureHotkeyRows)[number][0] | (typeof modeHotkeys)[number]["field"];
   label: string;
   /** Shown while the field is empty. */
   accelerator: string;
@@ -100,7 +100,7 @@ function ChordRow({ field, label, accelerator, help, failure }: ChordRowProps) {
         value={value}
         placeholder={displayAccelerator(accelerator, platform)}
         failure={registrationFailureText(failure, value, platform)}
-        onCommit={(chord) => panel.setNow(field, chord)}
+        onCommit={(chord) => panel.onSetNow(field, chord)}
       />
     </SettingRow>
   );
@@ -119,7 +119,7 @@ function CustomShortcutsSection({
   custom: CustomShortcuts;
   onOpenTool(name: string): void;
 }) {
-  const { bindings, triggers } = useStore(custom.store, (state) => state);
+  const { shortcuts: bindings, triggers } = useStore(custom.store, (state) => state);
   const tools = useToolNames();
   const [added, setAdded] = useState<Candidate | null>(null);
   const labelOf = (target: ShortcutTarget) =>
@@ -187,7 +187,7 @@ function BindingRow({
   const { platform } = usePageApi();
   const id = shortcutBindingId(target);
   const { failure, refusal } = useStore(custom.store, (state) => ({
-    failure: state.failures[id],
+    failure: state.hotkeyFailureMap[id],
     refusal: state.refusals[id],
   }));
   async function bind(next: string) {

@@ -1,8 +1,8 @@
 /** Lead from the search of the settings to pages whose lists it doesn't look into. */
 import { Button } from "../../../../shared/controls/controls.tsx";
-import { settingsPageLabels, toolsPages } from "../model/settingsSearch.ts";
+import { settingsPageLabels, toolsPages } from "../model/settingsNav.ts";
 import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
-import { SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
+import { SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 
 export function ToolsSearchEntry() {
   const panel = useSettingsPanel();
@@ -10,9 +10,9 @@ export function ToolsSearchEntry() {
   return (
     <SettingsSection id="tools" subtitle="What Mivo can do, and what it can be given.">
       {toolsPages.map(([page]) => (
-        <SettingRow key={page} row={page} stacked>
+        <SettingField key={page} row={page}>
           <Button onClick={() => panel.showPage(page)}>{settingsPageLabels[page]}</Button>
-        </SettingRow>
+        </SettingField>
       ))}
     </SettingsSection>
   );
@@ -23,9 +23,9 @@ export function SkillsSearchEntry() {
   if (!useShownSettings().searching) return null;
   return (
     <SettingsSection id="routines" subtitle="Tools you grew.">
-      <SettingRow stacked>
+      <SettingField>
         <Button onClick={() => panel.showPage("routines")}>{settingsPageLabels.routines}</Button>
-      </SettingRow>
+      </SettingField>
     </SettingsSection>
   );
 }

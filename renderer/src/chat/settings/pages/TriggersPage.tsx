@@ -13,7 +13,7 @@ import { CheckboxSetting, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./TriggersPage.module.css";
 
 export function TriggersPage() {
-  return useShownSettings().sections.has("triggers") && <Triggers />;
+  return useShownSettings().shown("triggers") && <Triggers />;
 }
 
 function Triggers() {

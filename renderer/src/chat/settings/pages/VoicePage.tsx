@@ -12,8 +12,6 @@ import { CheckboxSetting, SelectSetting, SettingRow, SettingsSection } from "../
 const consoleAddress = "console.deepgram.com";
 
 export function VoicePage() {
-  const isOn = useSetting("voiceEnabled").value;
-  const inactive = isOn ? undefined : "Voice is off";
   return (
     <>
       <SettingsSection
@@ -24,30 +22,30 @@ export function VoicePage() {
           Use voice with Mivo. Off by default: voice opens the microphone and sends what it hears to a speech
           provider, so it stays an explicit choice.
         </CheckboxSetting>
-        <CheckboxSetting field="dictationAutoSend" inactive={inactive}>
+        <CheckboxSetting field="dictationAutoSend">
           Run each dictated sentence as its own task the moment you finish saying it (off: dictation only
           fills the box; you press ⏎)
         </CheckboxSetting>
-        <CheckboxSetting field="voiceReplies" inactive={inactive}>
+        <CheckboxSetting field="voiceReplies">
           Speak the result back when a task was started by voice
         </CheckboxSetting>
-        <SpeakRateRow inactive={inactive} />
-        <SpeakVoiceRow inactive={inactive} />
+        <SpeakRateRow />
+        <SpeakVoiceRow />
         <LiveHeading />
-        <CheckboxSetting field="liveAutoApproveReads" inactive={inactive}>
+        <CheckboxSetting field="liveAutoApproveReads">
           While in Live, run read-only lookups — calendar, mail, files, pull requests — without asking each
           time. Turning this off means most Live questions will ask for approval first.
         </CheckboxSetting>
-        <IdleTimeoutRow inactive={inactive} />
-        <CheckboxSetting field="liveAnnounceExternalJobs" inactive={inactive}>
+        <IdleTimeoutRow />
+        <CheckboxSetting field="liveAnnounceExternalJobs">
           During Live, also speak up when work you started somewhere else — another window, another device, or
           an earlier Live conversation — finishes, fails, or asks a question. Mivo only speaks about work in
           projects it knows well; everything else still shows in the notification bell.
         </CheckboxSetting>
-        <CheckboxSetting field="liveAnnounceExternalAgents" inactive={inactive}>
+        <CheckboxSetting field="liveAnnounceExternalAgents">
           Background agents and tasks started elsewhere
         </CheckboxSetting>
-        <CheckboxSetting field="liveAnnounceExternalWatches" inactive={inactive}>
+        <CheckboxSetting field="liveAnnounceExternalWatches">
           Watches set elsewhere (“tell me when CI goes green”)
         </CheckboxSetting>
       </SettingsSection>
@@ -61,11 +59,7 @@ export function VoicePage() {
   );
 }
 
-interface VoiceRowProps {
-  inactive: string | undefined;
-}
-
-function SpeakRateRow({ inactive }: VoiceRowProps) {
+function SpeakRateRow() {
   const panel = useSettingsPanel();
   const { value } = useSetting("voiceSpeakRate");
   return (
@@ -74,16 +68,15 @@ function SpeakRateRow({ inactive }: VoiceRowProps) {
       label="Playback speed"
       help="How fast spoken replies are read. You can change this while a reply is playing; the new speed becomes your default."
       choices={speakRateOptions(value).map((rate) => [String(rate), formatSpeakRate(rate)])}
-      onChoose={(rate) => panel.setNow("voiceSpeakRate", String(clampSpeakRate(rate)))}
-      inactive={inactive}
+      onChoose={(rate) => panel.onSetNow("voiceSpeakRate", String(clampSpeakRate(rate)))}
     />
   );
 }
 
-function SpeakVoiceRow({ inactive }: VoiceRowProps) {
+function SpeakVoiceRow() {
   const panel = useSettingsPanel();
   const voices = useStore(panel.store, (state) => state.voices);
-  const { value, mark } = useSetting("voiceSpeakVoice");
+  const { value, mark, inactive } = useSetting("voiceSpeakVoice");
   const canChoose = voices.length > 1;
   return (
     <SettingRow
@@ -105,7 +98,7 @@ function SpeakVoiceRow({ inactive }: VoiceRowProps) {
           value={value || voices[0]?.id}
           disabled={inactive !== undefined}
           aria-describedby="setting-voiceSpeakVoice-help"
-          onChange={({ target }) => panel.setNow("voiceSpeakVoice", target.value)}
+          onChange={({ target }) => panel.onSetNow("voiceSpeakVoice", target.value)}
         >
           {voices.map(({ id, label }) => (
             <option key={id} value={id}>
@@ -121,15 +114,15 @@ function SpeakVoiceRow({ inactive }: VoiceRowProps) {
 }
 
 function LiveHeading() {
-  const { rows } = useShownSettings();
-  const hasRows = rows.has("liveAutoApproveReads") || rows.has("liveIdleTimeoutMins");
-  if (!hasRows && !rows.has("liveAnnounceExternalJobs")) return null;
-  return <p className={`${styles.category} ${styles.row}`}>Live</p>;
+  const { row } = useShownSettings();
+  const hasRows =
+    row("liveAutoApproveReads") || row("liveIdleTimeoutMins") || row("liveAnnounceExternalJobs");
+  return hasRows && <p className={`${styles.category} ${styles.row}`}>Live</p>;
 }
 
-function IdleTimeoutRow({ inactive }: VoiceRowProps) {
+function IdleTimeoutRow() {
   const panel = useSettingsPanel();
-  const { value, mark } = useSetting("liveIdleTimeoutMins");
+  const { value, mark, inactive } = useSetting("liveIdleTimeoutMins");
   return (
     <SettingRow
       row="liveIdleTimeoutMins"
@@ -147,7 +140,7 @@ function IdleTimeoutRow({ inactive }: VoiceRowProps) {
         value={value}
         disabled={inactive !== undefined}
         aria-describedby="setting-liveIdleTimeoutMins-help"
-        onChange={({ target }) => panel.setText("liveIdleTimeoutMins", target.value)}
+        onChange={({ target }) => panel.onSetText("liveIdleTimeoutMins", target.value)}
       />
     </SettingRow>
   );
@@ -177,7 +170,7 @@ function VoiceKeyRow() {
         onBlur={async ({ target }) => {
           const key = target.value.trim();
           if (!key) return;
-          await panel.saveVoiceKey(key);
+          await panel.onCommitDeepgramKey(key);
           target.value = "";
         }}
       />

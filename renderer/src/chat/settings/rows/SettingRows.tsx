@@ -2,13 +2,10 @@
 import type { ReactNode } from "react";
 import { LoaderCircle, RotateCcw } from "../../../../shared/controls/icons.ts";
 import type { FieldOf } from "../model/settingsForm.ts";
-import {
-  type SettingsRowId,
-  type SettingsSectionId,
-  settingsPageLabels,
-  settingsSections,
-} from "../model/settingsSearch.ts";
-import { type RowMark, useSetting, useSettingsPanel, useShownSettings } from "./panelContext.ts";
+import { settingsPageLabels } from "../model/settingsNav.ts";
+import type { RowMark } from "../model/settingsPanel.ts";
+import { type SettingsRowId, type SettingsSectionId, settingsSearchIndex } from "../model/settingsSearch.ts";
+import { useSetting, useSettingsPanel, useShownSettings } from "./panelContext.ts";
 import styles from "./SettingRows.module.css";
 import { Tooltip } from "./Tooltip.tsx";
 
@@ -18,7 +15,7 @@ export function SettingsSection({
   part,
   subtitle,
   status,
-  hasCard = true,
+  bare = false,
   children,
 }: {
   id: SettingsSectionId;
@@ -27,104 +24,136 @@ export function SettingsSection({
   subtitle: string;
   /** How it is doing, beside the heading. */
   status?: ReactNode;
-  /** False for what isn't made of rows. */
-  hasCard?: boolean;
+  /** Without a card, for what isn't made of rows. */
+  bare?: boolean;
   children: ReactNode;
 }) {
-  const { sections, searching } = useShownSettings();
-  if (!sections.has(id)) return null;
-  const { page, title: sectionTitle } = settingsSections[id];
+  const { shown, searching } = useShownSettings();
+  if (!shown(id)) return null;
+  const { page, title: sectionTitle } = settingsSearchIndex[id];
+  const showCategory = searching && !part;
   const title: string = part ?? sectionTitle;
   const pageLabel = settingsPageLabels[page];
   // The page's own heading says it already.
   const isPageTitle = !searching && title === pageLabel;
   return (
     <section className={styles.section} aria-label={title}>
-      {searching && !part && <p className={styles.category}>{pageLabel}</p>}
+      {showCategory && <p className={styles.category}>{pageLabel}</p>}
       <div className={styles.heading}>
         {!isPageTitle && <h2>{title}</h2>}
         {status}
       </div>
       <p className={styles.subtitle}>{subtitle}</p>
-      <div className={hasCard ? styles.card : undefined}>{children}</div>
+      <div className={bare ? undefined : styles.card}>{children}</div>
     </section>
   );
 }
 
-interface RowProps {
+export interface SettingRowProps {
   /** Left out, the row is there whatever is searched for. */
   row?: SettingsRowId;
   label?: ReactNode;
   htmlFor?: string;
   help?: ReactNode;
   mark?: RowMark;
-  /** Wide controls stand below their label. */
-  stacked?: boolean;
   /** Why it isn't in force, such as "Voice is off". */
   inactive?: string;
   children: ReactNode;
 }
 
-export function SettingRow({
+/** The label and its help on one side, the control on the other. */
+export function SettingRow(props: SettingRowProps) {
+  return <LabeledRow {...props} isStacked={false} />;
+}
+
+/** For a wide control, which stands below its label and help. */
+export function SettingField(props: SettingRowProps) {
+  return <LabeledRow {...props} isStacked={true} />;
+}
+
+function LabeledRow({
   row,
   label,
   htmlFor,
   help,
   mark,
-  stacked = false,
   inactive,
+  isStacked,
   children,
-}: RowProps) {
-  const { rows } = useShownSettings();
-  if (row && !rows.has(row)) return null;
+}: SettingRowProps & { isStacked: boolean }) {
+  const shown = useShownSettings();
+  if (row && !shown.row(row)) return null;
   return (
-    <div className={styles.row} data-stacked={stacked} {...inactiveRow(inactive)}>
-      <ResetMark mark={mark} inactive={inactive} />
+    <RowFrame mark={mark} inactive={inactive} isStacked={isStacked}>
       <div className={styles.about}>
         {label && (
-          <label htmlFor={htmlFor}>
+          <RowLabel htmlFor={htmlFor} mark={mark}>
             {label}
-            <SavingMark mark={mark} />
-          </label>
+          </RowLabel>
         )}
         {help && <p id={htmlFor && `${htmlFor}-help`}>{help}</p>}
       </div>
       <div className={styles.control}>{children}</div>
-    </div>
+    </RowFrame>
   );
 }
 
-export function CheckboxSetting({
-  field,
-  inverted = false,
-  disabled = false,
-  inactive,
-  children,
-}: {
-  field: FieldOf<boolean> & SettingsRowId;
-  /** The box is ticked while the setting is off. */
-  inverted?: boolean;
+export interface CheckboxRowProps {
+  row: SettingsRowId;
+  checked: boolean;
   disabled?: boolean;
+  mark?: RowMark;
   inactive?: string;
+  onChange(checked: boolean): void;
   children: ReactNode;
-}) {
-  const panel = useSettingsPanel();
-  const { value, mark } = useSetting(field);
-  if (!useShownSettings().rows.has(field)) return null;
+}
+
+export function CheckboxRow({
+  row,
+  checked,
+  disabled = false,
+  mark,
+  inactive,
+  onChange,
+  children,
+}: CheckboxRowProps) {
+  const shown = useShownSettings();
+  if (!shown.row(row)) return null;
   return (
-    <div className={styles.row} {...inactiveRow(inactive)}>
-      <ResetMark mark={mark} inactive={inactive} />
+    <RowFrame mark={mark} inactive={inactive}>
       <label className={styles.checkbox}>
         <input
           type="checkbox"
           disabled={disabled || inactive !== undefined}
-          checked={value !== inverted}
-          onChange={({ target }) => panel.setNow(field, target.checked !== inverted)}
+          checked={checked}
+          onChange={({ target }) => onChange(target.checked)}
         />
         <span>{children}</span>
         <SavingMark mark={mark} />
       </label>
-    </div>
+    </RowFrame>
+  );
+}
+
+export interface CheckboxSettingProps {
+  field: FieldOf<boolean> & SettingsRowId;
+  /** The box is ticked while the setting is off. */
+  inverted?: boolean;
+  disabled?: boolean;
+  children: ReactNode;
+}
+
+export function CheckboxSetting({ field, inverted = false, ...row }: CheckboxSettingProps) {
+  const panel = useSettingsPanel();
+  const { value, ...state } = useSetting(field);
+  return (
+    <CheckboxRow
+      row={field}
+      checked={value !== inverted}
+      onChange={(checked) => panel.onSetNow(field, checked !== inverted)}
+      {...state}
+      {...row}
+    />
   );
 }
 
@@ -136,9 +165,8 @@ export interface SelectSettingProps {
   /** Says what a stored value is that isn't among the choices. */
   labelOf?: (value: string) => string;
   onChoose?: (value: string) => void;
-  stacked?: boolean;
-  marked?: boolean;
-  inactive?: string;
+  isStacked?: boolean;
+  isMarked?: boolean;
 }
 
 export function SelectSetting({
@@ -148,24 +176,23 @@ export function SelectSetting({
   choices,
   labelOf = (value) => value,
   onChoose,
-  stacked,
-  marked = true,
-  inactive,
+  isStacked = false,
+  isMarked = true,
 }: SelectSettingProps) {
   const panel = useSettingsPanel();
-  const { value, mark } = useSetting(field);
+  const { value, mark, inactive } = useSetting(field);
   const isKnown = choices.some(([known]) => known === value);
   const shown = isKnown ? choices : [...choices, [value, labelOf(value)] as const];
   const id = `setting-${field}`;
   return (
-    <SettingRow
+    <LabeledRow
       row={field}
       label={label}
       htmlFor={id}
       help={help}
-      stacked={stacked}
       inactive={inactive}
-      {...(marked && { mark })}
+      isStacked={isStacked}
+      {...(isMarked && { mark })}
     >
       <select
         id={id}
@@ -173,7 +200,7 @@ export function SelectSetting({
         className={styles.field}
         value={value}
         aria-describedby={`${id}-help`}
-        onChange={({ target }) => (onChoose ?? ((chosen) => panel.setNow(field, chosen)))(target.value)}
+        onChange={({ target }) => (onChoose ?? ((chosen) => panel.onSetNow(field, chosen)))(target.value)}
       >
         {shown.map(([choice, text]) => (
           <option key={choice} value={choice}>
@@ -181,7 +208,35 @@ export function SelectSetting({
           </option>
         ))}
       </select>
-    </SettingRow>
+    </LabeledRow>
+  );
+}
+
+/** What all rows share: whether they are as they came and in force. */
+function RowFrame({
+  mark,
+  inactive,
+  isStacked,
+  children,
+}: Pick<SettingRowProps, "mark" | "inactive" | "children"> & { isStacked?: boolean }) {
+  const tone = rowEdgeTone(mark?.modified === true, inactive);
+  // Read out as what it looks like.
+  const state = inactive === undefined ? {} : { "data-inactive": true, role: "group", "aria-disabled": true };
+  return (
+    <div className={styles.row} data-stacked={isStacked} {...state}>
+      {tone === "modified" && <ResetMark mark={mark} />}
+      {tone === "inactive" && <RowEdge tone={tone} title={`Inactive — ${inactive}`} />}
+      {children}
+    </div>
+  );
+}
+
+function RowLabel({ htmlFor, mark, children }: Pick<SettingRowProps, "htmlFor" | "mark" | "children">) {
+  return (
+    <label htmlFor={htmlFor}>
+      {children}
+      <SavingMark mark={mark} />
+    </label>
   );
 }
 
@@ -194,26 +249,25 @@ function SavingMark({ mark }: { mark: RowMark | undefined }) {
   );
 }
 
-/** Read out as what it looks like. */
-function inactiveRow(reason: string | undefined) {
-  return reason === undefined ? {} : { "data-inactive": true, role: "group", "aria-disabled": true };
+/** That a row isn't as it came outweighs that it isn't in force. */
+function rowEdgeTone(modified: boolean, inactive: string | undefined): "modified" | "inactive" | "none" {
+  if (modified) return "modified";
+  return inactive === undefined ? "none" : "inactive";
 }
 
-/** A bar at the edge of a row that isn't as it came, and the way back. */
-function ResetMark({ mark, inactive }: { mark: RowMark | undefined; inactive?: string }) {
-  if (!mark?.modified) {
-    return inactive === undefined ? null : (
-      <i className={styles.edge} data-inactive="true" title={`Inactive — ${inactive}`} aria-hidden />
-    );
-  }
+function ResetMark({ mark }: { mark: RowMark | undefined }) {
   return (
     <>
-      <i className={styles.edge} aria-hidden />
+      <RowEdge tone="modified" />
       <Tooltip label="Reset to default" delay={350} side="right" className={styles.reset}>
-        <button type="button" aria-label="Reset to default" onClick={mark.onReset}>
+        <button type="button" aria-label="Reset to default" onClick={mark?.onReset}>
           <RotateCcw size={11} />
         </button>
       </Tooltip>
     </>
   );
+}
+
+function RowEdge({ tone, title }: { tone: "modified" | "inactive"; title?: string }) {
+  return <i className={styles.edge} data-tone={tone} title={title} aria-hidden />;
 }

@@ -1,14 +1,24 @@
 /** Hands the settings' state to their rows, so that each row reads only its own part. */
 import { createContext, useContext, useState } from "react";
 import { useStore } from "../../../../shared/state/store.ts";
-import type { FieldKey, FieldOf, SettingsForm } from "../model/settingsForm.ts";
-import { isModified, type SettingsPanel } from "../model/settingsPanel.ts";
+import {
+  type FieldKey,
+  type FieldOf,
+  isVoiceSettingActive,
+  type SettingsForm,
+} from "../model/settingsForm.ts";
+import { markFor, type RowMark, type SettingsPanel } from "../model/settingsPanel.ts";
 import type { ShownSettings } from "../model/settingsSearch.ts";
 
 const PanelContext = createContext<SettingsPanel | null>(null);
 export const SettingsPanelProvider = PanelContext.Provider;
 
-const ShownContext = createContext<ShownSettings>({ searching: false, sections: new Set(), rows: new Set() });
+const ShownContext = createContext<ShownSettings>({
+  searching: false,
+  shown: () => false,
+  row: () => false,
+  anyShown: false,
+});
 export const ShownSettingsProvider = ShownContext.Provider;
 export const useShownSettings = () => useContext(ShownContext);
 
@@ -18,21 +28,21 @@ export function useSettingsPanel(): SettingsPanel {
   return panel;
 }
 
-/** What a row shows beside its value. */
-export interface RowMark {
-  modified: boolean;
-  saving: boolean;
-  onReset(): void;
-}
-
-export function useSetting<Key extends FieldKey>(key: Key): { value: SettingsForm[Key]; mark: RowMark } {
+/** The value of a setting, and what its row shows beside it. */
+export function useSetting<Key extends FieldKey>(
+  key: Key,
+): { value: SettingsForm[Key]; mark: RowMark; inactive: string | undefined } {
   const panel = useSettingsPanel();
-  const { value, modified, saving } = useStore(panel.store, (state) => ({
+  const { value, isActive, ...mark } = useStore(panel.store, (state) => ({
     value: state.form[key],
-    modified: isModified(state, key),
-    saving: state.saving.includes(key),
+    isActive: isVoiceSettingActive(state.form, key),
+    ...markFor(state, key),
   }));
-  return { value, mark: { modified, saving, onReset: () => panel.reset(key) } };
+  return {
+    value,
+    mark: { ...mark, onReset: () => panel.reset(key) },
+    inactive: isActive ? undefined : "Voice is off",
+  };
 }
 
 /** For a list that is stored otherwise than it is typed: it stays as it is until its box is left. */
@@ -47,11 +57,11 @@ export function useTypedList(field: FieldOf<string>) {
       spellCheck: false,
       onChange({ target }: { target: { value: string } }) {
         setTyped(target.value);
-        panel.setText(field, target.value);
+        panel.onSetText(field, target.value);
       },
       onBlur() {
         setTyped(null);
-        panel.flush(field);
+        panel.flushText(field);
       },
     },
   };
