@@ -1,6 +1,6 @@
 /** Compares version texts such as "v1.4.0-beta.2": -1, 0 or 1. A release comes after its own pre-releases. */
 export function compareVersions(a: string, b: string): number {
-  const [first, second] = [parse(a), parse(b)];
+  const [first, second] = [parseVersion(a), parseVersion(b)];
   for (let part = 0; part < 3; part++) {
     const difference = Math.sign((first.release[part] ?? 0) - (second.release[part] ?? 0));
     if (difference !== 0) return difference;
@@ -9,7 +9,7 @@ export function compareVersions(a: string, b: string): number {
   return comparePrereleases(first.prerelease, second.prerelease);
 }
 
-function parse(version: string): { release: number[]; prerelease: string[] | null } {
+function parseVersion(version: string): { release: number[]; prerelease: string[] | null } {
   const [release = "", prerelease] = version.trim().replace(/^v/i, "").split("-");
   return {
     release: release.split(".").map((part) => (/^\d+$/.test(part) ? Number(part) : 0)),

@@ -32,15 +32,16 @@ export interface FeedsArea {
   status: DeliveryFeeds["status"];
 }
 
-const checkIntervalMs = 6 * 3_600_000;
+const feedCheckInterval = 6 * 3_600_000;
 
 export function startFeeds(
   { shell, env, userDataDir, log, pages, tell, attempt }: Program,
   { settings, telemetry, notifications, routines }: FeedsOptions,
 ): FeedsArea {
+  const feedsUrl = env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds;
   const file = join(userDataDir, "feeds.json");
   const feeds = new DeliveryFeeds({
-    url: env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds,
+    url: feedsUrl,
     appVersion: shell.app.version,
     platform: shell.app.platform,
     handlers: feedHandlers(routines),
@@ -56,14 +57,14 @@ export function startFeeds(
   });
   const followers: [feed: string, run: () => void][] = [];
 
-  function applyChanges(changed: readonly string[]): void {
+  function applyFeedChanges(changed: readonly string[]): void {
     if (changed.length === 0) return;
     for (const [feed, run] of followers) if (changed.includes(feed)) attempt(`${feed} feed`, run);
     tell("feedsChanged", feeds.status());
   }
 
   /** Each revision is told once, however often it is found. */
-  function raiseNotices({ applied, available }: FeedCheckResult): void {
+  function raiseFeedNotices({ applied, available }: FeedCheckResult): void {
     const rows = feeds.status().feeds.flatMap(({ items }) => items);
     for (const { key, title, version, revision, notes, offered, history } of rows) {
       const previous = history[0]?.previousVersion;
@@ -88,21 +89,27 @@ export function startFeeds(
 
   async function check(): Promise<FeedCheckResult> {
     const result = await feeds.check();
-    applyChanges(result.changed);
-    raiseNotices(result);
+    applyFeedChanges(result.changed);
+    raiseFeedNotices(result);
     return result;
   }
 
-  async function checkByItself(): Promise<void> {
+  async function checkFeedsNow(): Promise<void> {
     const { errors, applied, available } = await check();
     for (const error of errors) log(`morvane-mivo: feed check — ${error}`);
     for (const item of applied) telemetry.record("feed_item_applied", { item });
     if (available.length > 0) tell("feedsChanged", feeds.status());
   }
 
+  function loadCachedFeeds(): void {
+    const { applied, errors } = feeds.loadCached();
+    for (const error of errors) log(`morvane-mivo: feed not applied — ${error}`);
+    if (applied.length > 0) log(`morvane-mivo: applied from cache — ${applied.join(", ")}`);
+  }
+
   async function update(key: string): Promise<FeedUpdate> {
     const outcome = await feeds.update(key);
-    if (outcome.status === "applied") applyChanges([key.split("/")[0] ?? ""]);
+    if (outcome.status === "applied") applyFeedChanges([key.split("/")[0] ?? ""]);
     return outcome;
   }
 
@@ -117,11 +124,9 @@ export function startFeeds(
   }));
 
   if (feeds.enabled) {
-    const { applied, errors } = feeds.loadCached();
-    for (const error of errors) log(`morvane-mivo: feed not applied — ${error}`);
-    if (applied.length > 0) log(`morvane-mivo: applied from cache — ${applied.join(", ")}`);
-    setImmediate(() => void checkByItself());
-    setInterval(() => void checkByItself(), checkIntervalMs).unref();
+    loadCachedFeeds();
+    setImmediate(() => void checkFeedsNow());
+    setInterval(() => void checkFeedsNow(), feedCheckInterval).unref();
   }
   return {
     follow: (feed, run) => void followers.push([feed, run]),

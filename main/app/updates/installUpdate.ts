@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { errorText } from "../../../common/records.ts";
 import type { InstallOutcome } from "../../../common/updateOffer.ts";
 import { atomicWriteFile } from "../../core/files/atomicWrite.ts";
@@ -74,9 +74,7 @@ async function downloadUpdateArtifact({
   if (isWebAddress(url)) {
     try {
       const bytes = await download(fetch, url, downloadHeaders);
-      const path = join(downloads, updateArtifactName(update));
-      await mkdir(downloads, { recursive: true });
-      await atomicWriteFile(path, bytes, { mode: 0o644 });
+      const path = await saveUpdateArtifact(bytes, join(downloads, updateArtifactName(update)));
       await desktop.revealFile(path);
       return { strategy: "download", path };
     } catch (failure) {
@@ -87,6 +85,12 @@ async function downloadUpdateArtifact({
   if (!isWebAddress(page)) return { strategy: "none", error: "no artifact url" };
   await desktop.openInBrowser(page);
   return { strategy: "open", url: page, ...(error && { error }) };
+}
+
+async function saveUpdateArtifact(bytes: Buffer, path: string): Promise<string> {
+  await mkdir(dirname(path), { recursive: true });
+  await atomicWriteFile(path, bytes, { mode: 0o644 });
+  return path;
 }
 
 /** However long it takes, as long as something comes. */

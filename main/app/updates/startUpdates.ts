@@ -17,7 +17,7 @@ export interface UpdatesOptions {
 
 export interface UpdatesArea {
   /** Looks for an update and offers it in the chat window. Null when there is nowhere to look. */
-  check(): Promise<UpdateInfo | null>;
+  checkForUpdate(): Promise<UpdateInfo | null>;
   /** The same for somebody who waits for the answer. */
   checkForUpdatesFromMenu(): Promise<void>;
 }
@@ -28,19 +28,20 @@ export function startUpdates(
   { telemetry, notifications, fetch = pooledFetch }: UpdatesOptions,
 ): UpdatesArea {
   const { version, platform, arch, execPath } = shell.app;
-  const feed = env.MORVANE_MIVO_UPDATE_FEED?.trim() ?? "";
-  const repository = (env.MORVANE_MIVO_UPDATE_REPO ?? makerEndpoints.updateRepository).trim();
-  const isSigned = platform === "darwin" ? hasSignature(execPath) : Promise.resolve(false);
-  let latest: UpdateInfo | null = null;
+  const updateFeedUrl = env.MORVANE_MIVO_UPDATE_FEED?.trim() ?? "";
+  const updateRepo = (env.MORVANE_MIVO_UPDATE_REPO ?? makerEndpoints.updateRepository).trim();
+  const signedBuild = platform === "darwin" ? checkCodeSignature(execPath) : Promise.resolve(false);
+  let availableUpdate: UpdateInfo | null = null;
 
-  const canInstall = async () => feed !== "" && (await isSigned) && takesFeed(shell.updater, feed);
+  const canAutoInstall = async () =>
+    updateFeedUrl !== "" && (await signedBuild) && takesFeed(shell.updater, updateFeedUrl);
 
-  async function check(): Promise<UpdateInfo | null> {
-    if (!feed && !repository) return null;
-    latest = feed
-      ? await checkUpdateFeed(version, feed, fetch)
+  async function checkForUpdate(): Promise<UpdateInfo | null> {
+    if (!updateFeedUrl && !updateRepo) return null;
+    availableUpdate = updateFeedUrl
+      ? await checkUpdateFeed(version, updateFeedUrl, fetch)
       : await checkGitHubReleases(version, {
-          repository,
+          repo: updateRepo,
           token: env.MORVANE_MIVO_UPDATE_TOKEN?.trim() ?? "",
           includePrereleases: /^(?:1|true|yes)$/i.test(env.MORVANE_MIVO_UPDATE_PRERELEASES?.trim() ?? ""),
           platform,
@@ -48,7 +49,7 @@ export function startUpdates(
           fetch,
         });
     const found = await offer();
-    if (!found) return latest;
+    if (!found) return availableUpdate;
     const { latestVersion, signed } = found;
     telemetry.record("update_available", { latest: latestVersion });
     tell("updateAvailable", found);
@@ -57,22 +58,25 @@ export function startUpdates(
       title: `Morvane Mivo ${latestVersion} is available`,
       detail: signed ? "Install and relaunch from the update banner." : "Download it from the update banner.",
     });
-    return latest;
+    return availableUpdate;
   }
 
   async function offer(): Promise<UpdateOffer | null> {
-    if (!latest?.available) return null;
-    const { latestVersion, notes } = latest;
-    return { latestVersion, notes, signed: await canInstall() };
+    if (!availableUpdate?.available) return null;
+    const { latestVersion, notes } = availableUpdate;
+    return { latestVersion, notes, signed: await canAutoInstall() };
   }
 
-  async function install(): Promise<InstallOutcome> {
-    if (!latest?.available) await check();
-    if (!latest?.available) return { strategy: "none", upToDate: true };
-    telemetry.record("update_install_start", { signed: await isSigned, latest: latest.latestVersion });
+  async function installAvailableUpdate(): Promise<InstallOutcome> {
+    if (!availableUpdate?.available) await checkForUpdate();
+    if (!availableUpdate?.available) return { strategy: "none", upToDate: true };
+    telemetry.record("update_install_start", {
+      signed: await signedBuild,
+      latest: availableUpdate.latestVersion,
+    });
     const outcome = await installUpdate({
-      update: latest,
-      feed: (await canInstall()) ? feed : "",
+      update: availableUpdate,
+      feed: (await canAutoInstall()) ? updateFeedUrl : "",
       updater: shell.updater,
       downloads: shell.app.folder("downloads"),
       desktop: shell.desktop,
@@ -84,7 +88,7 @@ export function startUpdates(
   }
 
   async function checkForUpdatesFromMenu(): Promise<void> {
-    const found = await check();
+    const found = await checkForUpdate();
     const parent = windows.get("chat") ?? undefined;
     const running = `Morvane Mivo ${version}.`;
     if (found?.available) {
@@ -93,13 +97,13 @@ export function startUpdates(
           type: "info",
           message: `Morvane Mivo ${found.latestVersion} is available`,
           detail: found.notes || `You're running ${version}.`,
-          buttons: [(await canInstall()) ? "Install and Relaunch" : "Download", "Later"],
+          buttons: [(await canAutoInstall()) ? "Install and Relaunch" : "Download", "Later"],
           defaultButton: 0,
           cancelButton: 1,
         },
         parent,
       );
-      if (answer === 0) await install();
+      if (answer === 0) await installAvailableUpdate();
       return;
     }
     const message = !found || found.error ? "Mivo couldn't check for updates" : "You're up to date";
@@ -109,8 +113,8 @@ export function startUpdates(
   }
 
   pages.handle("updateOffer", offer);
-  pages.handle("installUpdate", install);
-  return { check, checkForUpdatesFromMenu };
+  pages.handle("installUpdate", installAvailableUpdate);
+  return { checkForUpdate, checkForUpdatesFromMenu };
 }
 
 function takesFeed(updater: Program["shell"]["updater"], feed: string): boolean {
@@ -123,7 +127,7 @@ function takesFeed(updater: Program["shell"]["updater"], feed: string): boolean 
 }
 
 /** The desktop only replaces programs whose maker it knows. */
-async function hasSignature(executable: string): Promise<boolean> {
+async function checkCodeSignature(executable: string): Promise<boolean> {
   try {
     const run = promisify(execFile);
     const { stdout, stderr } = await run("codesign", ["--display", "--verbose=2", executable], {

@@ -61,7 +61,7 @@ export async function checkUpdateFeed(current: string, feed: string, fetch: Http
 
 export interface ReleaseQuestion {
   /** Owner and name. */
-  repository: string;
+  repo: string;
   /** For a private one. */
   token: string;
   includePrereleases: boolean;
@@ -72,7 +72,7 @@ export interface ReleaseQuestion {
 }
 
 /** The files of a release for each kind of machine, the best one first. */
-const assetSuffixes: Record<string, readonly string[]> = {
+const releaseAssetSuffixes: Record<string, readonly string[]> = {
   "darwin arm64": ["-macos-arm64.zip"],
   "win32 x64": ["-windows-x64-setup.exe", "-windows-x64-portable.zip"],
   "linux x64": ["-linux-x64.tar.gz"],
@@ -85,7 +85,7 @@ export async function checkGitHubReleases(current: string, question: ReleaseQues
     const { token, platform, arch } = question;
     const latestVersion = trimmed(release.tag_name).replace(/^v/i, "");
     const assets = (Array.isArray(release.assets) ? release.assets : []).filter(isRecord);
-    const asset = (assetSuffixes[`${platform} ${arch}`] ?? [])
+    const asset = (releaseAssetSuffixes[`${platform} ${arch}`] ?? [])
       .map((suffix) => assets.find(({ name }) => textOf(name).toLowerCase().endsWith(suffix)))
       .find(Boolean);
     const publicUrl = textOf(asset?.browser_download_url);
@@ -105,7 +105,7 @@ export async function checkGitHubReleases(current: string, question: ReleaseQues
 }
 
 async function newestRelease({
-  repository,
+  repo,
   token,
   includePrereleases,
   fetch,
@@ -124,7 +124,7 @@ async function newestRelease({
   let newest: UnknownRecord | null = null;
   for (let page = 1; page <= mostPages; page++) {
     const query = `per_page=${releasesPerPage}&page=${page}`;
-    const response = await fetch(`${origin}/repos/${repository}/releases?${query}`, {
+    const response = await fetch(`${origin}/repos/${repo}/releases?${query}`, {
       headers,
       signal: AbortSignal.timeout(answerMs),
     });

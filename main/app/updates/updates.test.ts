@@ -19,7 +19,7 @@ const asset = (name: string) => ({ name, url: `api/${name}`, browser_download_ur
 
 function ask(pages: unknown[], question: Partial<ReleaseQuestion> = {}) {
   return checkGitHubReleases("1.0.0", {
-    repository: "a/b",
+    repo: "a/b",
     token: "",
     includePrereleases: false,
     platform: "linux",
