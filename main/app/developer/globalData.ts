@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DataFinding, GlobalDevDataReport, UsageRollups } from "../../../common/devData.ts";
-import { isRecord, parseJson, recordOf, textOf } from "../../../common/records.ts";
+import { isRecord, parseJson, recordOf, textOf, type UnknownRecord } from "../../../common/records.ts";
 import type { AwsReader } from "../../../common/tools/services.ts";
 import { runAwsRead } from "../../core/process/awsRead.ts";
 import { isAwsProfileName } from "../../core/settings/settingValues.ts";
@@ -39,30 +39,38 @@ export async function readGlobalDevData({
   home,
   readAws = runAwsRead,
 }: GlobalDataOptions): Promise<GlobalDevDataReport> {
-  const read = async (...args: string[]): Promise<Answer<Record<string, unknown>>> => {
+  const devDataAwsRead = async (...args: string[]): Promise<Answer<Record<string, unknown>>> => {
     const answer = await readAws(args, { profile, region }, devDataIsRead);
     return answer.ok ? { ok: true, value: recordOf(answer.value) } : answer;
   };
 
-  async function scan(tables: Answer<string[]>, kind: string, most: number, ...filter: string[]) {
+  async function scanDevTable(tables: Answer<string[]>, kind: string, most: number, ...filter: string[]) {
     if (!tables.ok) return tables;
     const table = tables.value.find((name) => name.endsWith(`-${kind}`));
     if (!table) return missing(`${kind} table`, tables.value.length, "tables");
-    const answer = await read("dynamodb", "scan", "--table-name", table, "--max-items", `${most}`, ...filter);
+    const answer = await devDataAwsRead(
+      "dynamodb",
+      "scan",
+      "--table-name",
+      table,
+      "--max-items",
+      `${most}`,
+      ...filter,
+    );
     if (!answer.ok) return answer;
     const { Items, NextToken } = answer.value;
     const items = Array.isArray(Items) ? Items.filter(isRecord) : [];
     return { ok: true, value: { table, items, truncated: typeof NextToken === "string" } } as const;
   }
 
-  async function readRollups(): Promise<Answer<UsageRollups>> {
-    const listed = await read("s3api", "list-buckets");
+  async function readUsageRollups(): Promise<Answer<UsageRollups>> {
+    const listed = await devDataAwsRead("s3api", "list-buckets");
     if (!listed.ok) return listed;
     const buckets = namesOf(listed.value.Buckets, "Name");
     const bucket = buckets.find((name) => /-usage-raw-\d{12}$/.test(name));
     if (!bucket) return missing("usage raw bucket", buckets.length, "buckets");
     const under = ["--bucket", bucket, "--prefix", "rollups/", "--max-items", "400"];
-    const objects = await read("s3api", "list-objects-v2", ...under);
+    const objects = await devDataAwsRead("s3api", "list-objects-v2", ...under);
     if (!objects.ok) return objects;
     const keys = namesOf(objects.value.Contents, "Key").filter((key) => key.endsWith(".json"));
     keys.sort().reverse();
@@ -71,7 +79,7 @@ export async function readGlobalDevData({
       const file = join(folder, "north_star.json");
       const records: unknown[] = [];
       for (const key of keys.slice(0, mostRollups)) {
-        const got = await read("s3api", "get-object", "--bucket", bucket, "--key", key, file);
+        const got = await devDataAwsRead("s3api", "get-object", "--bucket", bucket, "--key", key, file);
         if (got.ok) records.push(parseJson(await readFile(file, "utf8").catch(() => "")));
       }
       return { ok: true, value: { bucket, objects: keys.length, rows: rollupRows(records) } };
@@ -83,41 +91,52 @@ export async function readGlobalDevData({
   const missing = (what: string, listed: number, kind: string) =>
     ({
       ok: false,
-      error: `No ${what} in account ${account ?? "(unknown)"} (${listed} ${kind} listed). Wrong profile, or the stack is not deployed here.`,
+      error: `No ${what} in account ${account || "(unknown)"} (${listed} ${kind} listed). Wrong profile, or the stack is not deployed here.`,
     }) as const;
 
   const profiles = await listAwsProfiles(home);
-  const identity = profile ? await read("sts", "get-caller-identity") : null;
-  const { Account, Arn } = identity?.ok ? identity.value : {};
-  const account = textOf(Account) || null;
-  let feedback: Part<TableScan> = null;
-  let reputation: Part<TableScan> = null;
-  let rollups: Part<UsageRollups> = null;
-  if (identity?.ok) {
-    const listed = await read("dynamodb", "list-tables");
-    const names = listed.ok ? listed.value.TableNames : [];
-    const tables: Answer<string[]> = listed.ok
-      ? { ok: true, value: (Array.isArray(names) ? names : []).map(textOf) }
-      : listed;
-    const unarchived = ["--filter-expression", "attribute_not_exists(archivedAt)"];
-    [feedback, reputation, rollups] = await Promise.all([
-      scan(tables, "feedback", 100, ...unarchived),
-      scan(tables, "reputation", 1000),
-      readRollups(),
-    ]);
+  const asked = { now, profile, region, profiles };
+  const identity = profile ? await devDataAwsRead("sts", "get-caller-identity") : null;
+  const account = identity?.ok ? textOf(identity.value.Account) : "";
+  if (!identity?.ok) {
+    return buildGlobalDevData(asked, { identity, feedback: null, reputation: null, rollups: null });
   }
+  const listed = await devDataAwsRead("dynamodb", "list-tables");
+  const names = listed.ok ? listed.value.TableNames : [];
+  const tables: Answer<string[]> = listed.ok
+    ? { ok: true, value: (Array.isArray(names) ? names : []).map(textOf) }
+    : listed;
+  const unarchived = ["--filter-expression", "attribute_not_exists(archivedAt)"];
+  const [feedback, reputation, rollups] = await Promise.all([
+    scanDevTable(tables, "feedback", 100, ...unarchived),
+    scanDevTable(tables, "reputation", 1000),
+    readUsageRollups(),
+  ]);
+  return buildGlobalDevData(asked, { identity, feedback, reputation, rollups });
+}
+
+interface Answers {
+  identity: Part<UnknownRecord>;
+  feedback: Part<TableScan>;
+  reputation: Part<TableScan>;
+  rollups: Part<UsageRollups>;
+}
+
+function buildGlobalDevData(
+  asked: Pick<GlobalDevDataReport, "now" | "profile" | "region" | "profiles">,
+  answers: Answers,
+): GlobalDevDataReport {
+  const { identity, feedback, reputation, rollups } = answers;
+  const { Account, Arn } = identity?.ok ? identity.value : {};
   const report = {
-    now,
-    profile,
-    region,
-    profiles,
-    account,
+    ...asked,
+    account: textOf(Account) || null,
     identityArn: textOf(Arn) || null,
     feedback: summarizeFeedbackTable(feedback?.ok ? feedback.value : noScan),
     reputation: summarizeReputationTable(reputation?.ok ? reputation.value : noScan),
     rollups: rollups?.ok ? rollups.value : { bucket: null, objects: 0, rows: [] },
   };
-  return { ...report, health: globalHealth(report, { identity, feedback, reputation, rollups }) };
+  return { ...report, health: globalDevDataHealthChecks(report, answers) };
 }
 
 function devDataIsRead(args: readonly string[]): boolean {
@@ -145,14 +164,10 @@ function rollupRows(records: readonly unknown[]): UsageRollups["rows"] {
     .sort((a, b) => (a.dt < b.dt ? 1 : -1));
 }
 
-interface Answers {
-  identity: Part<unknown>;
-  feedback: Part<unknown>;
-  reputation: Part<unknown>;
-  rollups: Part<unknown>;
-}
-
-function globalHealth(report: Omit<GlobalDevDataReport, "health">, answers: Answers): DataFinding[] {
+function globalDevDataHealthChecks(
+  report: Omit<GlobalDevDataReport, "health">,
+  answers: Answers,
+): DataFinding[] {
   const { profile, region, profiles, account, feedback, reputation, rollups } = report;
   const finding = (id: string, title: string, severity: DataFinding["severity"], detail: string) => ({
     id,

@@ -8,14 +8,14 @@ import { readGlobalDevData } from "./globalData.ts";
 import type { LocalDataQuestion } from "./localDataWorker.ts";
 
 /** Shows developers what the program records; builds for users have none of it. */
-export function startDeveloperData(
+export function registerDevDataHandlers(
   { shell, env, home, userDataDir, pages }: Program,
   settings: SettingsArea,
 ): void {
   if (shell.app.isPackaged) return;
   pages.handle("devData", () => {
     const { sessionModelTrace, activityHistoryEnabled, speculation } = settings.store.load();
-    return readLocalData({
+    return readDevData({
       sessionsDir: env.MORVANE_MIVO_STATE_DIR || join(userDataDir, "sessions"),
       memoryDir: env.MORVANE_MIVO_MEMORY_DIR || join(userDataDir, "memory"),
       activityHistoryDir: join(userDataDir, "activity-history"),
@@ -33,7 +33,7 @@ export function startDeveloperData(
   });
 }
 
-async function readLocalData(question: LocalDataQuestion): Promise<DevDataReport> {
+async function readDevData(question: LocalDataQuestion): Promise<DevDataReport> {
   const worker = startWorker("localDataWorker", import.meta.url, question);
   try {
     const [report] = await once(worker, "message");
