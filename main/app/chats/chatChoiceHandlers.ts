@@ -13,9 +13,8 @@ import {
 } from "../../../common/settings/modelLevels.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import { readGitContext } from "../../context/machine/gitContext.ts";
-import { normalizeCustomModels } from "../../core/model/customModels.ts";
 import { type Audience, registryModels } from "../../core/model/modelRegistry.ts";
-import { customModelRoutes } from "../../core/model/modelRoutes.ts";
+import { availableCustomModelRoutes } from "../../core/model/modelRoutes.ts";
 import { clipModelName } from "../../core/sessions/sessionStore.ts";
 import { makeSessionApproval, sessionApprovalMode } from "../../turn/approval/sessionApproval.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
@@ -34,7 +33,7 @@ import type { SettingsChanges } from "../settings/settingsChanges.ts";
 export interface ChatChoiceOptions extends Pick<Program, "shell" | "windows" | "tell"> {
   services: TurnServices;
   chat: ChatState;
-  allowsCustomModels: boolean;
+  isUnpackagedBuild: boolean;
   audience(): Audience;
   changeSettings: SettingsChanges["change"];
 }
@@ -139,14 +138,12 @@ function registerModelHandlers(pages: PageHandlers, options: ChatChoiceOptions):
 }
 
 function sessionModelView(options: ChatChoiceOptions, id: string): SessionModelView {
-  const { services, chat, allowsCustomModels, audience } = options;
+  const { services, chat, isUnpackagedBuild, audience } = options;
   const settings: StoredSettings = services.settings();
   const client = services.client();
   const pinned = chat.choices.of(id || null).model;
   const effective = pinned || client.defaultModel();
-  const custom = allowsCustomModels
-    ? customModelRoutes(normalizeCustomModels(settings.customModels)).map((route) => route.id)
-    : [];
+  const custom = availableCustomModelRoutes(settings, isUnpackagedBuild).map((route) => route.id);
   const delivered = registryModels(audience(), hostedModels).map((model) => model.id);
   const served = client.servedModels();
   const effort = usesReasoningLevels(effective)

@@ -212,7 +212,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     tell,
     services,
     chat,
-    allowsCustomModels: !isPackaged,
+    isUnpackagedBuild: !isPackaged,
     audience: settings.currentAudience,
     changeSettings: settings.changes.change,
   });

@@ -1,9 +1,8 @@
 /** The program's current client of the model service, made anew whenever the connection or the choice of models changes. */
 import type { StoredSettings } from "../../../common/settings/settings.ts";
-import { normalizeCustomModels } from "../../core/model/customModels.ts";
 import { ModelClient } from "../../core/model/modelClient.ts";
 import type { Audience } from "../../core/model/modelRegistry.ts";
-import { customModelRoutes, registryRoutes } from "../../core/model/modelRoutes.ts";
+import { availableCustomModelRoutes, registryRoutes } from "../../core/model/modelRoutes.ts";
 import { type ConnectionInfo, resolveConnection } from "../../core/settings/serviceConnection.ts";
 
 const modelWarmIntervalMs = 240_000;
@@ -14,7 +13,7 @@ export interface ModelConnectionOptions {
   home: string;
   audience(): Audience;
   /** Whether the user may name endpoints of their own. */
-  allowsCustomModels: boolean;
+  isUnpackagedBuild: boolean;
   /** One of the program's windows has the focus. */
   hasFocus(): boolean;
   onModelsChanged(): void;
@@ -53,7 +52,6 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
       const saved = options.settings();
       const resolved = resolve(saved);
       const { baseUrl, apiKey, model } = resolved;
-      const custom = options.allowsCustomModels ? normalizeCustomModels(saved.customModels) : [];
       const next = new ModelClient({
         baseUrl,
         apiKey,
@@ -61,7 +59,10 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
         env: options.env,
         allowModelTraining: saved.shareModelImprovement === true,
         reasoning: saved.morvaneReasoning,
-        routes: [...customModelRoutes(custom), ...registryRoutes(options.audience(), baseUrl, model)],
+        routes: [
+          ...availableCustomModelRoutes(saved, options.isUnpackagedBuild),
+          ...registryRoutes(options.audience(), baseUrl, model),
+        ],
       });
       client = next;
       warm();

@@ -48,7 +48,8 @@ export function startSettings(
   const tryToSave: SettingsArea["tryToSave"] = (patch) => {
     changes.change(patch, []).catch((error) => log(`morvane-mivo: settings not saved: ${errorText(error)}`));
   };
-  const currentAudience = () => accountAudience(() => store.load().account);
+  const currentAccount = () => store.load().account;
+  const currentAudience = () => accountAudience(currentAccount);
   const shortcuts: SettingsArea["shortcuts"] = { failures: {} };
   const currentSettingsView = () =>
     buildSettingsView({
@@ -65,7 +66,7 @@ export function startSettings(
     env,
     home,
     audience: currentAudience,
-    allowsCustomModels: !isPackaged,
+    isUnpackagedBuild: !isPackaged,
     hasFocus: () => shell.windows.focusedWindow() !== null,
     onModelsChanged: () => tell("settingsChanged", currentSettingsView(), "all"),
   });

@@ -1,5 +1,5 @@
 /** Where a model is asked that isn't served at the connection's own address. */
-import type { CustomModel } from "../../../common/settings/settings.ts";
+import type { CustomModel, StoredSettings } from "../../../common/settings/settings.ts";
 import { type Audience, registryModels } from "./modelRegistry.ts";
 
 export interface ModelRoute {
@@ -11,6 +11,14 @@ export interface ModelRoute {
   variant: string;
   /** The id in the request, or empty for the picked one. */
   wireModel: string;
+}
+
+/** Only developers have models of their own. */
+export function availableCustomModelRoutes(
+  { customModels }: Pick<StoredSettings, "customModels">,
+  isUnpackagedBuild: boolean,
+): ModelRoute[] {
+  return isUnpackagedBuild ? customModelRoutes(customModels) : [];
 }
 
 export function customModelRoutes(models: readonly CustomModel[]): ModelRoute[] {
