@@ -15,16 +15,26 @@ export interface ConsoleProfile {
   workspaceId?: string;
 }
 
+export interface ConsoleQuestion {
+  consoleUrl: string;
+  managementToken: string;
+  fetch?: HttpFetch;
+}
+
+export async function fetchAccountProfile(question: ConsoleQuestion): Promise<ConsoleProfile | null> {
+  return accountProfileFromContext(await fetchAgentContext(question));
+}
+
+export async function fetchCredit(question: ConsoleQuestion): Promise<CreditBalance | null> {
+  return creditBalanceFrom(await fetchAgentContext(question));
+}
+
 /** Null when the console can't be asked or gives no usable answer. */
 export async function fetchAgentContext({
   consoleUrl,
   managementToken,
   fetch = pooledFetch,
-}: {
-  consoleUrl: string;
-  managementToken: string;
-  fetch?: HttpFetch;
-}): Promise<unknown> {
+}: ConsoleQuestion): Promise<unknown> {
   const base = withoutTrailingSlashes(consoleUrl);
   if (!base || !managementToken) return null;
   try {

@@ -7,8 +7,11 @@ import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import {
   accountProfileFromContext,
   type ConsoleProfile,
+  type ConsoleQuestion,
   creditBalanceFrom,
+  fetchAccountProfile,
   fetchAgentContext,
+  fetchCredit,
   privacyFromContext,
 } from "./agentContext.ts";
 import type { RefreshTokenSource, TokenRefresher } from "./managementRefresher.ts";
@@ -49,11 +52,10 @@ export function createCloudAccount(options: CloudAccountOptions): CloudAccount {
   /** Reads with the token, and once more with a new one where it has run out. `token` is the one used last. */
   async function read<Value>(
     token: string,
-    pick: (context: unknown) => Value | null,
+    fetchValue: (question: ConsoleQuestion) => Promise<Value | null>,
   ): Promise<{ value: Value; token: string } | null> {
     const ask = async (managementToken: string) => {
-      const context = await fetchAgentContext({ consoleUrl: consoleUrl(), managementToken, fetch });
-      const value = context === null ? null : pick(context);
+      const value = await fetchValue({ consoleUrl: consoleUrl(), managementToken, fetch });
       return value === null ? null : { value, token: managementToken };
     };
     let found = await ask(token);
@@ -87,11 +89,11 @@ export function createCloudAccount(options: CloudAccountOptions): CloudAccount {
 
   return {
     async syncAccountProfile(token) {
-      const found = token ? await read(token, accountProfileFromContext) : null;
+      const found = token ? await read(token, fetchAccountProfile) : null;
       if (found) await saveAccountProfile(found.value, found.token);
     },
     async syncCloudAccount(token) {
-      const found = await read(token, (context) => context);
+      const found = await read(token, fetchAgentContext);
       if (!found) return;
       await applyCloudPrivacy(privacyFromContext(found.value));
       await saveAccountProfile(accountProfileFromContext(found.value), found.token);
@@ -107,7 +109,7 @@ export function createCloudAccount(options: CloudAccountOptions): CloudAccount {
         return null;
       }
       if (creditCache.value && now() - creditCache.at < creditLifetimeMs) return creditCache.value;
-      const found = await read(token, creditBalanceFrom);
+      const found = await read(token, fetchCredit);
       if (!found) return null;
       creditCache = { at: now(), value: found.value };
       return found.value;

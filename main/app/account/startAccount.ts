@@ -27,16 +27,20 @@ export function startAccount(
     consoleUrl: () => consoleUrl(env),
     managementToken: () => resolveConnection({ saved: store.load(), env, home }).managementToken,
   };
-  const source = createRefreshTokenSource(store, env);
-  const refresher = createManagementRefresher({ settings: changes, source, consoleUrl: area.consoleUrl });
+  const refreshTokenSource = createRefreshTokenSource(store, env);
+  const managementRefresher = createManagementRefresher({
+    settings: changes,
+    source: refreshTokenSource,
+    consoleUrl: area.consoleUrl,
+  });
   const followers: (() => void)[] = [];
   const tellSynced = () => followers.forEach((run) => void run());
   const account = createCloudAccount({
     ...area,
     settings,
     telemetry,
-    refresher,
-    source,
+    refresher: managementRefresher,
+    source: refreshTokenSource,
     onSynced: tellSynced,
   });
   const endLogin = registerLoginIpc({
@@ -46,7 +50,7 @@ export function startAccount(
     changes,
     telemetry,
     openExternal: (url) => shell.desktop.openInBrowser(url),
-    invalidateCredentials: refresher.invalidate,
+    invalidateCredentials: managementRefresher.invalidate,
     clientConfigured: () => settings.model.client().configured,
     settingsView: settings.currentSettingsView,
     resetCredit: account.resetCredit,
@@ -62,5 +66,9 @@ export function startAccount(
       .catch(() => log("morvane-mivo: the account wasn't stored"))
       .then(tellSynced);
   }
-  return { ...area, renewManagementToken: refresher.refresh, onSynced: (run) => void followers.push(run) };
+  return {
+    ...area,
+    renewManagementToken: managementRefresher.refresh,
+    onSynced: (run) => void followers.push(run),
+  };
 }
