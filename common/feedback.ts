@@ -24,7 +24,7 @@ export interface AttachmentType {
   extension: string;
 }
 
-const types: Readonly<Record<string, readonly [AttachmentKind, extension: string]>> = {
+const attachmentTypes: Readonly<Record<string, readonly [AttachmentKind, extension: string]>> = {
   "image/png": ["image", "png"],
   "image/jpeg": ["image", "jpg"],
   "image/webp": ["image", "webp"],
@@ -40,12 +40,12 @@ const types: Readonly<Record<string, readonly [AttachmentKind, extension: string
   "application/zip": ["file", "zip"],
 };
 
-export const attachmentTypeNames = Object.keys(types);
+export const attachmentTypeNames = Object.keys(attachmentTypes);
 
 /** Null for what isn't taken. */
 export function attachmentType(contentType: string): AttachmentType | null {
   const name = (contentType.split(";")[0] ?? "").trim().toLowerCase();
-  const type = Object.hasOwn(types, name) ? types[name] : undefined;
+  const type = Object.hasOwn(attachmentTypes, name) ? attachmentTypes[name] : undefined;
   return type ? { contentType: name, kind: type[0], extension: type[1] } : null;
 }
 

@@ -21,7 +21,7 @@ import { startVoice } from "./companion/startVoice.ts";
 import { startConnectors } from "./connectors/startConnectors.ts";
 import { startContext } from "./context/startContext.ts";
 import { startDesktop } from "./desktop/startDesktop.ts";
-import { startDeveloperData } from "./developer/startDeveloperData.ts";
+import { registerDevDataHandlers } from "./developer/devDataHandlers.ts";
 import { startCrashReports } from "./feedback/startCrashReports.ts";
 import { startFeedback } from "./feedback/startFeedback.ts";
 import { startFeeds } from "./feeds/startFeeds.ts";
@@ -89,7 +89,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
   const settings = startSettings(program, connectorCatalog);
   const telemetry = startTelemetry(program, settings);
   startCrashReports(program, { settings, telemetry });
-  startDeveloperData(program, settings);
+  registerDevDataHandlers(program, settings);
   const notifications = startNotifications(program, settings);
   const jobs = startJobs(program, { settings: settings.store, notifications });
   const onChatPage: (() => void)[] = [jobs.broadcastJobs];
@@ -264,7 +264,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
   // Whose settings can't be read is no new user.
   if (onboarded || settingsRecovery) chatWindow.showChatWindow();
   else onboarding.showOnboardingWindow();
-  void updates.check();
+  void updates.checkForUpdate();
   telemetry.record("app_open", {
     configured: settings.model.client().configured,
     onboarded,

@@ -55,7 +55,8 @@ export function startContext(program: Program, options: ContextOptions): Context
   const machine = program.attempt("machine scan", () => startMachineScan(program, memory));
   const instincts = startInstincts(settings, telemetry, options.notifications);
   program.pages.handle("trending", instincts.trending);
-  registerUsageHandlers(program.pages, memory);
+  const readRecentEpisodes = (limit: number) => memory?.recentEpisodes(limit) ?? [];
+  registerUsageHandlers(program.pages, readRecentEpisodes);
   const suggestions = startSuggestions(program, {
     ...options,
     memory,
@@ -82,9 +83,9 @@ export function startContext(program: Program, options: ContextOptions): Context
     memories: (limit) => ({
       workingDirectories: memory?.workingFolders() ?? [],
       destinations: memory?.destinations() ?? [],
-      episodes: memory?.recentEpisodes(limit) ?? [],
+      episodes: readRecentEpisodes(limit),
       facts: memory?.facts() ?? [],
     }),
-    recentEpisodes: memory ? (limit) => memory.recentEpisodes(limit) : undefined,
+    recentEpisodes: memory ? readRecentEpisodes : undefined,
   };
 }

@@ -7,7 +7,7 @@ import type { MachineShape } from "../../../common/settings/machineShape.ts";
 import type { CrossSessionMemory } from "../../context/memory/crossSessionMemory.ts";
 import { type IntentProposal, proposeIntents } from "../../context/suggestions/intentProposals.ts";
 import { createPreferenceStore } from "../../context/suggestions/preferenceStore.ts";
-import { starterSuggestions } from "../../context/suggestions/starterSuggestions.ts";
+import { type StarterSuggestion, starterSuggestions } from "../../context/suggestions/starterSuggestions.ts";
 import {
   buildSuggestionFeed,
   findFeedItem,
@@ -73,7 +73,7 @@ export function startSuggestions(
   );
   const shownOn = new Map<string, IntentProposal[]>();
   const followers: (() => void)[] = [];
-  let lastFeed: SuggestionFeedItem[] = [];
+  let suggestionFeed: SuggestionFeedItem[] = [];
 
   /** The window that was captured or that the chat is about. */
   const context = (): DesktopContext =>
@@ -96,13 +96,16 @@ export function startSuggestions(
     });
   }
 
-  function currentSuggestionFeed(speculation: IntentProposal[]): SuggestionFeedItem[] {
+  function currentStarterSuggestions(): StarterSuggestion[] {
     const { role } = settings.store.load();
-    const situation = { scan: machine?.(), role, context: context() };
+    return starterSuggestions({ scan: machine?.(), role, context: context() }, { max: mostStarters });
+  }
+
+  function currentSuggestionFeed(speculation: IntentProposal[]): SuggestionFeedItem[] {
     return buildSuggestionFeed(
       {
         speculation,
-        starters: starterSuggestions(situation, { max: mostStarters }),
+        starters: currentStarterSuggestions(),
         learnedPreferenceLabels: preferences.labels(),
       },
       { max: mostProposals + mostStarters },
@@ -113,8 +116,8 @@ export function startSuggestions(
   function sendSuggestions(): IntentProposal[] {
     const suggestions = memory && windows.get("chat") && isSpeculating() ? speculateSuggestions() : [];
     if (memory && windows.get("chat")) {
-      lastFeed = currentSuggestionFeed(suggestions);
-      tell("suggestions", { suggestions, feed: lastFeed });
+      suggestionFeed = currentSuggestionFeed(suggestions);
+      tell("suggestions", { suggestions, feed: suggestionFeed });
       shownOn.set("chat", suggestions);
     }
     for (const run of followers) run();
@@ -122,11 +125,11 @@ export function startSuggestions(
   }
 
   pages.handle("suggestionFeed", () => {
-    lastFeed = feed();
-    return lastFeed;
+    suggestionFeed = feed();
+    return suggestionFeed;
   });
   pages.handle("suggestionOutcome", (_, id, accepted) => {
-    const item = findFeedItem(lastFeed, textOf(id));
+    const item = findFeedItem(suggestionFeed, textOf(id));
     if (!item) return false;
     if (accepted === true) preferences.learn(item.intent);
     telemetry.record("suggestion_outcome", {

@@ -55,7 +55,7 @@ export function routeFeedbackIntent(message: unknown): { route: FeedbackRoute; d
   const task = { route: "task", description: "" } as const;
   if (!text || trackerPattern.test(text)) return task;
   if (isFilingRequest(text)) return { route: "form", description: "" };
-  const isAboutProduct = productPattern.test(text);
+  const mentionsProduct = productPattern.test(text);
   let judged = 0;
   let hasNoun = false;
   for (const { index, 0: separator } of text.matchAll(separators)) {
@@ -64,9 +64,11 @@ export function routeFeedbackIntent(message: unknown): { route: FeedbackRoute; d
     if (!tokens.every(isFilingWord)) break;
     hasNoun ||= tokens.some((token) => reportNouns.has(token));
     if (!hasNoun) continue;
-    return isAboutProduct ? { route: "form", description: bare(text.slice(index + separator.length)) } : task;
+    return mentionsProduct
+      ? { route: "form", description: bare(text.slice(index + separator.length)) }
+      : task;
   }
-  if (isAboutProduct && complaintPattern.test(text) && hasFilingPhrase(text)) {
+  if (mentionsProduct && complaintPattern.test(text) && hasFilingPhrase(text)) {
     return { route: "offer", description: bare(text) };
   }
   return task;

@@ -17,7 +17,7 @@ function ratings() {
     },
     record: (...event) => recorded.push(event),
     askFields: () => ({ bucket: "b" }),
-    forward: (rating) => forwarded.push(rating),
+    forwardRatingAsFeedback: (rating) => forwarded.push(rating),
   });
   return { ...actions, rows, recorded, forwarded };
 }

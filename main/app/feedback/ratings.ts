@@ -1,6 +1,7 @@
 /** Takes in the thumbs that the user gives to tool calls and answers. */
 import { isRating, type Rating, type ResponseFeedback, type ToolFeedback } from "../../../common/feedback.ts";
 import { recordOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { textUpTo } from "../../../common/text/text.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 
@@ -13,23 +14,21 @@ export interface RatingsOptions {
   /** What may be told of the ask that a chat began with. */
   askFields(sessionId: string): UnknownRecord;
   /** Sends a rating with a note to the makers, in the background. */
-  forward(rating: { rating: Rating; note: string; sessionId: string; subject: string }): void;
+  forwardRatingAsFeedback(rating: { rating: Rating; note: string; sessionId: string; subject: string }): void;
 }
 
-export function createRatings({ store, record, askFields, forward }: RatingsOptions) {
+export function createRatings({ store, record, askFields, forwardRatingAsFeedback }: RatingsOptions) {
   return {
     async rateTool(given: unknown): Promise<{ ok: boolean }> {
       const feedback = normalizeToolRating(given);
       if (!feedback) return { ok: false };
       const { sessionId, callId, tool, rating, note } = feedback;
       const rows = await store.read(sessionId);
-      const isFirstDown =
-        rating === "down" &&
-        !rows.some((row) => row.type === "tool_feedback" && row.callId === callId && row.rating === "down");
+      const isFirstDown = rating === "down" && !hasPriorDownRating(rows, callId);
       store.append(sessionId, { type: "tool_feedback", callId, tool, rating, note });
       const about = askFields(sessionId);
       record("tool_feedback", { tool, rating, hasNote: note !== "", ...about });
-      forward({ rating, note, sessionId, subject: `on the ${tool} tool call` });
+      forwardRatingAsFeedback({ rating, note, sessionId, subject: `on the ${tool} tool call` });
       if (isFirstDown) record("command_decided", { tool, verdict: "report", ...about });
       return { ok: true };
     },
@@ -43,10 +42,14 @@ export function createRatings({ store, record, askFields, forward }: RatingsOpti
       if (tools.length === 0) record("response_feedback", props);
       for (const tool of tools) record("response_feedback", { tool, ...props });
       const ran = tools.length > 0 ? ` that ran ${tools.join(", ")}` : "";
-      forward({ rating, note, sessionId, subject: `on a response${ran}` });
+      forwardRatingAsFeedback({ rating, note, sessionId, subject: `on a response${ran}` });
       return { ok: true };
     },
   };
+}
+
+function hasPriorDownRating(rows: readonly StoredEvent[], callId: string): boolean {
+  return rows.some((row) => row.type === "tool_feedback" && row.callId === callId && row.rating === "down");
 }
 
 function normalizeToolRating(value: unknown): ToolFeedback | null {

@@ -53,7 +53,7 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
       (chat.currentSession?.id === id &&
         context.forTurns.memory?.askFields?.(chat.currentSession.signature, chat.currentSession.context)) ||
       {},
-    forward({ rating, note, sessionId, subject }) {
+    forwardRatingAsFeedback({ rating, note, sessionId, subject }) {
       if (!note) return;
       const { version: appVersion, platform, arch } = shell.app;
       const thumb = rating === "up" ? "👍" : "👎";

@@ -29,8 +29,6 @@ export interface TelemetryArea {
   toolInvocationRecorder(): (event: StoredEvent) => void;
   /** Sends at once what waits, also after the program has begun to end. */
   flush(): Promise<void>;
-  /** Begins anew after the user's consent or account changed; what wasn't sent yet is dropped. */
-  rebuild(): void;
   /** Where usage is sent to; empty when it is switched off. */
   telemetryUrl: string;
   foldHome: FoldHome;
@@ -49,7 +47,8 @@ export function startTelemetry(
   const foldHome = homeFolder(home);
   let client: TelemetryClient = createTelemetryClient();
 
-  function rebuild(): void {
+  /** Begins anew after the user's consent or account changed; what wasn't sent yet is dropped. */
+  function buildTelemetry(): void {
     const settings = store.load();
     const consent = telemetryConsent(settings);
     client.stop();
@@ -71,8 +70,8 @@ export function startTelemetry(
   }
 
   let lastBatch = Promise.resolve();
-  rebuild();
-  changes.on("telemetry", rebuild);
+  buildTelemetry();
+  changes.on("telemetry", buildTelemetry);
   atQuit("telemetry", () => {
     log(`morvane-mivo: usage telemetry at quit — ${JSON.stringify(client.status())}`);
     lastBatch = client.flush();
@@ -91,7 +90,6 @@ export function startTelemetry(
     async flush() {
       await Promise.all([lastBatch, client.flush()]);
     },
-    rebuild,
     telemetryUrl,
     foldHome,
   };

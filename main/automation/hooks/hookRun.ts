@@ -64,7 +64,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     writes.set(hookId, own);
     const signature = askSignature(services, context, hook.instruction);
     const observer = createTurnObserver();
-    const observeTools = services.toolInvocationRecorder?.();
+    const recordInvocation = services.toolInvocationRecorder?.();
     const usage = createUsageMeter();
     const startedAt = Date.now();
     let outcome: TurnEpisode["outcome"] = "completed";
@@ -88,7 +88,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
         },
         onEvent(row) {
           observer.onEvent(row);
-          observeTools?.(row);
+          recordInvocation?.(row);
           attempt(log, "written file not noted", () => own.onEvent(row));
           append(row);
         },

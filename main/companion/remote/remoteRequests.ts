@@ -52,7 +52,7 @@ export function createRemoteRequests({
     const remote = remoteTag(from);
     const { id, isNew } = openSession(request, remote);
     const events: SessionEvent[] = [];
-    const observeTools = services.toolInvocationRecorder?.();
+    const recordInvocation = services.toolInvocationRecorder?.();
     /** Stored, shown here and sent to the device that asked. */
     const append = (event: SessionEvent) => {
       events.push(event);
@@ -82,7 +82,7 @@ export function createRemoteRequests({
         rules: { decide: decider(request) },
         signal,
         onEvent(event) {
-          observeTools?.(event);
+          recordInvocation?.(event);
           append(event);
         },
       });

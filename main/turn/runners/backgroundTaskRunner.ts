@@ -136,7 +136,7 @@ async function runTask(task: RunningTask): Promise<void> {
   const { services, id, controller, append, label, context, jobs, running, request } = task;
   const { log } = services;
   const observer = createTurnObserver();
-  const observeTools = services.toolInvocationRecorder?.();
+  const recordInvocation = services.toolInvocationRecorder?.();
   const usage = createUsageMeter();
   const startedAt = Date.now();
   const signature = askSignature(services, context, request.prompt);
@@ -149,7 +149,7 @@ async function runTask(task: RunningTask): Promise<void> {
       usage,
       onEvent(event) {
         observer.onEvent(event);
-        observeTools?.(event);
+        recordInvocation?.(event);
         attempt(log, "job's tail not kept", () => jobs.appendTail?.(id, event));
         append(event);
       },

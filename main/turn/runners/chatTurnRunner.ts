@@ -131,7 +131,7 @@ async function runSessionTurn(
     attempt(log, "event not kept", () => services.appendEvent(session.id, event, session));
   const toolRows: SessionEvent[] = [];
   const observer = createTurnObserver();
-  const observeTools = services.toolInvocationRecorder?.();
+  const recordInvocation = services.toolInvocationRecorder?.();
   const usage = createUsageMeter();
   let outcome: TurnEpisode["outcome"] = "completed";
   let result: TurnResult | null = null;
@@ -144,7 +144,7 @@ async function runSessionTurn(
       usage,
       onEvent(event) {
         observer.onEvent(event);
-        observeTools?.(event);
+        recordInvocation?.(event);
         if (event.type === "tool_call" || event.type === "tool_result") toolRows.push(event);
         append(event);
       },
