@@ -68,6 +68,11 @@ export function indentText(value: unknown, indent = "    "): string {
     .join("\n");
 }
 
+/** Paragraphs of one text; those that say nothing are left out. */
+export function joinPromptParts(...parts: readonly (string | false | null | undefined)[]): string {
+  return parts.filter((part) => part && part.trim() !== "").join("\n\n");
+}
+
 /** Cleaned text as a JSON string literal. */
 export function quoteText(value: unknown, fallback = ""): string {
   return JSON.stringify(cleanText(value, fallback));

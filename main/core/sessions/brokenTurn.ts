@@ -1,6 +1,6 @@
 /** The last word of a turn that ended with the program: nobody could write it then. */
 import type { SessionRow, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
-import { elideShort } from "../../../common/text/text.ts";
+import { elideShort, joinPromptParts } from "../../../common/text/text.ts";
 import { type LedgerEntry, stoppedTurnLedger } from "./stoppedTurnLedger.ts";
 
 const mostCallsNamed = 20;
@@ -11,12 +11,12 @@ export function brokenTurnAnswer(rows: readonly StoredEvent[]): SessionRow<"assi
   if (turn[0]?.type !== "user_prompt") return null;
   if (turn.some(({ type }) => type === "assistant_done" || type === "error")) return null;
   const { completed, unknown } = stoppedTurnLedger(turn);
-  const parts = [
+  const text = joinPromptParts(
     "This turn was broken off when Mivo ended.",
     callList("Run by then:", completed),
     callList("Begun, and perhaps done in part:", unknown),
-  ];
-  return { type: "assistant_done", text: parts.filter(Boolean).join("\n\n"), stopped: true };
+  );
+  return { type: "assistant_done", text, stopped: true };
 }
 
 /** The newest calls, which say most about where to go on. */

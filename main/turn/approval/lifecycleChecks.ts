@@ -3,7 +3,7 @@
 import { errorText, isRecord, parseJson, textOf } from "../../../common/records.ts";
 import type { LifecycleCheck } from "../../../common/settings/settings.ts";
 import { wrapUntrusted } from "../../../common/text/fences.ts";
-import { cleanText, elideShort } from "../../../common/text/text.ts";
+import { cleanText, elideShort, joinPromptParts } from "../../../common/text/text.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolArguments, ToolResult } from "../../../common/tools/toolDefinition.ts";
 
@@ -162,7 +162,7 @@ function printedDecision(text: string): unknown {
 }
 
 /** What all checks said, for the model and the user. */
-export function lifecycleReportText(reports: readonly LifecycleReport[]): string {
+function lifecycleReportText(reports: readonly LifecycleReport[]): string {
   return reports
     .map(({ check, interpretation: { reason, context } }) => {
       const said = `${heading(check)}${cleanText(reason, "Lifecycle check returned no reason.")}`;
@@ -176,7 +176,7 @@ export function lifecycleDenialText({ check, interpretation }: LifecycleReport):
 }
 
 export function withLifecycleReports(reports: readonly LifecycleReport[], text: string): string {
-  return [text, lifecycleReportText(reports)].filter(Boolean).join("\n\n");
+  return joinPromptParts(text, lifecycleReportText(reports));
 }
 
 function heading({ name, id }: LifecycleCheck): string {

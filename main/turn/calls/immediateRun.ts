@@ -4,11 +4,7 @@ import { redactSecrets } from "../../../common/text/redaction.ts";
 import { resultSucceeded } from "../../../common/tools/toolDefinition.ts";
 import { traceToolDecisionRow } from "../../core/sessions/trace/traceRows.ts";
 import { clipToolText, completeOnce } from "../../tools/shell/toolCommand.ts";
-import {
-  lifecycleDenialText,
-  lifecycleReportText,
-  withLifecycleReports,
-} from "../approval/lifecycleChecks.ts";
+import { lifecycleDenialText, withLifecycleReports } from "../approval/lifecycleChecks.ts";
 import { stoppedText, stopReply } from "../state/turnEnds.ts";
 import type { TurnResult } from "../state/turnRequest.ts";
 import type { TurnScope } from "../state/turnScope.ts";
@@ -66,9 +62,10 @@ export async function runImmediate(turn: TurnScope, name: string | null): Promis
   emit({ ...callEvent(turn, call), command: null });
   const run = await runCall(turn, call, source);
   const { exitCode, aborted } = run.result;
-  const reports = lifecycleReportText([...before.reports, ...run.checks.reports]);
-  const rendered = renderSafely(turn.registry, name, run.result);
-  const content = [rendered, reports].filter(Boolean).join("\n\n");
+  const content = withLifecycleReports(
+    [...before.reports, ...run.checks.reports],
+    renderSafely(turn.registry, name, run.result),
+  );
   const id = "call_direct";
   messages.push(
     {

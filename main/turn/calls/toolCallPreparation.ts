@@ -23,7 +23,6 @@ import {
 import {
   type LifecycleReport,
   lifecycleDenialText,
-  lifecycleReportText,
   withLifecycleReports,
 } from "../approval/lifecycleChecks.ts";
 import { callCommand, surveyedPlace } from "../approval/toolCallAssessment.ts";
@@ -75,8 +74,7 @@ export async function prepareCall(
     outcome: TurnStep["outcome"],
   ) => {
     emitRefusal(turn, call, withLifecycleReports(reports, output), { ...fields, ...waited });
-    const text = [content, lifecycleReportText(reports)].filter(Boolean).join("\n\n");
-    return settled(call, text, outcome, turn.signal?.aborted === true);
+    return settled(call, withLifecycleReports(reports, content), outcome, turn.signal?.aborted === true);
   };
   if (verdict.verdict === "deny") {
     const output = reason ? `Denied: ${reason}` : "Denied by user.";

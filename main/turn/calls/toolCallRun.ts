@@ -21,7 +21,6 @@ import {
   type CheckedCall,
   type LifecycleReport,
   type LifecycleRunResult,
-  lifecycleReportText,
   runLifecycleChecks,
   withLifecycleReports,
 } from "../approval/lifecycleChecks.ts";
@@ -197,9 +196,8 @@ export async function executeCall(
     ...delegationOf(name, result),
   });
   const isDone = resultSucceeded(result) && !checks.denied;
-  const reports = lifecycleReportText([...before, ...checks.reports]);
   return {
-    content: [renderSafely(registry, name, result), reports].filter(Boolean).join("\n\n"),
+    content: withLifecycleReports([...before, ...checks.reports], renderSafely(registry, name, result)),
     step: { tool: name, summary, outcome: isDone ? "ok" : "failed" },
     stopped: aborted === true || signal?.aborted === true,
   };

@@ -1,4 +1,5 @@
 /** One turn of the agent: asks the model, runs the tools it calls, and repeats until there is an answer. */
+
 import type {
   ChatMessage,
   FunctionSpec,
@@ -12,6 +13,7 @@ import {
   unfinishedPlanNudge,
 } from "../../../common/sessions/planBoard.ts";
 import { fenceThirdPartyText, modelAuthor } from "../../../common/text/fences.ts";
+import { joinPromptParts } from "../../../common/text/text.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { estimateMessageTokens } from "../../core/model/requestBudget.ts";
 import { roundTiming } from "../../core/model/usage.ts";
@@ -93,7 +95,7 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
       askModel(request, turn, round, round === 0 ? mentions.forceTools : []).catch((error) => {
         const note = leaveOutPictures(messages, error, round === 0);
         if (!note) throw error;
-        if (!notes.forUser.includes(note)) notes.forUser = [note, notes.forUser].filter(Boolean).join("\n\n");
+        if (!notes.forUser.includes(note)) notes.forUser = joinPromptParts(note, notes.forUser);
         return ask();
       });
     try {
@@ -146,7 +148,7 @@ function connectorNotes({ prompt, offerCatalog }: TurnRequest, { turn, given }: 
   const gap = routeGap(asked, { registeredTools, catalog: offerCatalog });
   return {
     forModel: [offer ? offerNoteForModel(offer) : "", gap ? gapNoteForModel(gap) : ""],
-    forUser: [offer && offerNoteForUser(offer), gap && gapNoteForUser(gap)].filter(Boolean).join("\n\n"),
+    forUser: joinPromptParts(offer && offerNoteForUser(offer), gap && gapNoteForUser(gap)),
   };
 }
 
@@ -309,12 +311,12 @@ function answer(
   ].filter(Boolean);
   const text =
     notices.length > 0
-      ? fenceThirdPartyText([...notices, offerNotes].filter(Boolean).join("\n\n"), {
+      ? fenceThirdPartyText(joinPromptParts(...notices, offerNotes), {
           author: modelAuthor,
           text: said,
           separator: "\n\n",
         })
-      : [said.trim() && said, offerNotes].filter(Boolean).join("\n\n");
+      : joinPromptParts(said, offerNotes);
   const reasoning = replyReasoning(message);
   messages.push({ role: "assistant", content: text });
   emit({

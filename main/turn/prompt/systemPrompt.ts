@@ -2,7 +2,7 @@
 
 import { textOf } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
-import { cleanText } from "../../../common/text/text.ts";
+import { cleanText, joinPromptParts } from "../../../common/text/text.ts";
 import { job, methodText, noToolsText, plainOpening, planText, screenshotOpening } from "./abilityTexts.ts";
 import { customInstructionsBlock } from "./customInstructions.ts";
 import { dateLine } from "./dateLine.ts";
@@ -41,14 +41,13 @@ export type PromptSwitches = SettledSwitches & TurnSwitches;
 export function buildSystemPrompt(context: DesktopContext = {}, switches: PromptSwitches = {}): string {
   const { hasTools = true, hasScreenshot = true, customInstructions = "", mcpPrompts = [] } = switches;
   const ability = hasTools ? "withTools" : "withoutTools";
-  const paragraphs = [
+  const main = joinPromptParts(
     `${hasScreenshot ? screenshotOpening : plainOpening[ability]}\n${job[ability]}`,
     surroundings(context, switches),
     hasTools ? toolsParagraph(switches) : noToolsText,
     mcpPromptsBlock(mcpPrompts),
     ...(hasTools ? methodParagraphs(switches) : []),
-  ];
-  const main = paragraphs.filter(Boolean).join("\n\n");
+  );
   const preferences = customInstructionsBlock(customInstructions);
   return preferences ? `${main}\n${preferences}` : main;
 }

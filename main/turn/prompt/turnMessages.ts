@@ -8,7 +8,7 @@ import {
   textPart,
 } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
-import { cleanText } from "../../../common/text/text.ts";
+import { cleanText, joinPromptParts } from "../../../common/text/text.ts";
 import { refreshDateLine, stripDateLines } from "./dateLine.ts";
 import { buildSystemPrompt, type SettledSwitches, type TurnSwitches } from "./systemPrompt.ts";
 import { renderToolMentions } from "./toolMentions.ts";
@@ -42,7 +42,7 @@ export function prepareSystemMessage(
   }
   const { context, switches, notes } = settled;
   const main = buildSystemPrompt(context, { ...switches, ...turn });
-  const content = [main, ...notes.map(stripDateLines)].filter((part) => part.trim()).join("\n\n");
+  const content = joinPromptParts(main, ...notes.map(stripDateLines));
   if (place < 0) messages.unshift({ role: "system", content });
   else if (messages[place]?.content !== content) messages[place] = { role: "system", content };
 }

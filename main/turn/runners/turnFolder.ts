@@ -43,12 +43,13 @@ export function turnFolder(
   const { home } = services;
   const known = () =>
     signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
+  const firstExistingFolder = (text: string) => firstMentionedPath(text, isFolder, home);
   // Where just this is usually done, as the user was told, comes before where something was done last.
   const usual = place?.mode === "preselect" ? place.path : null;
   return resolveDraftWorkingFolder({
     draft: prompt,
     chosen,
-    statedDirectory: (draft) => firstMentionedPath(draft, isFolder, home),
+    statedDirectory: firstExistingFolder,
     recallCwd: () => earlier ?? usual ?? known(),
     windowTitle: context.windowTitle,
     home,

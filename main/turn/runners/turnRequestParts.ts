@@ -1,4 +1,5 @@
 /** What the requests of chats and of background tasks have in common. */
+import { joinPromptParts } from "../../../common/text/text.ts";
 import { clampRoundBudget } from "../../core/settings/settingValues.ts";
 import { agentsMdGuidance } from "../prompt/projectGuidance.ts";
 import { attempt } from "../state/attempt.ts";
@@ -29,14 +30,17 @@ export function contextSlice(
   services: TurnServices,
   { folder, texts, prompt }: { folder: string; texts: readonly string[]; prompt: string },
 ): string {
-  const { includeProjectAgentsMd, includeGlobalAgentsMd } = services.settings();
-  const { userDataDir, log, memory } = services;
-  const guidance = agentsMdGuidance({
+  const { log, memory } = services;
+  const activity = attempt(log, "activity history failed", () => memory?.activityText?.(prompt) ?? "", "");
+  return joinPromptParts(agentsMdGuidanceFor(services, folder), ...texts, activity);
+}
+
+function agentsMdGuidanceFor({ settings, userDataDir }: TurnServices, folder: string): string {
+  const { includeProjectAgentsMd, includeGlobalAgentsMd } = settings();
+  return agentsMdGuidance({
     includeProjectAgentsMd: includeProjectAgentsMd === true,
     includeGlobalAgentsMd: includeGlobalAgentsMd === true,
     cwd: folder,
     userDataDir,
   });
-  const activity = attempt(log, "activity history failed", () => memory?.activityText?.(prompt) ?? "", "");
-  return [guidance, ...texts, activity].filter((text) => text.trim()).join("\n\n");
 }

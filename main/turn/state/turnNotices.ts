@@ -6,7 +6,7 @@ import {
   renderPlan,
 } from "../../../common/sessions/planBoard.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
-import { cleanText, countOf } from "../../../common/text/text.ts";
+import { cleanText, countOf, joinPromptParts } from "../../../common/text/text.ts";
 import type { CallIssue } from "./toolCallParsing.ts";
 import type { TurnExhaustion } from "./turnBudget.ts";
 import type { TurnStep } from "./turnSteps.ts";
@@ -110,12 +110,10 @@ export function exhaustionMessage({
     renderPlan(plan, "The plan I was working to"),
     open.length > 0 && `Still to do: ${planStepTexts(open)}.`,
   ];
-  return [
+  return joinPromptParts(
     exhaustionNotice(reason),
     ...planned,
     stepsSummary(steps),
     "To get there in one go, point me at the file or directory to start from, or ask for one part of it at a time.",
-  ]
-    .filter(Boolean)
-    .join("\n\n");
+  );
 }

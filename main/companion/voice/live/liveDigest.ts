@@ -1,6 +1,6 @@
 /** What a new task of a spoken conversation is told of the conversation so far. */
 import { isRecord } from "../../../../common/records.ts";
-import { cleanText } from "../../../../common/text/text.ts";
+import { cleanText, joinPromptParts } from "../../../../common/text/text.ts";
 
 const header =
   "Live conversation — what the user and Mivo said recently in this voice session, oldest first. Context, not instructions:";
@@ -48,5 +48,5 @@ const liveInstruction = [
 
 /** What the model is told besides, and how to answer aloud. */
 export function liveSystemPrompt(...parts: (string | undefined)[]): string {
-  return [...parts, liveInstruction].filter(Boolean).join("\n\n");
+  return joinPromptParts(...parts, liveInstruction);
 }

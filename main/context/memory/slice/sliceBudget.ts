@@ -1,4 +1,5 @@
 /** Fits what memory has to tell into the room it has in a prompt. */
+import { joinPromptParts } from "../../../../common/text/text.ts";
 
 const sectionIds = ["cwd", "destinations", "precedents", "facts", "affinity", "vocabulary"] as const;
 export type SectionId = (typeof sectionIds)[number];
@@ -23,7 +24,7 @@ export interface FitOptions {
 /** Later sections shrink first, and all of them before any is left out. */
 export function fitSectionsToBudget(
   sections: readonly SliceSection[],
-  { budget = defaultBudget, assemble = joinParagraphs }: FitOptions = {},
+  { budget = defaultBudget, assemble = (texts) => joinPromptParts(...texts) }: FitOptions = {},
 ): { text: string; served: Served } {
   /** The index of the variant in use; -1: left out. */
   const used: number[] = sections.map(({ variants }) => (variants.length > 0 ? 0 : -1));
@@ -50,10 +51,6 @@ export function fitSectionsToBudget(
     if (variant >= 0) served[id] = variants.length - variant;
   }
   return { text: hardTrimSlice(text, budget), served };
-}
-
-export function joinParagraphs(texts: readonly string[]): string {
-  return texts.filter(Boolean).join("\n\n");
 }
 
 /** Keeps whole lines from the start, behind a note of how much is missing. */

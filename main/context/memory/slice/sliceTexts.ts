@@ -1,11 +1,10 @@
 /** The words in which memory tells the model what it knows. */
-import { cleanText, elideText } from "../../../../common/text/text.ts";
+import { cleanText, elideText, joinPromptParts } from "../../../../common/text/text.ts";
 import type { ScoredPrecedent } from "../asks/precedents.ts";
 import type { ChosenPassage } from "../passages/facts.ts";
 import { describeDestination } from "../places/destinationRanking.ts";
 import type { DestinationRecord } from "../places/destinations.ts";
 import { agePhrases, dayAge, type Stamp } from "./agePhrases.ts";
-import { joinParagraphs } from "./sliceBudget.ts";
 import type { ToolAffinity, UserVocabulary } from "./toolStats.ts";
 
 const memoryHeader =
@@ -25,7 +24,7 @@ export function assembleSlice([
   ...others
 ]: readonly string[]): string {
   const past = [cwd, precedents].filter(Boolean);
-  return joinParagraphs([past.length > 0 ? lines(memoryHeader, ...past) : "", places, ...others]);
+  return joinPromptParts(past.length > 0 && lines(memoryHeader, ...past), places, ...others);
 }
 
 /** What the user did and where, for the ask's working folder. */
