@@ -122,6 +122,12 @@ export interface SuggestionFeedItem {
   occurrences?: number;
 }
 
+/** What is suggested in an empty chat and on the home screen. */
+export interface SuggestionsMessage {
+  suggestions: SuggestedIntent[];
+  feed: SuggestionFeedItem[];
+}
+
 /** Suggestions over other programs. */
 export interface AmbientView {
   suggestions: SuggestedIntent[];

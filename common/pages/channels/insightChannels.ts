@@ -13,7 +13,12 @@ import type {
 import type { JobRecord } from "../../jobs/jobRecord.ts";
 import type { CommunitySignal, ToolUsage } from "../../tools/toolRow.ts";
 import type { UsageSummary } from "../../usageSummary.ts";
-import type { AmbientView, RenderErrorReport, SuggestedIntent, SuggestionFeedItem } from "../pageRecords.ts";
+import type {
+  AmbientView,
+  RenderErrorReport,
+  SuggestionFeedItem,
+  SuggestionsMessage,
+} from "../pageRecords.ts";
 import { event, eventOnceLoaded, type PageOperation, request } from "./pageOperation.ts";
 
 export const insightRequests = {
@@ -46,7 +51,7 @@ export const insightRequests = {
 };
 
 export const insightEvents = {
-  suggestions: event<{ suggestions: SuggestedIntent[]; feed: SuggestionFeedItem[] }>("chat"),
+  suggestions: event<SuggestionsMessage>("chat"),
   ambient: event<AmbientView>("ambient"),
   showFeedback: eventOnceLoaded<FeedbackFormPrefill>("chat"),
 };

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { errorText, recordOf } from "../../../common/records.ts";
 import type { ToolbeltReply, ToolbeltSnapshot } from "../../../common/tools/toolbelts.ts";
+import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { createInstallPromptQueue } from "../../automation/toolbelts/installPrompts.ts";
 import { defaultToolbeltId, ToolbeltError } from "../../automation/toolbelts/toolbeltRecords.ts";
 import { ToolbeltStore } from "../../automation/toolbelts/toolbeltStore.ts";
@@ -82,8 +83,8 @@ export function startToolbelts(
     change(() => prompts.resolve(Array.isArray(names) ? names : undefined)),
   );
 
-  // A tool that is only tried out isn't there to stay.
-  tools.onRebuild((registry) => {
+  /** A tool that is only tried out isn't there to stay. */
+  function installedToolObserver(registry: ToolRegistry): void {
     const trials = toolTrials?.names() ?? [];
     try {
       prompts.note(store.observeTools([...registry.names()].filter((name) => !trials.includes(name))));
@@ -91,6 +92,8 @@ export function startToolbelts(
       // The tools themselves are there all the same.
       log(`morvane-mivo: new tools not noted: ${errorText(error)}`);
     }
-  });
+  }
+
+  tools.onRebuild(installedToolObserver);
   return store;
 }

@@ -57,6 +57,11 @@ export function createSessionEvents({
     if (!toldIds().has(sessionId)) tell("sessionsChanged", { sessions: sessionListRows() });
   };
 
+  function announceSessionStarted(sessionId: string): void {
+    const event = store.startedEvent(sessionId);
+    if (event) tell("event", { sessionId, event, foreground: true });
+  }
+
   return {
     appendEvent(sessionId, event, session) {
       let row = event;
@@ -83,10 +88,7 @@ export function createSessionEvents({
       // On a full disk, the chat goes on without.
       attempt(log, "picture not stored", () => void (capture?.png && store.saveScreenshot(id, capture.png)));
       attempt(log, "model not stored", () => void (model && store.setModel(id, model)));
-      const started = announce ? store.startedEvent(id) : null;
-      if (started) {
-        tell("event", { sessionId: id, event: started, foreground: true });
-      }
+      if (announce) announceSessionStarted(id);
       return id;
     },
     broadcastBusy(state, escalation) {

@@ -59,7 +59,7 @@ export interface ChatsArea {
   /** Past chats, newest first. */
   sessionListRows(): HistoryRow[];
   removal: SessionRemoval;
-  drafts: TriggerDrafts;
+  triggerDraftStore: TriggerDrafts;
   tasks: SeparateTasks;
   currentSession(): ChatSession | null;
   stopCurrentTurn(): void;
@@ -144,7 +144,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     requestApproval: (fields, signal) => approvals.request(fields, signal),
   });
   const tasks = createSeparateTasks({ services, decider, jobs: jobs.tasks, notifications });
-  const drafts: TriggerDrafts = createTriggerDraftStore({
+  const triggerDraftStore: TriggerDrafts = createTriggerDraftStore({
     onResolved: (end) => tell("triggerDraftResolved", end),
   });
   const runner = createChatTurnRunner({
@@ -155,7 +155,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     denySessionApprovals: (id) => void approvals.denySession(id),
     broadcastBusy: events.broadcastBusy,
     onNewSession: ({ id }) => toolTrials?.claim(id),
-    cancelTriggerDraft: () => void cancelTriggerDraft(drafts),
+    cancelTriggerDraft: () => void cancelTriggerDraft(triggerDraftStore),
     runInBackground: (request) => void tasks.startAsking(request, { tellWhy: true }),
   });
   const startIn: ChatsArea["startIn"] = (name, request) =>
@@ -180,7 +180,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       showChatWindow();
       startIn("chat", request);
     },
-    drafts,
+    triggerDraftStore,
     tasks,
     store,
     events,
@@ -221,7 +221,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     approvals,
     sessionListRows: events.sessionListRows,
     removal,
-    drafts,
+    triggerDraftStore,
     tasks,
     currentSession: () => chat.currentSession,
     stopCurrentTurn: runner.stopCurrentTurn,

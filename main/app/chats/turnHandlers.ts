@@ -28,7 +28,7 @@ export interface TurnHandlersOptions {
   chat: ChatState;
   runner: ChatTurnRunner;
   approvals: PendingApprovals;
-  drafts: TriggerDrafts;
+  triggerDraftStore: TriggerDrafts;
   tasks: SeparateTasks;
   jobs: JobsArea;
   /** The user took a place that was offered. */
@@ -42,14 +42,14 @@ export interface TurnHandlersOptions {
 const notStartedText = "This task couldn't be started: its session can't be stored.";
 
 export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersOptions): void {
-  const { services, store, events, chat, runner, approvals, drafts, tasks, jobs } = options;
+  const { services, store, events, chat, runner, approvals, triggerDraftStore, tasks, jobs } = options;
 
   pages.handle("startChat", (_, prompt, destination, prefillKey, attachments) => {
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const place = isRecord(destination) ? destination.locator : destination;
     options.noteDestinationOutcome(destination);
-    const drafted = claimTriggerDraft(drafts, textOf(prompt), prefillKey);
+    const drafted = claimTriggerDraft(triggerDraftStore, textOf(prompt), prefillKey);
     if (!drafted.ok) return drafted;
     return started(
       runner.startChatTurn({
@@ -73,7 +73,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     const text = textOf(given);
     const busy = chat.currentSession?.busy === true;
     if (busy || !text.trim()) return { ok: false, busy };
-    const drafted = claimTriggerDraft(drafts, prefillKey ? text : text.trim(), prefillKey);
+    const drafted = claimTriggerDraft(triggerDraftStore, prefillKey ? text : text.trim(), prefillKey);
     if (!drafted.ok) return { ...drafted, busy };
     const forceNew = drafted.isFromTrigger || !chat.currentSession;
     return { ...started(runner.startChatTurn({ ...drafted.request, forceNew })), busy };
@@ -140,7 +140,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
     const prompt = textOf(given);
-    const drafted = claimTriggerDraft(drafts, prompt, prefillKey);
+    const drafted = claimTriggerDraft(triggerDraftStore, prompt, prefillKey);
     if (!drafted.ok) return drafted;
     // The composer shows this folder, and its task has nobody to ask for one.
     const { path, source } = workingDirectoryView(options, prompt, sessionId);

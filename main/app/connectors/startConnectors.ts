@@ -73,23 +73,23 @@ export function startConnectors(
     execPath,
     projectPath,
   });
-  const oauth = createConnectorOAuth({
+  const connectorOAuth = createConnectorOAuth({
     catalog,
     vault,
     openExternal: (url) => shell.desktop.openInBrowser(url),
     protocolCallback,
     onChange: tellSoon,
   });
-  const cloud = createCloudConnectorAuth({
+  const cloudConnectorAuth = createCloudConnectorAuth({
     currentToken: () => account?.managementToken(),
     refresh: async () => account?.renewManagementToken(),
   });
   const managerEnv = { processEnv: env, home, hasBin };
-  const manager = createMcpConnectionManager({
+  const connectionManager = createMcpConnectionManager({
     env: managerEnv,
     auth: {
-      state: (id) => cloud.state(id) ?? oauth.state(id) ?? { status: "disconnected" },
-      provider: (id) => cloud.provider(id) ?? oauth.provider(id),
+      state: (id) => cloudConnectorAuth.state(id) ?? connectorOAuth.state(id) ?? { status: "disconnected" },
+      provider: (id) => cloudConnectorAuth.provider(id) ?? connectorOAuth.provider(id),
     },
     onChange() {
       attempt("tools of connectors", tools.rebuildToolRegistry);
@@ -99,7 +99,7 @@ export function startConnectors(
     confinementOverride: (connector) => installed.confinementOverride(connector),
   });
   const installed = createInstalledRuntime({
-    manager,
+    manager: connectionManager,
     // Programs that only the login shell finds are looked for, too.
     ready: () => ensureLoginShellEnv({ env }),
     catalog,
@@ -110,11 +110,11 @@ export function startConnectors(
     buildConnectorList({
       catalog: catalog(),
       installed: installed.installedConnectors(),
-      connections: manager.state(),
-      oauth,
+      connections: connectionManager.state(),
+      oauth: connectorOAuth,
       config: config(),
       hasBin,
-      lacksAccount: (id) => cloud.state(id)?.status === "disconnected",
+      lacksAccount: (id) => cloudConnectorAuth.state(id)?.status === "disconnected",
     });
 
   /** Changes come in bursts, and a list reads stored credentials: one for each burst. */
@@ -142,15 +142,15 @@ export function startConnectors(
     buildRuntimeComposition({
       platform,
       connectors: installed.composedConnectors(),
-      states: manager.state(),
+      states: connectionManager.state(),
       installations: distribution?.installations() ?? [],
     });
   pages.handle("runtimeComposition", composition);
 
   const errorContext: ConnectorErrorLookup = async (id) =>
-    connectorErrorContext(id, list(), manager.state(), composition());
+    connectorErrorContext(id, list(), connectionManager.state(), composition());
   tools.feed(() => ({
-    mcpTools: manager.tools(),
+    mcpTools: connectionManager.tools(),
     connectorTools: buildConnectorTools({ hasBin }),
     connectorErrorContext: errorContext,
   }));
@@ -159,8 +159,8 @@ export function startConnectors(
   feeds?.follow("connectors", tellSoon);
   registerConnectorHandlers(pages, {
     catalog,
-    manager,
-    oauth,
+    manager: connectionManager,
+    oauth: connectorOAuth,
     changes: settings.changes,
     list,
     rebuildTools: tools.rebuildToolRegistry,
@@ -168,13 +168,13 @@ export function startConnectors(
   atQuit("connectors", () => {
     isEnded = true;
     if (protocolCallback.supported) protocolCallback.dispose();
-    void manager.disposeAll();
+    void connectionManager.disposeAll();
   });
   connectAll();
   return {
-    prompts: manager.prompts,
+    prompts: connectionManager.prompts,
     catalog,
     errorContext,
-    connected: () => manager.state().filter(({ status }) => status === "connected").length,
+    connected: () => connectionManager.state().filter(({ status }) => status === "connected").length,
   };
 }

@@ -67,7 +67,7 @@ export function startContext(program: Program, options: ContextOptions): Context
     forTurns: {
       memory: {
         sessions: memory,
-        instincts: instincts.forTurn,
+        instincts: instincts.communityInstinctsFor,
         askFields: createAskFields(settings.store),
         activityText: activity?.text,
       },

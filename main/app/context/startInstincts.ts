@@ -15,7 +15,7 @@ import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 
 export interface InstinctsArea {
   /** Which tools were useful in work like this, to the user and, where both sides agreed to share, to others. */
-  forTurn: NonNullable<MemoryHooks["instincts"]>;
+  communityInstinctsFor: NonNullable<MemoryHooks["instincts"]>;
   /** What others make of tools in situations like this one; null where the user doesn't share. */
   ofOthers(signature: MemorySignature): CommunityInstincts | null;
   /** What others use most; nothing where the user doesn't share. */
@@ -55,7 +55,7 @@ export function startInstincts(
   }
 
   return {
-    forTurn(signature, precedents) {
+    communityInstinctsFor(signature, precedents) {
       const isWanted = signature && store.load().useCommunityInstincts === true;
       return { local: toolUseCounts(precedents), shared: isWanted ? ofOthers(signature) : null };
     },

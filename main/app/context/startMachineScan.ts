@@ -17,7 +17,7 @@ export function startMachineScan(
   { env, home, userDataDir, pages, atQuit }: Program,
   memory: CrossSessionMemory | null,
 ): () => MachineShape {
-  const path = env.MORVANE_MIVO_SCAN_FILE?.trim() || join(userDataDir, "system-scan.json");
+  const scanFile = env.MORVANE_MIVO_SCAN_FILE?.trim() || join(userDataDir, "system-scan.json");
   const quit = new AbortController();
   const loginShell = ensureLoginShellEnv({ env });
   let known: SystemScan | null = null;
@@ -25,8 +25,8 @@ export function startMachineScan(
   let isPathKnown = false;
 
   function machine(): MachineShape {
-    if (!known && !isPathKnown && isScanStale(readSystemScan(path))) return scanMachineShape();
-    known ??= loadOrRefreshScan(path);
+    if (!known && !isPathKnown && isScanStale(readSystemScan(scanFile))) return scanMachineShape();
+    known ??= loadOrRefreshScan(scanFile);
     return known.scan;
   }
 
@@ -35,7 +35,7 @@ export function startMachineScan(
     await loginShell;
     if (quit.signal.aborted) return;
     isPathKnown = true;
-    const isStale = isScanStale(readSystemScan(path));
+    const isStale = isScanStale(readSystemScan(scanFile));
     machine();
     if (isStale) seedRepoDestinations({ memory, home, signal: quit.signal }).catch(() => {});
   });

@@ -71,7 +71,7 @@ export function startSuggestions(
   const predictions = createPredictionStore(
     env.MORVANE_MIVO_PREDICTIONS_FILE || join(userDataDir, "predictions.json"),
   );
-  const shownOn = new Map<string, IntentProposal[]>();
+  const speculativeSuggestions = new Map<string, IntentProposal[]>();
   const followers: (() => void)[] = [];
   let suggestionFeed: SuggestionFeedItem[] = [];
 
@@ -118,7 +118,7 @@ export function startSuggestions(
     if (memory && windows.get("chat")) {
       suggestionFeed = currentSuggestionFeed(suggestions);
       tell("suggestions", { suggestions, feed: suggestionFeed });
-      shownOn.set("chat", suggestions);
+      speculativeSuggestions.set("chat", suggestions);
     }
     for (const run of followers) run();
     return suggestions;
@@ -131,7 +131,7 @@ export function startSuggestions(
   pages.handle("suggestionOutcome", (_, id, accepted) => {
     const item = findFeedItem(suggestionFeed, textOf(id));
     if (!item) return false;
-    if (accepted === true) preferences.learn(item.intent);
+    if (accepted === true) preferences.learnPreference(item.intent);
     telemetry.record("suggestion_outcome", {
       source: item.source,
       accepted: accepted === true,
@@ -147,7 +147,7 @@ export function startSuggestions(
     if (isSpeculating()) predictions.count(speculateSuggestions());
   });
   account?.onSynced(() => {
-    void preferences.sync();
+    void preferences.syncPreferencesWithConsole();
     sendSuggestions();
   });
 
@@ -156,8 +156,8 @@ export function startSuggestions(
     sendSuggestions,
     feed,
     onSent: (run) => void followers.push(run),
-    noteShown: (surface, shown) => void shownOn.set(surface, shown),
-    outcome: (surface, prompt) => speculationOutcome(shownOn.get(surface) ?? [], prompt),
+    noteShown: (surface, shown) => void speculativeSuggestions.set(surface, shown),
+    outcome: (surface, prompt) => speculationOutcome(speculativeSuggestions.get(surface) ?? [], prompt),
     noteDestinationOutcome(destination) {
       const locator = textOf(isRecord(destination) ? destination.locator : destination);
       if (locator) memory?.noteDestinationOutcome(locator);

@@ -46,7 +46,7 @@ export function createAmbientWindow(
   /** It holds bubbles beside another window. */
   let isAnchored = false;
   let requests = newRequestSequence();
-  let testRect: WindowRect | null = null;
+  let testFrontWindowRect: WindowRect | null = null;
 
   function showAmbientWindow(): void {
     if (windows.get("ambient")) return;
@@ -97,7 +97,7 @@ export function createAmbientWindow(
 
   async function frontWindow(): Promise<WindowRect | null> {
     if (!(await shell.windows.canSeeThrough())) return null;
-    return testRect ?? readFrontWindowRect({ platform: shell.app.platform });
+    return testFrontWindowRect ?? readFrontWindowRect({ platform: shell.app.platform });
   }
 
   /** Their places in the window, which becomes as large as they need; null when none has one beside the anchor. */
@@ -160,7 +160,7 @@ export function createAmbientWindow(
   });
   if (env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1" && env.MORVANE_MIVO_TEST_WINDOW_RECT === "1") {
     pages.listen("testWindowRect", (_, given) => {
-      testRect = isRect(given) ? given : null;
+      testFrontWindowRect = isRect(given) ? given : null;
       void refreshAmbient();
     });
   }

@@ -10,9 +10,9 @@ export function registerMiniHandlers(
   { pages }: Program,
   { settings, chats, miniWindow }: { settings: SettingsArea; chats: ChatsArea; miniWindow: MiniWindow },
 ): void {
-  const { drafts, approvals } = chats;
+  const { triggerDraftStore, approvals } = chats;
   const waitingPrefill = (): PrefillMessage | null => {
-    const draft = drafts.peek();
+    const draft = triggerDraftStore.peek();
     return draft && prefillOf(draft);
   };
 
@@ -27,7 +27,7 @@ export function registerMiniHandlers(
     return true as const;
   });
   pages.handle("closeMini", (_, key) => {
-    if (key) cancelTriggerDraft(drafts, key);
+    if (key) cancelTriggerDraft(triggerDraftStore, key);
     miniWindow.closeMiniWindow();
     return true as const;
   });

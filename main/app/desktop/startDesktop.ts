@@ -71,7 +71,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     },
     checkForUpdatesFromMenu: () => void updates.checkForUpdatesFromMenu(),
     newChat() {
-      cancelTriggerDraft(chats.drafts);
+      cancelTriggerDraft(chats.triggerDraftStore);
       showChatWindow();
       tell("newChat");
       suggestions.sendSuggestions();

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
 import { errorText } from "../../../common/records.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import { endLeftAgents } from "../../jobs/agents/leftAgents.ts";
@@ -7,7 +8,7 @@ import { createJobRegistry, type JobRegistry } from "../../jobs/registry/jobRegi
 import { createTaskJobs, type RunningTasks } from "../../jobs/registry/taskJobs.ts";
 import type { NotificationCenter } from "../notifications/notificationCenter.ts";
 import type { Program } from "../process/programFrame.ts";
-import { createKeepAwakeHolder } from "../windows/keepAwake.ts";
+import { createKeepAwakeHolder, shouldKeepAwake } from "../windows/keepAwake.ts";
 
 export interface JobsArea {
   registry: JobRegistry;
@@ -42,17 +43,21 @@ export function startJobs(
     file: env.MORVANE_MIVO_JOBS_FILE || join(userDataDir, "jobs.json"),
     tailDir: env.MORVANE_MIVO_JOB_TAILS_DIR || join(userDataDir, "job-tails"),
     canPersist: () => settings.load().sessionRetentionDays > 0,
-    onChange(jobs) {
-      notifyOfJobs(jobs);
-      broadcastJobs();
-      for (const run of followers) run();
-    },
+    onChange: onJobsChanged,
   });
   const tasks = createTaskJobs({ jobs: registry, broadcast: broadcastJobs });
   const stoppers = [tasks.stop];
 
+  function onJobsChanged(jobs: readonly JobRecord[]): void {
+    notifyOfJobs(jobs);
+    broadcastJobs();
+    for (const run of followers) run();
+  }
+
+  const syncKeepAwake = () => keepAwake.sync(shouldKeepAwake(tasks.running.size));
+
   function broadcastJobs(): void {
-    keepAwake.sync(tasks.running.size > 0);
+    syncKeepAwake();
     tell("jobs", { running: [...tasks.running.keys()], jobs: registry.list() });
   }
 

@@ -1,3 +1,4 @@
+import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { ToolRegistryService } from "./toolRegistryService.ts";
 
@@ -10,12 +11,15 @@ export interface InventoryOptions {
 
 /** Counts what the agent has to work with, now and whenever there is more or less of it. */
 export function countInventory({ telemetry, tools, connected }: InventoryOptions): void {
-  let known = "";
-  tools.onRebuild((registry) => {
+  let inventoryKey = "";
+
+  function recordInventorySnapshot(registry: ToolRegistry): void {
     const counts = { tool_count: registry.names().size, connected_connector_count: connected() };
-    const text = JSON.stringify(counts);
-    if (text === known) return;
-    known = text;
+    const key = Object.values(counts).join(":");
+    if (key === inventoryKey) return;
+    inventoryKey = key;
     telemetry.record("inventory_snapshot", counts);
-  });
+  }
+
+  tools.onRebuild(recordInventorySnapshot);
 }

@@ -16,14 +16,15 @@ export interface ToolRegistryService {
 
 export function createToolRegistryService(): ToolRegistryService {
   const sources: ToolSource[] = [];
-  const build = () => buildToolRegistry(Object.assign({}, ...sources.map((source) => source())));
+  const toolRegistryInputs = (): ToolRegistryInputs =>
+    Object.assign({}, ...sources.map((source) => source()));
   const followers: ((registry: ToolRegistry) => void)[] = [];
-  let registry = build();
+  let registry = buildToolRegistry(toolRegistryInputs());
   return {
     current: () => registry,
     feed: (source) => void sources.push(source),
     rebuildToolRegistry() {
-      registry = build();
+      registry = buildToolRegistry(toolRegistryInputs());
       for (const follow of followers) follow(registry);
     },
     onRebuild(follow) {

@@ -29,7 +29,7 @@ export function registerFailureAsks(
     // What fails has to do with the work that goes on.
     const current = chats.currentSession();
     const cwdOverride = current?.busy ? current.workingDirectory?.path : null;
-    cancelTriggerDraft(chats.drafts);
+    cancelTriggerDraft(chats.triggerDraftStore);
     showChatWindow();
     if (!windows.get("chat")) return { ok: false, error: "chat-unavailable" } as const;
     chats.startIn("chat", {

@@ -19,14 +19,14 @@ const mostModelCharacters = 200;
 export interface PullTriggerOptions extends Pick<MiniWindow, "prefillMini" | "prefillComposer"> {
   settings: Pick<SettingsArea, "store">;
   triggers: Pick<TriggerStore, "currentTriggers">;
-  drafts: TriggerDrafts;
+  triggerDraftStore: TriggerDrafts;
   sight: DesktopSight;
   /** Ends the draft that waits, and runs the request where it belongs. */
   start(request: ChatTurnRequest, display: "none" | "mini" | "full"): void;
 }
 
 export async function pullTrigger(
-  { settings, triggers, drafts, sight, start, prefillMini, prefillComposer }: PullTriggerOptions,
+  { settings, triggers, triggerDraftStore, sight, start, prefillMini, prefillComposer }: PullTriggerOptions,
   id: unknown,
 ): Promise<PulledTrigger> {
   const trigger = triggers.currentTriggers().find((one) => one.id === id);
@@ -59,7 +59,13 @@ export async function pullTrigger(
   const isOpen = expansion.inputRange !== null;
   const prompt = isOpen ? expansion.prompt : `${collapseBlanks(expansion.prompt)} `;
   const inputRange = expansion.inputRange ?? { start: prompt.length, end: prompt.length };
-  const draft = drafts.issue({ prompt, inputRange, requiresInput, triggerId: trigger.id, request });
+  const draft = triggerDraftStore.issue({
+    prompt,
+    inputRange,
+    requiresInput,
+    triggerId: trigger.id,
+    request,
+  });
   (display === "mini" ? prefillMini : prefillComposer)(prefillOf(draft));
   return { ok: true, action, display };
 }

@@ -30,7 +30,7 @@ export interface TriggersOptions {
 export function startTriggers(program: Program, options: TriggersOptions): TriggersArea {
   const { shell, env, pages, tell } = program;
   const { settings, chats, miniWindow } = options;
-  const { drafts, tasks } = chats;
+  const { triggerDraftStore, tasks } = chats;
   const triggers = createTriggerStore({
     settings,
     reserved: () => reservedAccelerators(settings.store.load(), env),
@@ -44,10 +44,10 @@ export function startTriggers(program: Program, options: TriggersOptions): Trigg
         {
           ...options,
           triggers,
-          drafts,
+          triggerDraftStore,
           ...miniWindow,
           start(request, display) {
-            cancelTriggerDraft(drafts);
+            cancelTriggerDraft(triggerDraftStore);
             if (display === "mini") miniWindow.showMiniWindow();
             else if (display === "full") miniWindow.exitMiniMode();
             if (display === "none") void tasks.startAsking(request);
@@ -71,10 +71,10 @@ export function startTriggers(program: Program, options: TriggersOptions): Trigg
   pages.handle("deleteTrigger", (_, id) => triggers.delete(id));
   pages.handle("pullTrigger", (_, id) => pull(id));
   pages.handle("triggerDraftBootstrap", () => {
-    const draft = drafts.peek();
+    const draft = triggerDraftStore.peek();
     return draft && prefillOf(draft);
   });
-  pages.handle("clearTriggerOpener", (_, key) => cancelTriggerDraft(drafts, key));
+  pages.handle("clearTriggerOpener", (_, key) => cancelTriggerDraft(triggerDraftStore, key));
   registerFailureAsks(program, options);
   return { currentTriggers: triggers.currentTriggers, pullTrigger: pull };
 }

@@ -25,8 +25,8 @@ export interface PreferenceStoreOptions {
 export interface PreferenceStore {
   labels(): string[];
   /** The user took a suggestion. */
-  learn(intent: string): void;
-  sync(): Promise<PreferenceSyncResult>;
+  learnPreference(intent: string): void;
+  syncPreferencesWithConsole(): Promise<PreferenceSyncResult>;
 }
 
 export function createPreferenceStore(options: PreferenceStoreOptions): PreferenceStore {
@@ -52,7 +52,7 @@ export function createPreferenceStore(options: PreferenceStoreOptions): Preferen
       fetchFn,
     });
 
-  async function sync(): Promise<PreferenceSyncResult> {
+  async function syncPreferencesWithConsole(): Promise<PreferenceSyncResult> {
     const token = managementToken();
     const result = await syncWith(token);
     if (result.status !== "unavailable" || !token || !renewToken || token !== managementToken())
@@ -63,10 +63,10 @@ export function createPreferenceStore(options: PreferenceStoreOptions): Preferen
 
   return {
     labels: () => learnedPreferenceLabels(document),
-    learn(intent) {
+    learnPreference(intent) {
       keep(recordLearnedPreference(document, intent, now()));
-      if (managementToken()) void sync();
+      if (managementToken()) void syncPreferencesWithConsole();
     },
-    sync,
+    syncPreferencesWithConsole,
   };
 }

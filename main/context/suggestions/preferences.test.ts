@@ -95,14 +95,14 @@ test.each([
 ])("sync when %s", async (_, how, status, writes) => {
   const service = fakeConsole({ learned: remote, ...how });
   const { store, path } = newStore(service, { token: "" });
-  store.learn("from here");
+  store.learnPreference("from here");
   const signedIn = createPreferenceStore({
     path,
     consoleUrl: () => "https://console.example/",
     managementToken: () => "good",
     fetchFn: service.fetchFn,
   });
-  expect((await signedIn.sync()).status).toBe(status);
+  expect((await signedIn.syncPreferencesWithConsole()).status).toBe(status);
   expect(service.written).toHaveLength(writes);
   if (writes === 0) return;
   expect(signedIn.labels()).toEqual(["from here", "from afar"]);
@@ -113,7 +113,7 @@ test.each([
 test("an expired token is renewed once; a console that knows more leaves nothing to send", async () => {
   const service = fakeConsole({ learned: remote });
   const { store } = newStore(service, { token: "expired" });
-  expect((await store.sync()).status).toBe("unchanged");
+  expect((await store.syncPreferencesWithConsole()).status).toBe("unchanged");
   expect([store.labels(), service.written]).toEqual([["from afar"], []]);
 });
 

@@ -41,17 +41,17 @@ export function createJobNotifier({
   file,
   notify,
 }: JobNotifierOptions): (jobs: readonly JobRecord[]) => void {
-  const told = storedKeys(readJsonFile(file));
+  const notifiedJobKeys = readNotifiedJobKeys(file);
   return (jobs) => {
     const fresh = jobs.flatMap((job) => {
       const note = notes[job.kind][job.status];
       const keys = keysOf(job);
-      return note && !keys.some((key) => told.has(key)) ? [{ job, note, key: keys[0] }] : [];
+      return note && !keys.some((key) => notifiedJobKeys.has(key)) ? [{ job, note, key: keys[0] }] : [];
     });
     if (fresh.length === 0) return;
-    for (const { key } of fresh) told.add(key);
+    for (const { key } of fresh) notifiedJobKeys.add(key);
     try {
-      writeJsonFile(file, { notified: [...told].slice(-mostKeys) });
+      writeJsonFile(file, { notified: [...notifiedJobKeys].slice(-mostKeys) });
     } catch {
       // Nothing repeats until the next start, and the next note tries again.
     }
@@ -59,7 +59,8 @@ export function createJobNotifier({
   };
 }
 
-function storedKeys(stored: unknown): Set<string> {
+function readNotifiedJobKeys(file: string): Set<string> {
+  const stored = readJsonFile(file);
   const keys = isRecord(stored) ? stored.notified : stored;
   return new Set(Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : []);
 }
