@@ -4,7 +4,7 @@ import { createStore, type Store } from "../state/store.ts";
 
 export interface SignInState {
   /** "connected" once the user has signed in from here. */
-  step: "idle" | "starting" | "pending" | "connected" | "error";
+  loginState: "idle" | "starting" | "pending" | "connected" | "error";
   /** Why it failed. */
   message: string;
   /** What the user compares with the console's page, while it is pending. */
@@ -26,7 +26,7 @@ export const logOutQuestion =
   "Log out of Morvane? This disconnects your account and clears the stored key on this device.";
 
 const atRest: SignInState = {
-  step: "idle",
+  loginState: "idle",
   message: "",
   code: "",
   address: "",
@@ -37,7 +37,8 @@ const failure = "Sign-in failed. Please try again.";
 
 export function createSignIn(api: PageApi, now: () => number = Date.now): SignIn {
   const store = createStore(atRest);
-  const end = (step: SignInState["step"], message = "") => store.set({ ...atRest, step, message });
+  const end = (loginState: SignInState["loginState"], message = "") =>
+    store.set({ ...atRest, loginState, message });
   return {
     store,
     connect() {
@@ -52,7 +53,7 @@ export function createSignIn(api: PageApi, now: () => number = Date.now): SignIn
       const ends = [
         api.onLoginPending(({ userCode, verificationUri, handoffDelayMs }) =>
           store.set({
-            step: "pending",
+            loginState: "pending",
             code: userCode,
             address: verificationUri,
             handoffDelayMs,

@@ -44,7 +44,7 @@ export function ChatApp() {
       if (event.isComposing) return;
       const shortcut = matchInWindowShortcut(event, root.api.platform, layout.current());
       if (shortcut) event.preventDefault();
-      if (shortcut === "open-settings") root.openSettings();
+      if (shortcut === "open-settings") root.openSettingsAt();
       if (shortcut === "toggle-trigger-bar") root.toggleTriggerBar();
       if (shortcut === "send-feedback") root.openFeedback();
       if (event.key !== "Escape" || escapeConsumed(event)) return;
@@ -60,12 +60,12 @@ export function ChatApp() {
   const { isCollapsed, settingsOpening, editedTrigger, tools } = useStore(root.store, (state) => ({
     isCollapsed: state.sidebarCollapsed,
     settingsOpening: state.settingsOpening,
-    editedTrigger: state.editedTrigger,
+    editedTrigger: state.triggerEditorDraft,
     tools: state.tools,
   }));
   const toolPages = useMemo<ToolPages>(() => {
     const names = new Set(tools.map(({ name }) => name));
-    return (name) => (names.has(name) ? () => root.openTool(name) : undefined);
+    return (name) => (names.has(name) ? () => root.openSettingsAt("tools:installed", name) : undefined);
   }, [root, tools]);
   return (
     <PageApiProvider value={root.api}>

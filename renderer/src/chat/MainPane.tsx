@@ -86,7 +86,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
         </div>
       )}
       <div className={styles.foot}>
-        <VoiceArea voice={root.voice} onOpenSettings={() => root.openSettings("voice")} />
+        <VoiceArea voice={root.voice} onOpenSettings={() => root.openSettingsAt("voice")} />
         <TriggerBar root={root} />
         <Composer root={root} textbox={textbox} />
       </div>
@@ -95,10 +95,10 @@ export function MainPane({ root, textbox }: MainPaneProps) {
 }
 
 function ConnectBanner({ root }: { root: ChatRoot }) {
-  const { step, message: _, ...pairing } = useStore(root.signIn.store, (state) => state);
+  const { loginState, message: _, ...pairing } = useStore(root.signIn.store, (state) => state);
   return (
     <div className={`${styles.banner} ${styles.connect}`} role="alert">
-      {step === "pending" ? (
+      {loginState === "pending" ? (
         <>
           <PairingCode {...pairing} compact />
           <Button onClick={root.signIn.cancel}>Cancel</Button>
@@ -108,12 +108,12 @@ function ConnectBanner({ root }: { root: ChatRoot }) {
           <TriangleAlert size={15} />
           <span>
             Connect your Morvane account to start running tasks.
-            {step === "error" && " Sign-in didn't finish — try again."}
+            {loginState === "error" && " Sign-in didn't finish — try again."}
           </span>
-          <Button kind="primary" disabled={step === "starting"} onClick={root.signIn.connect}>
-            {step === "starting" ? "Opening browser…" : "Connect account"}
+          <Button kind="primary" disabled={loginState === "starting"} onClick={root.signIn.connect}>
+            {loginState === "starting" ? "Opening browser…" : "Connect account"}
           </Button>
-          <Button onClick={() => root.openSettings()}>Settings</Button>
+          <Button onClick={() => root.openSettingsAt()}>Settings</Button>
         </>
       )}
     </div>
@@ -123,20 +123,23 @@ function ConnectBanner({ root }: { root: ChatRoot }) {
 const noSuggestions: ChatWindowState["suggestions"] = [];
 
 function Conversation({ root }: { root: ChatRoot }) {
-  const { isEmpty, emptyText, folder, sessionId, waiting, suggestions } = useStore(root.store, (state) => ({
-    suggestions: state.busy ? noSuggestions : state.suggestions,
-    waiting: shownApprovals(state).length,
-    isEmpty: state.events.length === 0 && shownApprovals(state).length === 0,
-    emptyText: state.emptyText,
-    folder: pickedFolder(state),
-    sessionId: state.shownSession,
-  }));
-  return isEmpty || !sessionId ? (
+  const { showEmpty, emptyText, workingDirectory, sessionId, waiting, suggestions } = useStore(
+    root.store,
+    (state) => ({
+      suggestions: state.busy ? noSuggestions : state.suggestions,
+      waiting: shownApprovals(state).length,
+      showEmpty: state.events.length === 0 && shownApprovals(state).length === 0,
+      emptyText: state.emptyText,
+      workingDirectory: pickedFolder(state),
+      sessionId: state.shownSession,
+    }),
+  );
+  return showEmpty || !sessionId ? (
     <div className={styles.welcome}>
       {emptyText && (
         <EmptyTranscript
           text={emptyText}
-          folder={folder}
+          workingDirectory={workingDirectory}
           suggestions={suggestions}
           onChooseFolder={() => void root.chooseFolder()}
         />
@@ -192,7 +195,7 @@ function Transcript({ root }: { root: ChatRoot }) {
             status={turnStatusLine(liveTurn, shown.length, waitedMs, escalation)}
             onPick={onPick}
             onResolve={root.resolveApproval}
-            onOpenAllowlist={() => root.openSettings("safety")}
+            onOpenAllowlist={() => root.openSettingsAt("safety")}
             firstCard={firstCard}
           />
         </div>

@@ -24,7 +24,7 @@ export function OnboardingScreen() {
     store,
     (state) => state,
   );
-  const connected = useStore(signIn.store, ({ step }) => step === "connected") || configured;
+  const connected = useStore(signIn.store, ({ loginState }) => loginState === "connected") || configured;
   return (
     <main className={styles.screen}>
       <div className={styles.content}>
@@ -119,11 +119,11 @@ export function OnboardingScreen() {
 }
 
 function AccountBox({ signIn, connected }: { signIn: SignIn; connected: boolean }) {
-  const { step, message, ...pairing } = useStore(signIn.store, (state) => state);
+  const { loginState, message, ...pairing } = useStore(signIn.store, (state) => state);
   return (
     <section className={styles.account}>
       <h2>Connect your Morvane account</h2>
-      {step === "pending" ? (
+      {loginState === "pending" ? (
         <div className={styles.pairing}>
           <span>Pairing code</span>
           <PairingCode {...pairing} />
@@ -140,10 +140,10 @@ function AccountBox({ signIn, connected }: { signIn: SignIn; connected: boolean 
             connect later from Settings.
           </p>
           <div className={styles.connect}>
-            <Button kind="primary" disabled={step === "starting"} onClick={signIn.connect}>
-              {step === "starting" ? "Opening browser…" : "Connect Morvane account"}
+            <Button kind="primary" disabled={loginState === "starting"} onClick={signIn.connect}>
+              {loginState === "starting" ? "Opening browser…" : "Connect Morvane account"}
             </Button>
-            {step === "error" && <span role="alert">{message}</span>}
+            {loginState === "error" && <span role="alert">{message}</span>}
           </div>
           <small>No account yet? You can create one in the browser.</small>
         </>

@@ -32,7 +32,7 @@ export function OverlayPrompt() {
     if (text || mode.mayBeEmpty) void api.submit(text, { voice });
   }
   const dictation = useOverlayDictation(api, prompt, submit);
-  const isListening = dictation.step === "listening";
+  const isListening = dictation.state === "listening";
 
   function onKeyDown(event: KeyboardEvent) {
     // The keys of an input method belong to it until it has composed its text.
@@ -78,7 +78,7 @@ export function OverlayPrompt() {
           label={isListening ? "Stop dictation" : "Start dictation"}
           title={isListening ? "Stop dictation" : "Speak the task instead of typing it"}
           aria-pressed={isListening}
-          disabled={dictation.step === "starting"}
+          disabled={dictation.state === "starting"}
           onMouseDown={keepFocus}
           onClick={dictation.toggle}
         >

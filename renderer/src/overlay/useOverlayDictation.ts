@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useState } from "react";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { useStore } from "../../shared/state/store.ts";
 import { type DictatedText, withDictation } from "../../shared/voice/dictatedText.ts";
-import { createDictation, dictationErrorText } from "../../shared/voice/dictation.ts";
+import { createDictationSession, dictationErrorText } from "../../shared/voice/dictationClient.ts";
 
 /** Writes what the user says behind what they typed, and sends each sentence that is to run at once. */
 export function useOverlayDictation(
@@ -24,7 +24,7 @@ export function useOverlayDictation(
       prompt.current.value = next.text;
       return true;
     }
-    const dictation = createDictation(api, {
+    const dictation = createDictationSession(api, {
       onText: write,
       onUtterance(text, { autoSend }) {
         const isWritten = write(text);
@@ -40,7 +40,7 @@ export function useOverlayDictation(
       isDictated: () => isDictated,
       toggle() {
         setError("");
-        if (dictation.store.get().step !== "listening") {
+        if (dictation.store.get().state !== "listening") {
           written = null;
           void api.warm().catch(() => {});
         }
@@ -49,6 +49,6 @@ export function useOverlayDictation(
     };
   });
   useEffect(() => dictation.dispose, [dictation]);
-  const { step } = useStore(dictation.store, (state) => state);
-  return { step, error, toggle, isDictated };
+  const { state } = useStore(dictation.store, (state) => state);
+  return { state, error, toggle, isDictated };
 }

@@ -20,6 +20,7 @@ import type { ChatRoot } from "../state/chatRoot.ts";
 import { isShownTurnRunning } from "../state/chatState.ts";
 import { starterToolCatalog } from "../tools/model/starterTools.ts";
 import { VoiceSettingsMessage } from "../voice/VoiceSettingsMessage.tsx";
+import { isLiveActive } from "../voice/voice.ts";
 import styles from "./Composer.module.css";
 import { autoGrowComposer } from "./composerHeight.ts";
 import { FolderPickers } from "./FolderPickers.tsx";
@@ -51,9 +52,9 @@ export interface ComposerProps {
 }
 
 export function Composer({ root, textbox }: ComposerProps) {
-  const { draftText, isRunning, toolsEnabled, error, queue, triggers } = useStore(root.store, (state) => ({
+  const { draftText, liveVisible, toolsEnabled, error, queue, triggers } = useStore(root.store, (state) => ({
     draftText: state.draftText,
-    isRunning: isShownTurnRunning(state),
+    liveVisible: isShownTurnRunning(state),
     toolsEnabled: state.settings?.toolsEnabled !== false,
     error: state.composerError,
     queue: state.queue,
@@ -71,7 +72,7 @@ export function Composer({ root, textbox }: ComposerProps) {
   const isMenuShown = menu !== null && (entries.length > 0 || !toolsEnabled);
   const platform = root.api.platform;
   const dictation = useDictation(root, textbox, () => void send(root.submitPrompt));
-  useSelection(root, textbox);
+  useInputRange(root, textbox);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
   useLayoutEffect(() => {
@@ -194,7 +195,11 @@ export function Composer({ root, textbox }: ComposerProps) {
       )}
       <FolderPickers root={root} />
       <HookLine root={root} />
-      <ToolChips text={draftText} toolsEnabled={toolsEnabled} onOpen={root.openTool} />
+      <ToolChips
+        text={draftText}
+        toolsEnabled={toolsEnabled}
+        onOpen={(name) => root.openSettingsAt("tools:installed", name)}
+      />
       <ImageStrip images={images} />
       <div className={styles.field}>
         {isMenuShown && (
@@ -233,7 +238,7 @@ export function Composer({ root, textbox }: ComposerProps) {
           onPaste={(event) => attachFrom(event.clipboardData, event)}
         />
         <MicrophoneButton root={root} dictation={dictation} />
-        {isRunning && (
+        {liveVisible && (
           <IconButton
             label="Stop the running task"
             title="Stop the running task (Esc)"
@@ -243,15 +248,15 @@ export function Composer({ root, textbox }: ComposerProps) {
             <CircleStop size={20} />
           </IconButton>
         )}
-        <SendButton root={root} isRunning={isRunning} canSend={!isSending} onSend={send} />
+        <SendButton root={root} liveVisible={liveVisible} canSend={!isSending} onSend={send} />
       </div>
       <TurnPickers root={root} />
-      {(dictation.error || dictation.step === "listening") && (
+      {(dictation.error || dictation.state === "listening") && (
         <p className={styles.hint} role="status">
           {dictation.error ? (
             <VoiceSettingsMessage
               message={dictation.error}
-              onOpenVoiceSettings={() => root.openSettings("voice")}
+              onOpenVoiceSettings={() => root.openSettingsAt("voice")}
             />
           ) : (
             "Listening — each sentence runs when you finish it. Click the mic to stop."
@@ -263,17 +268,17 @@ export function Composer({ root, textbox }: ComposerProps) {
 }
 
 function MicrophoneButton({ root, dictation }: { root: ChatRoot; dictation: ComposerDictation }) {
-  const isLive = useStore(root.voice.store, ({ live }) => live?.state?.active === true);
-  const isListening = dictation.step === "listening";
+  const liveListening = useStore(root.voice.store, isLiveActive);
+  const isListening = dictation.state === "listening";
   const name = isListening ? "Stop dictation" : "Start dictation";
-  const label = isLive ? "Live is listening" : name;
+  const label = liveListening ? "Live is listening" : name;
   return (
     <IconButton
       label={label}
-      title={isLive || isListening ? label : "Dictate — each sentence runs as you finish saying it"}
+      title={liveListening || isListening ? label : "Dictate — each sentence runs as you finish saying it"}
       aria-pressed={isListening}
       data-listening={isListening}
-      disabled={isLive || dictation.step === "starting"}
+      disabled={liveListening || dictation.state === "starting"}
       onMouseDown={keepFocus}
       onClick={dictation.toggle}
     >
@@ -339,15 +344,15 @@ function ToolChips({
 }
 
 /** Marks what is to be filled in, as soon as the composer can be seen. */
-function useSelection({ store }: ChatRoot, textbox: ComposerProps["textbox"]): void {
-  const selection = useStore(store, (state) => (state.settingsOpening ? null : state.selection));
+function useInputRange({ store }: ChatRoot, textbox: ComposerProps["textbox"]): void {
+  const range = useStore(store, (state) => (state.settingsOpening ? null : state.triggerInputRange));
   useLayoutEffect(() => {
     const box = textbox.current;
-    if (!selection || !box) return;
+    if (!range || !box) return;
     box.focus();
-    box.setSelectionRange(selection.start, selection.end);
-    store.set({ selection: null });
-  }, [selection, store, textbox]);
+    box.setSelectionRange(range.start, range.end);
+    store.set({ triggerInputRange: null });
+  }, [range, store, textbox]);
 }
 
 /** The installed ones, then those that could be added. */

@@ -15,8 +15,12 @@ export function HookLine({ root }: { root: ChatRoot }) {
   return (
     <p className={styles.hint} dir="auto">
       Started by{" "}
-      {hook.deleted ? name : <LinkButton onClick={() => root.openHook(hook.hookId)}>{name}</LinkButton>} ·{" "}
-      {hookStartedAgo(hook.occurredAt, now)}
+      {hook.deleted ? (
+        name
+      ) : (
+        <LinkButton onClick={() => root.openSettingsAt("tools:hooks", hook.hookId)}>{name}</LinkButton>
+      )}{" "}
+      · {hookStartedAgo(hook.occurredAt, now)}
     </p>
   );
 }

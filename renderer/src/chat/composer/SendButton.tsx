@@ -10,17 +10,17 @@ import styles from "./Composer.module.css";
 export interface SendButtonProps {
   root: ChatRoot;
   /** A turn of this chat runs, so that a message waits for its end. */
-  isRunning: boolean;
+  liveVisible: boolean;
   canSend: boolean;
   onSend: (submit: ChatRoot["submitPrompt"]) => Promise<void>;
 }
 
 /** Sends on a click; the other ways to send are in its context menu. */
-export function SendButton({ root, isRunning, canSend, onSend }: SendButtonProps) {
+export function SendButton({ root, liveVisible, canSend, onSend }: SendButtonProps) {
   const isBlank = useStore(root.store, ({ draftText }) => !draftText.trim());
   const [menu, setMenu] = useState<MenuPoint | null>(null);
   const background = keyHintGlyphs(root.api.platform).join(" ");
-  const label = isRunning ? "Queue message (⏎)" : "Send message (⏎)";
+  const label = liveVisible ? "Queue message (⏎)" : "Send message (⏎)";
   const hints = [
     ["Send", "⏎"],
     ["Queue while running", "⏎"],
@@ -47,7 +47,7 @@ export function SendButton({ root, isRunning, canSend, onSend }: SendButtonProps
       {menu && (
         <PopUpMenu label="Send options" at={menu} onClose={() => setMenu(null)}>
           <MenuItem keys="⏎" onChoose={() => void onSend(root.submitPrompt)}>
-            {isRunning ? "Queue message" : "Send"}
+            {liveVisible ? "Queue message" : "Send"}
           </MenuItem>
           <MenuItem
             keys={background}
@@ -57,7 +57,7 @@ export function SendButton({ root, isRunning, canSend, onSend }: SendButtonProps
             Run in background
           </MenuItem>
           <hr />
-          <MenuItem keys="Esc" disabled={!isRunning} onChoose={root.stop}>
+          <MenuItem keys="Esc" disabled={!liveVisible} onChoose={root.stop}>
             Stop
           </MenuItem>
         </PopUpMenu>

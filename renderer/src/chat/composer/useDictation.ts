@@ -1,13 +1,18 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { useStore } from "../../../shared/state/store.ts";
 import { type DictatedText, withDictation } from "../../../shared/voice/dictatedText.ts";
-import { createDictation, type Dictation, dictationErrorText } from "../../../shared/voice/dictation.ts";
+import {
+  createDictationSession,
+  type DictationSession,
+  type DictationState,
+  dictationErrorText,
+} from "../../../shared/voice/dictationClient.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 
 const errorMs = 6000;
 
 export interface ComposerDictation {
-  step: "idle" | "starting" | "listening";
+  state: DictationState;
   error: string;
   toggle(): void;
   /** Whether the text that is being sent was dictated; asked once for each message. */
@@ -32,23 +37,23 @@ export function useDictation(
 
     function write(said: string): void {
       if (isLeftAlone || (!written && !said)) return;
-      const { draftText, triggerDraft } = root.store.get();
+      const { draftText, activePrefillKey } = root.store.get();
       const box = textbox.current;
       // A trigger's text must stay as it is around what is filled in.
-      const slot = triggerDraft && box && { start: box.selectionStart, end: box.selectionEnd };
+      const slot = activePrefillKey && box ? { start: box.selectionStart, end: box.selectionEnd } : null;
       const next = withDictation(draftText, written ?? slot, said);
       isLeftAlone = next === null;
       if (!next) return;
       written = next;
       root.changeDraft(next.text);
-      if (slot) root.store.set({ selection: { start: next.caret, end: next.caret } });
+      if (slot) root.store.set({ triggerInputRange: { start: next.caret, end: next.caret } });
     }
     function endUtterance(): void {
       written = null;
       isLeftAlone = false;
     }
 
-    const dictation: Dictation = createDictation(root.api, {
+    const dictation: DictationSession = createDictationSession(root.api, {
       onText(text) {
         write(text);
         if (!text) endUtterance();
@@ -75,7 +80,7 @@ export function useDictation(
       },
     };
   });
-  const { step } = useStore(dictation.store, (state) => state);
+  const { state } = useStore(dictation.store, (state) => state);
 
   useEffect(() => dictation.dispose, [dictation]);
   useEffect(() => {
@@ -85,11 +90,11 @@ export function useDictation(
   }, [error]);
 
   return {
-    step,
+    state,
     error,
     toggle() {
       setError("");
-      if (step === "idle") {
+      if (state === "idle") {
         endUtterance();
         void root.api.warm().catch(() => {});
       }

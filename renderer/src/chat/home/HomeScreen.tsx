@@ -87,7 +87,7 @@ export function HomeScreen({ root }: { root: ChatRoot }) {
           )}
         </section>
         <footer>
-          <LinkButton onClick={() => root.openSettings("tools:installed")}>
+          <LinkButton onClick={() => root.openSettingsAt("tools:installed")}>
             {toolCount > 0
               ? `Browse all ${toolCount.toLocaleString()} tools →`
               : "Browse the tools Mivo can use →"}

@@ -37,7 +37,7 @@ test("an agent's questions are answered together, or left for later", async () =
   document.body.innerHTML = "<main></main>";
   const root = createRoot(document.querySelector("main") as HTMLElement);
   await act(async () => root.render(<AgentQuestionDialog questions={asked} />));
-  const open = () => act(() => asked.open("j"));
+  const open = () => act(() => asked.openAgentQuestion("j"));
   const text = () => document.body.textContent ?? "";
 
   await open();

@@ -9,7 +9,7 @@ import { type AgentQuestions, type AskingJob, chooseOption } from "./agentQuesti
 
 /** Asks the user what a delegated agent wants to know. */
 export function AgentQuestionDialog({ questions }: { questions: AgentQuestions }) {
-  const job = useStore(questions.store, (state) => state.job);
+  const job = useStore(questions.store, (state) => state.questionJob);
   // An agent may ask something new meanwhile, which the choices made so far don't answer.
   return job && <Dialog key={job.questionRequest.requestId} job={job} questions={questions} />;
 }
@@ -17,7 +17,13 @@ export function AgentQuestionDialog({ questions }: { questions: AgentQuestions }
 /** A long answer is lost too easily by a key or a press beside the dialog. */
 const stayOpen = () => {};
 
-function Dialog({ job, questions: { answer, close } }: { job: AskingJob; questions: AgentQuestions }) {
+function Dialog({
+  job,
+  questions: { submitAgentAnswer, close },
+}: {
+  job: AskingJob;
+  questions: AgentQuestions;
+}) {
   const dialog = useModalDialog();
   const heading = useId();
   const [answers, setAnswers] = useState<QuestionAnswers["answers"]>({});
@@ -29,7 +35,7 @@ function Dialog({ job, questions: { answer, close } }: { job: AskingJob; questio
   async function send() {
     setState("sending");
     try {
-      if (!(await answer(answers))) close();
+      if (!(await submitAgentAnswer(answers))) close();
     } catch {
       setState("failed");
     }

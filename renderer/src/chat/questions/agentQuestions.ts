@@ -7,39 +7,45 @@ import { createStore, type Store } from "../../../shared/state/store.ts";
 export type AskingJob = JobRecord & { questionRequest: QuestionRequest };
 
 export interface AgentQuestions {
-  store: Store<{ job: AskingJob | null }>;
+  store: Store<{ questionJob: AskingJob | null }>;
   /** Nothing happens when the agent doesn't wait for an answer any more. */
-  open(jobId: string): Promise<void>;
+  openAgentQuestion(jobId: string): Promise<void>;
   /** False when the agent didn't take them. */
-  answer(answers: QuestionAnswers["answers"]): Promise<boolean>;
+  submitAgentAnswer(answers: QuestionAnswers["answers"]): Promise<boolean>;
   close(): void;
   follow(): () => void;
 }
 
 export function createAgentQuestions(api: PageApi, beforeOpen: () => void): AgentQuestions {
-  const store: AgentQuestions["store"] = createStore<{ job: AskingJob | null }>({ job: null });
-  const close = () => store.set({ job: null });
+  const store: AgentQuestions["store"] = createStore<{ questionJob: AskingJob | null }>({
+    questionJob: null,
+  });
+  const close = () => store.set({ questionJob: null });
   return {
     store,
-    async open(jobId) {
-      const job = askingJob(await api.listJobs(), jobId);
-      if (!job) return;
+    async openAgentQuestion(jobId) {
+      const questionJob = askingJob(await api.listJobs(), jobId);
+      if (!questionJob) return;
       beforeOpen();
-      store.set({ job });
+      store.set({ questionJob });
     },
-    async answer(answers) {
-      const { job } = store.get();
-      if (!job) return false;
-      const { requestId } = job.questionRequest;
-      const isTaken = await api.answerAgentQuestion({ jobId: job.id, requestId, answer: { answers } });
+    async submitAgentAnswer(answers) {
+      const { questionJob } = store.get();
+      if (!questionJob) return false;
+      const { requestId } = questionJob.questionRequest;
+      const isTaken = await api.answerAgentQuestion({
+        jobId: questionJob.id,
+        requestId,
+        answer: { answers },
+      });
       if (isTaken) close();
       return isTaken;
     },
     close,
     follow: () =>
       api.onJobs(({ jobs }) => {
-        const { job } = store.get();
-        if (job) store.set({ job: askingJob(jobs, job.id) });
+        const { questionJob } = store.get();
+        if (questionJob) store.set({ questionJob: askingJob(jobs, questionJob.id) });
       }),
   };
 }

@@ -333,7 +333,11 @@ describe("a trigger's draft", () => {
   it("takes the composer's place, is sent as it stands, and leaves what was written there", async () => {
     write("half a thought");
     main.send("onComposerPrefill", prefill);
-    expect(state()).toMatchObject({ draftText: "File ", selection: { start: 5, end: 5 }, view: "session" });
+    expect(state()).toMatchObject({
+      draftText: "File ",
+      triggerInputRange: { start: 5, end: 5 },
+      view: "session",
+    });
     answers.startChat = () => ({ ok: false, error: "input-required" });
     expect(await root.submitPrompt()).toBe(false);
     expect(state().composerError).toBe("Add the required one-line input in the Trigger slot before sending.");

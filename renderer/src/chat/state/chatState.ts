@@ -77,15 +77,15 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   imageError: string;
   draftText: string;
   images: ComposerImage[];
-  /** What is to be marked in the composer as soon as that can be seen. */
-  selection: { start: number; end: number } | null;
-  /** The composer holds what a trigger has prepared, which the main process knows by the key. */
-  triggerDraft: { key: string } | null;
+  /** Where the user fills in what a trigger has prepared; marked as soon as the composer can be seen. */
+  triggerInputRange: { start: number; end: number } | null;
+  /** By it the main process knows what a trigger has prepared in the composer; null when there is nothing of that kind. */
+  activePrefillKey: string | null;
   triggers: readonly Trigger[];
   /** What the user may want to ask for in a new chat. */
   suggestions: readonly SuggestedIntent[];
   /** Null while no trigger is edited. */
-  editedTrigger: Partial<Trigger> | null;
+  triggerEditorDraft: Partial<Trigger> | null;
   draftFolder: WorkingFolderView | null;
   gitContext: GitContext | null;
   sessionModel: SessionModelView | null;
@@ -135,11 +135,11 @@ export function initialChatState(stored: {
     imageError: "",
     draftText: "",
     images: [],
-    selection: null,
-    triggerDraft: null,
+    triggerInputRange: null,
+    activePrefillKey: null,
     triggers: [],
     suggestions: [],
-    editedTrigger: null,
+    triggerEditorDraft: null,
     draftFolder: null,
     gitContext: null,
     sessionModel: null,

@@ -20,11 +20,8 @@ export interface Navigation {
   goHome(): void;
   /** Shows the runs of a hook in place of a conversation. */
   showHookActivity(hookId: string): void;
-  openSettings(page?: SettingsPageId): void;
-  /** Shows the hook that began a chat. */
-  openHook(hookId: string): void;
-  /** Shows all about a tool. */
-  openTool(name: string): void;
+  /** At a page, or at one of the tools or hooks on it. */
+  openSettingsAt(page?: SettingsPageId, item?: string): void;
   closeSettings(): void;
 }
 
@@ -117,7 +114,7 @@ export function createNavigation(
       navigation.closeSettings();
       // What waits is for the current chat.
       if (id !== store.get().foregroundSession) dropQueue();
-      context.dropTriggerDraft();
+      context.dropTriggerOpener();
       drafts.join(id);
       await open(id);
     },
@@ -132,8 +129,8 @@ export function createNavigation(
         api.onEvent(onEvent),
         api.onNewChat(() => void navigation.startNewChat()),
         api.onSuggestions(({ suggestions }) => store.set({ suggestions })),
-        api.onShowSettings(() => navigation.openSettings()),
-        api.onShowTools(() => navigation.openSettings("tools:installed")),
+        api.onShowSettings(() => navigation.openSettingsAt()),
+        api.onShowTools(() => navigation.openSettingsAt("tools:installed")),
       ];
       // What was told while the page was loading.
       api.suggestionFeed().then(
@@ -148,7 +145,7 @@ export function createNavigation(
       opening++;
       navigation.closeSettings();
       dropQueue();
-      context.dropTriggerDraft();
+      context.dropTriggerOpener();
       drafts.join(null);
       store.set({
         composeNew: true,
@@ -174,7 +171,7 @@ export function createNavigation(
     goHome() {
       opening++;
       navigation.closeSettings();
-      context.dropTriggerDraft();
+      context.dropTriggerOpener();
       drafts.join(null);
       store.set({ view: "home", hookActivityId: null, hookProvenance: null, composerError: "" });
     },
@@ -182,7 +179,7 @@ export function createNavigation(
       opening++;
       navigation.closeSettings();
       dropQueue();
-      context.dropTriggerDraft();
+      context.dropTriggerOpener();
       drafts.join(null);
       store.set({
         view: "session",
@@ -194,9 +191,7 @@ export function createNavigation(
         composerError: "",
       });
     },
-    openSettings: (page = "account") => store.set({ settingsOpening: { page } }),
-    openTool: (item) => store.set({ settingsOpening: { page: "tools:installed", item } }),
-    openHook: (hookId) => store.set({ settingsOpening: { page: "tools:hooks", item: hookId } }),
+    openSettingsAt: (page = "account", item) => store.set({ settingsOpening: { page, item } }),
     closeSettings: () => store.set({ settingsOpening: null }),
   };
   return navigation;

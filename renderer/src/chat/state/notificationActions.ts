@@ -14,7 +14,7 @@ export interface NotificationActions {
 export function createNotificationActions(
   { api, store }: RootContext,
   navigation: Navigation,
-  agentQuestions: Pick<AgentQuestions, "open">,
+  agentQuestions: Pick<AgentQuestions, "openAgentQuestion">,
 ): NotificationActions {
   const show = (notifications: NotificationFeed) => store.set({ notifications });
   return {
@@ -31,9 +31,9 @@ export function createNotificationActions(
       const [kind, ...rest] = link.split(":");
       const id = rest.join(":");
       if (link === "home") navigation.goHome();
-      else if (link === "settings") navigation.openSettings();
+      else if (link === "settings") navigation.openSettingsAt();
       else if (kind === "session") void navigation.showSession(id);
-      else if (kind === "job") void agentQuestions.open(id).catch(() => {});
+      else if (kind === "job") void agentQuestions.openAgentQuestion(id).catch(() => {});
     },
     followNotifications() {
       const end = api.onNotifications(show);

@@ -17,11 +17,11 @@ export interface RootContext {
   /** The next chat that begins is one that the user has just asked for here. */
   awaitsOwnChat: boolean;
   /** The current chat answers what was dictated. */
-  isVoiceTurn: boolean;
+  voiceTurn: boolean;
   /** A yes/no question. */
   ask: (question: string) => Promise<boolean>;
   /** The user goes elsewhere: what a trigger has put into the composer goes. */
-  dropTriggerDraft: () => void;
+  dropTriggerOpener: () => void;
   focusComposer: () => void;
   /** What is typed on goes nowhere, rather than to a chat that it isn't meant for. */
   leaveComposer: () => void;

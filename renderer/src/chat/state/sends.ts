@@ -60,7 +60,7 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
   /** Of the trigger's draft that is in the composer. */
   function draftKey(): string | undefined {
     const state = store.get();
-    return continuedSession(state) === null ? state.triggerDraft?.key : undefined;
+    return continuedSession(state) === null ? (state.activePrefillKey ?? undefined) : undefined;
   }
 
   /** A trigger's text is compared to what it was, and goes as it stands. */
@@ -121,9 +121,9 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
       return true;
     }
     store.set(({ promptsSent }) => ({ promptsSent: promptsSent + 1 }));
-    context.isVoiceTurn = isDictated;
+    context.voiceTurn = isDictated;
     const isTaken = await send(text, images);
-    if (!isTaken) context.isVoiceTurn = false;
+    if (!isTaken) context.voiceTurn = false;
     return isTaken;
   }
 
@@ -154,9 +154,9 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     followTurns: () =>
       api.onBusy(({ state, busy, sessionId, voice }) => {
         if (state === "stopping") dropQueue();
-        if (busy && voice) context.isVoiceTurn = true;
+        if (busy && voice) context.voiceTurn = true;
         if (busy || !sessionId || sessionId !== store.get().foregroundSession) return;
-        context.isVoiceTurn = false;
+        context.voiceTurn = false;
         void sendQueued();
       }),
     dropQueue,
@@ -170,10 +170,10 @@ export function createSends(context: RootContext, changeDraft: (text: string) =>
     } = store.get();
     if (!next) return;
     store.set({ queue });
-    context.isVoiceTurn = next.isDictated === true;
+    context.voiceTurn = next.isDictated === true;
     const isTaken = await api.followUp(next.text, foregroundSession, next.images).catch(() => false);
     if (isTaken !== false) return;
-    context.isVoiceTurn = false;
+    context.voiceTurn = false;
     // No turn begins whose end would send the others.
     store.set(({ queue: others }) => ({ queue: [next, ...others], composerError: retryText }));
     dropQueue();

@@ -28,42 +28,42 @@ export function createTriggerActions(
 ): TriggerActions {
   const { api, store } = context;
   /** Drafts that came or went: an answer from before is out of date. */
-  let draftChanges = 0;
+  let prefillGeneration = 0;
 
-  function applyComposerPrefill({ text, prefillKey: key, inputRange }: PrefillMessage): void {
-    if (!key || key === store.get().triggerDraft?.key) return;
-    draftChanges++;
+  function applyComposerPrefill({ text, prefillKey, inputRange }: PrefillMessage): void {
+    if (!prefillKey || prefillKey === store.get().activePrefillKey) return;
+    prefillGeneration++;
     void startNewChat();
     // What the user had begun to write is there again in the next chat.
     drafts.setAside();
     changeDraft(text);
     store.set({
-      triggerDraft: { key },
-      selection: inputRange ?? { start: text.length, end: text.length },
+      activePrefillKey: prefillKey,
+      triggerInputRange: inputRange ?? { start: text.length, end: text.length },
       emptyText: "Trigger ready — add anything else, then press ⏎.",
     });
   }
 
-  context.dropTriggerDraft = () => {
-    const { triggerDraft } = store.get();
-    if (!triggerDraft) return;
-    void api.clearTriggerOpener(triggerDraft.key).catch(() => {});
+  context.dropTriggerOpener = () => {
+    const { activePrefillKey } = store.get();
+    if (!activePrefillKey) return;
+    void api.clearTriggerOpener(activePrefillKey).catch(() => {});
     forget();
   };
 
   function forget({ keepsText = false } = {}): void {
-    store.set({ triggerDraft: null });
+    store.set({ activePrefillKey: null });
     // Another chat may have been brought up, with a text of its own.
     if (!keepsText && continuedSession(store.get()) === null) changeDraft("");
   }
 
   return {
     pullTrigger: (id) => void api.pullTrigger(id).catch(() => {}),
-    editTrigger: (editedTrigger) => store.set({ editedTrigger }),
-    closeTriggerEditor: () => store.set({ editedTrigger: null }),
+    editTrigger: (triggerEditorDraft) => store.set({ triggerEditorDraft }),
+    closeTriggerEditor: () => store.set({ triggerEditorDraft: null }),
     async saveAsTrigger(sessionId) {
       const answer = await api.triggerFromSession(sessionId).catch(() => null);
-      if (answer?.ok) store.set({ editedTrigger: answer.draft as Partial<Trigger> });
+      if (answer?.ok) store.set({ triggerEditorDraft: answer.draft as Partial<Trigger> });
     },
     toggleTriggerBar() {
       const isHidden = store.get().settings?.triggerBarHidden === true;
@@ -74,8 +74,8 @@ export function createTriggerActions(
         api.onTriggersChanged(({ triggers }) => store.set({ triggers })),
         api.onComposerPrefill(applyComposerPrefill),
         api.onTriggerDraftResolved(({ token, status }) => {
-          draftChanges++;
-          if (token !== store.get().triggerDraft?.key) return;
+          prefillGeneration++;
+          if (token !== store.get().activePrefillKey) return;
           // Sent, it has left the composer; grown old, it is a text like any other.
           forget({ keepsText: status === "claimed" || status === "expired" });
         }),
@@ -84,10 +84,10 @@ export function createTriggerActions(
         (answer) => store.set({ triggers: answer?.triggers ?? [] }),
         () => {},
       );
-      const before = draftChanges;
+      const before = prefillGeneration;
       api.triggerDraftBootstrap().then(
         (prefill) => {
-          if (prefill && before === draftChanges) applyComposerPrefill(prefill);
+          if (prefill && before === prefillGeneration) applyComposerPrefill(prefill);
         },
         () => {},
       );

@@ -49,10 +49,10 @@ export function ProfileMenu({ root }: { root: ChatRoot }) {
           at={{ position: "absolute", bottom: "calc(100% + 4px)", left: 0, right: 0 }}
           onClose={() => root.toggleProfileMenu(false)}
         >
-          <MenuItem icon={<Settings size={14} />} onChoose={() => root.openSettings()}>
+          <MenuItem icon={<Settings size={14} />} onChoose={() => root.openSettingsAt()}>
             Settings
           </MenuItem>
-          <MenuItem icon={<Wrench size={14} />} onChoose={() => root.openSettings("tools:installed")}>
+          <MenuItem icon={<Wrench size={14} />} onChoose={() => root.openSettingsAt("tools:installed")}>
             Tools
           </MenuItem>
           <MenuItem

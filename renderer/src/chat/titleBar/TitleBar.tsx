@@ -4,6 +4,7 @@ import { AudioLines, Menu, PanelLeftClose, Search } from "../../../shared/contro
 import { MorvaneMark } from "../../../shared/controls/MorvaneMark.tsx";
 import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
+import { isLiveActive } from "../voice/voice.ts";
 import { hasOwnTitleBar } from "./CaptionButtons.tsx";
 import { NotificationBell } from "./NotificationBell.tsx";
 import styles from "./TitleBar.module.css";
@@ -66,15 +67,15 @@ export function TitleBar({ root }: { root: ChatRoot }) {
 
 function LiveToggle({ root }: { root: ChatRoot }) {
   const hasVoice = useStore(root.store, ({ settings }) => settings?.voiceEnabled === true);
-  const isLive = useStore(root.voice.store, ({ live }) => live?.state?.active === true);
+  const liveActive = useStore(root.voice.store, isLiveActive);
   if (!hasVoice) return null;
-  const label = isLive ? "End Live" : "Start Live";
+  const label = liveActive ? "End Live" : "Start Live";
   return (
     <IconButton
       label={label}
-      title={isLive ? label : "Start Live — a hands-free voice conversation"}
+      title={liveActive ? label : "Start Live — a hands-free voice conversation"}
       className={styles.live}
-      aria-pressed={isLive}
+      aria-pressed={liveActive}
       onClick={() => void root.voice.toggleLive()}
     >
       <AudioLines size={16} />

@@ -9,12 +9,12 @@ import styles from "./EmptyTranscript.module.css";
 /** What stands in place of the rows until there are any. */
 export function EmptyTranscript({
   text,
-  folder,
+  workingDirectory,
   suggestions,
   onChooseFolder,
 }: {
   text: string;
-  folder: WorkingFolderView | null;
+  workingDirectory: WorkingFolderView | null;
   suggestions: readonly SuggestedIntent[];
   onChooseFolder: () => void;
 }) {
@@ -22,11 +22,13 @@ export function EmptyTranscript({
   return (
     <div className={styles.empty}>
       <p>{text}</p>
-      {folder && (
-        <div className={styles.folder} data-tone={folder.tone}>
+      {workingDirectory && (
+        <div className={styles.folder} data-tone={workingDirectory.tone}>
           <Folder size={15} />
-          {folder.text}
-          <Button onClick={onChooseFolder}>{folder.usable ? "Change folder" : "Choose folder…"}</Button>
+          {workingDirectory.text}
+          <Button onClick={onChooseFolder}>
+            {workingDirectory.usable ? "Change folder" : "Choose folder…"}
+          </Button>
         </div>
       )}
       {suggestions.length > 0 && (

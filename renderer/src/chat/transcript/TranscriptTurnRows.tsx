@@ -68,7 +68,7 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
       };
     };
   }, [start, events, sessionId, isPast, rewound, ratings, onPick]);
-  const { target } = useCallLinks();
+  const { trajectoryTargetCallId } = useCallLinks();
   const items = useMemo(() => groupTranscript(events, isLive), [events, isLive]);
 
   return items.map((item) => {
@@ -81,7 +81,10 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
         summary={toolRunSummaryText(run)}
         showToggle={run.ended}
         defaultOpen={!run.ended || !run.clean}
-        isWanted={target !== "" && indexes.some((index) => events[index]?.callId === target)}
+        isWanted={
+          trajectoryTargetCallId !== "" &&
+          indexes.some((index) => events[index]?.callId === trajectoryTargetCallId)
+        }
       >
         {indexes.map((index) => (
           <TranscriptRow key={start + index} {...rowProps(index)} isOver={run.ended} />

@@ -7,29 +7,28 @@ import type { Voice } from "./voice.ts";
 
 /** Shows while a spoken conversation runs what it hears and does. */
 export function LiveStrip({ voice }: { voice: Voice }) {
-  const { live, transcript } = useStore(voice.store, (state) => state);
-  const { step } = useStore(voice.microphone.store, (state) => state);
-  const { isSpeaking } = useStore(voice.speech.store, (state) => state);
-  const state = live?.state;
-  if (!live || !state?.active) return null;
-  const isListening = step === "listening" && state.listening && !isSpeaking;
-  const waiting = step === "starting" ? "Starting…" : "Paused";
+  const { liveMode, liveTranscript } = useStore(voice.store, (state) => state);
+  const { micState, speakingNow } = useStore(voice.live.store, (state) => state);
+  if (!liveMode?.state?.active) return null;
+  const { state, jobs } = liveMode;
+  const isListening = micState === "listening" && state.listening && !speakingNow;
+  const waiting = micState === "starting" ? "Starting…" : "Paused";
   const doing = isListening ? "Listening" : waiting;
   const hint = isListening ? "Say something — each sentence runs when you finish it." : "";
   return (
     <section className={styles.strip} aria-label="Live conversation">
       <p className={styles.doing} role="status" data-recording={isListening}>
-        {isSpeaking ? <Volume2 size={15} /> : <Mic size={15} />}
-        Live — {isSpeaking ? "Speaking" : doing}
+        {speakingNow ? <Volume2 size={15} /> : <Mic size={15} />}
+        Live — {speakingNow ? "Speaking" : doing}
       </p>
-      <p className={styles.transcript} title={transcript || undefined} dir="auto">
-        {transcript || hint}
+      <p className={styles.transcript} title={liveTranscript || undefined} dir="auto">
+        {liveTranscript || hint}
       </p>
       {state.pendingApproval && <b className={styles.badge}>Awaiting approval — say approve or deny</b>}
       {state.queuedUtterances > 0 && <b className={styles.badge}>{state.queuedUtterances} queued</b>}
       <span className={styles.actions}>
-        {isSpeaking && (
-          <Button aria-label="Stop speaking" onClick={voice.speech.stop}>
+        {speakingNow && (
+          <Button aria-label="Stop speaking" onClick={voice.live.stopPlayback}>
             Stop
           </Button>
         )}
@@ -42,9 +41,9 @@ export function LiveStrip({ voice }: { voice: Voice }) {
           End Live
         </Button>
       </span>
-      {live.jobs.length > 0 && (
+      {jobs.length > 0 && (
         <ul className={styles.jobs} aria-label="Jobs this conversation started">
-          {live.jobs.map(({ id, label, status }) => (
+          {jobs.map(({ id, label, status }) => (
             <li key={id} data-status={status} title={`${status} — ${quoteLabel(label)}`}>
               {status} {quoteLabel(label)}
             </li>

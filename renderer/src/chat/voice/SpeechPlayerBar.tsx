@@ -2,27 +2,29 @@ import { formatSpeakRate, speakRateOptions } from "../../../../common/settings/s
 import { IconButton } from "../../../shared/controls/controls.tsx";
 import { Pause, Play, SkipBack, SkipForward, Square, Volume2, X } from "../../../shared/controls/icons.ts";
 import { useStore } from "../../../shared/state/store.ts";
-import type { ReplyPlayer } from "./replyPlayer.ts";
-import { currentTrack } from "./spokenReplies.ts";
+import type { SpokenReplyPlayer } from "./spokenReplyPlayer.ts";
+import { currentTrack } from "./spokenReplyReducer.ts";
 import styles from "./voice.module.css";
 
 /** Controls what is being read aloud. */
-export function SpeechPlayerBar({ player }: { player: ReplyPlayer }) {
-  const { replies, isBuffering, voices } = useStore(player.store, (state) => state);
+export function SpeechPlayerBar({ player }: { player: SpokenReplyPlayer }) {
+  const { replies, buffering, voices } = useStore(player.store, (state) => state);
   const { tracks, index, chunk, playing, dismissed, rate, voice, note } = replies;
   const track = currentTrack(replies);
   if (!track || dismissed) return null;
   const { chunks } = track;
+  const canPrev = index > 0;
+  const canNext = index < tracks.length - 1;
   const doing = playing ? "Speaking" : "Paused";
   return (
     // biome-ignore lint/a11y/useSemanticElements: it is no part of a form
     <div className={styles.player} role="group" aria-label="Spoken reply">
-      <p className={styles.doing} role="status" data-speaking={playing && !isBuffering}>
-        <Volume2 size={15} /> {playing && isBuffering ? "Preparing" : doing}
+      <p className={styles.doing} role="status" data-speaking={playing && !buffering}>
+        <Volume2 size={15} /> {playing && buffering ? "Preparing" : doing}
       </p>
       <IconButton
         label="Previous response"
-        disabled={index <= 0}
+        disabled={!canPrev}
         onClick={() => player.dispatch({ type: "prev" })}
       >
         <SkipBack size={15} />
@@ -33,11 +35,7 @@ export function SpeechPlayerBar({ player }: { player: ReplyPlayer }) {
       <IconButton label="Stop" onClick={() => player.dispatch({ type: "stop" })}>
         <Square size={14} />
       </IconButton>
-      <IconButton
-        label="Next response"
-        disabled={index >= tracks.length - 1}
-        onClick={() => player.dispatch({ type: "next" })}
-      >
+      <IconButton label="Next response" disabled={!canNext} onClick={() => player.dispatch({ type: "next" })}>
         <SkipForward size={15} />
       </IconButton>
       <p className={styles.transcript} title={chunks.join(" ")} dir="auto">

@@ -3,20 +3,20 @@ import { LiveStrip } from "./LiveStrip.tsx";
 import { SpeechPlayerBar } from "./SpeechPlayerBar.tsx";
 import { VoiceSettingsMessage } from "./VoiceSettingsMessage.tsx";
 import styles from "./voice.module.css";
-import type { Voice } from "./voice.ts";
+import { isLiveActive, type Voice } from "./voice.ts";
 
 /** What stands above the composer while the program listens or speaks. */
 export function VoiceArea({ voice, onOpenSettings }: { voice: Voice; onOpenSettings(): void }) {
-  const { isLive, error } = useStore(voice.store, (state) => ({
-    isLive: state.live?.state?.active === true,
-    error: state.error,
+  const { liveActive, liveErr } = useStore(voice.store, (state) => ({
+    liveActive: isLiveActive(state),
+    liveErr: state.liveErr,
   }));
   return (
     <>
-      {isLive ? <LiveStrip voice={voice} /> : <SpeechPlayerBar player={voice.replies} />}
-      {error && (
+      {liveActive ? <LiveStrip voice={voice} /> : <SpeechPlayerBar player={voice.replies} />}
+      {liveErr && (
         <p className={styles.error} role="alert">
-          <VoiceSettingsMessage message={error} onOpenVoiceSettings={onOpenSettings} />
+          <VoiceSettingsMessage message={liveErr} onOpenVoiceSettings={onOpenSettings} />
         </p>
       )}
     </>

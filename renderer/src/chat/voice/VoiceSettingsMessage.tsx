@@ -1,5 +1,5 @@
 import { LinkButton } from "../../../shared/controls/controls.tsx";
-import { voiceSettingsLabel } from "../../../shared/voice/dictation.ts";
+import { voiceSettingsLabel } from "../../../shared/voice/dictationClient.ts";
 
 /** A message in which the name of the voice settings leads there. */
 export function VoiceSettingsMessage({

@@ -3,18 +3,18 @@ import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts"
 import type { LiveStateMessage } from "../../../../common/voice/voiceRecords.ts";
 import type { SettingsState } from "../../../shared/slices/settings.ts";
 import { createStore, type Store } from "../../../shared/state/store.ts";
-import { createDictation, dictationErrorText } from "../../../shared/voice/dictation.ts";
-import { createLiveSpeech } from "./liveSpeech.ts";
-import { createReplyPlayer } from "./replyPlayer.ts";
+import { dictationErrorText } from "../../../shared/voice/dictationClient.ts";
+import { createLiveSpeechPlayer } from "./liveSpeechPlayer.ts";
+import { createSpokenReplyPlayer, speechDefaults } from "./spokenReplyPlayer.ts";
 
 const errorMs = 6000;
 
 export interface VoiceState {
   /** Null until it was asked for. */
-  live: LiveStateMessage | null;
+  liveMode: LiveStateMessage | null;
   /** What is being said to the running conversation. */
-  transcript: string;
-  error: string;
+  liveTranscript: string;
+  liveErr: string;
 }
 
 /** What the window's voice goes by. */
@@ -23,7 +23,7 @@ export interface VoiceContext {
   store: Pick<Store<ShownChat>, "get" | "subscribe">;
   schedule(action: () => void, ms: number): () => void;
   /** The current chat answers what was dictated. */
-  isVoiceTurn: boolean;
+  voiceTurn: boolean;
 }
 
 interface ShownChat extends SettingsState {
@@ -36,74 +36,64 @@ export type Voice = ReturnType<typeof createVoice>;
 
 export function createVoice(context: VoiceContext) {
   const { api, store: chat, schedule } = context;
-  const store = createStore<VoiceState>({ live: null, transcript: "", error: "" });
-  const speech = createLiveSpeech(api);
-  const replies = createReplyPlayer(api);
-  const microphone = createDictation(api, {
-    idleStop: false,
-    live: true,
-    onText: (transcript) => store.set({ transcript }),
-    // The main process runs what was said.
-    onUtterance: () => store.set({ transcript: "" }),
+  const store = createStore<VoiceState>({ liveMode: null, liveTranscript: "", liveErr: "" });
+  const replies = createSpokenReplyPlayer(api);
+  const live = createLiveSpeechPlayer(api, {
+    onTranscript: (liveTranscript) => store.set({ liveTranscript }),
     onError: (reason) => fail(reason, "Live dictation dropped — toggle Live to reconnect."),
   });
   let forgetError = () => {};
 
   function fail(reason: string, fallback: string): void {
-    store.set({ error: dictationErrorText(reason, fallback) });
+    store.set({ liveErr: dictationErrorText(reason, fallback) });
     forgetError();
-    forgetError = schedule(() => store.set({ error: "" }), errorMs);
+    forgetError = schedule(() => store.set({ liveErr: "" }), errorMs);
   }
 
-  function followLive(live: LiveStateMessage): void {
-    store.set({ live });
-    if (live.state?.active && live.state.listening) {
-      store.set({ error: "" });
-      microphone.start();
+  function followLive(liveMode: LiveStateMessage): void {
+    store.set({ liveMode });
+    if (liveMode.state?.active && liveMode.state.listening) {
+      store.set({ liveErr: "" });
+      live.startMic();
     } else {
-      microphone.stop();
-      store.set({ transcript: "" });
+      live.stopMic();
+      store.set({ liveTranscript: "" });
     }
   }
 
   function followShown(state: ShownChat): void {
     replies.dispatch({ type: "session", sessionId: servedSession(state) });
-    if (state.settings) {
-      const { voiceSpeakRate: rate, voiceSpeakVoice: voice } = state.settings;
-      replies.followDefaults({ rate, voice });
-    }
+    if (state.settings) replies.followDefaults(speechDefaults(state.settings));
   }
 
   return {
     store,
     replies,
-    microphone,
-    speech,
+    live,
     async toggleLive(): Promise<void> {
-      if (store.get().live?.state?.active) {
-        microphone.stop();
+      if (isLiveActive(store.get())) {
+        live.stopMic();
         await api.liveEnd().catch(() => {});
         return;
       }
       const reply = await api.liveStart().catch(() => ({ ok: false as const, reason: "error" }));
-      if (reply.ok) microphone.start();
+      if (reply.ok) live.startMic();
       else if (reply.reason !== "no-consent") fail(reply.reason, "Couldn't start Live — try again.");
     },
     resumeLive: () => void api.liveResume().catch(() => {}),
     follow(): () => void {
       const ends = [
-        speech.follow(),
+        live.follow(),
         api.onLiveState(followLive),
         chat.subscribe(() => followShown(chat.get())),
         api.onEvent(({ sessionId, event }) => {
           const { settings, foregroundSession } = chat.get();
-          if (event.type !== "assistant_done" || sessionId !== foregroundSession || !context.isVoiceTurn)
+          if (event.type !== "assistant_done" || sessionId !== foregroundSession || !context.voiceTurn)
             return;
-          context.isVoiceTurn = false;
+          context.voiceTurn = false;
           if (settings?.voiceReplies !== false && event.text.trim())
             void replies.speak(event.text, sessionId);
         }),
-        microphone.dispose,
         replies.dispose,
         () => forgetError(),
       ];
@@ -116,6 +106,10 @@ export function createVoice(context: VoiceContext) {
       };
     },
   };
+}
+
+export function isLiveActive({ liveMode }: VoiceState): boolean {
+  return liveMode?.state?.active === true;
 }
 
 /** Answers are only read to who sees them. */

@@ -62,8 +62,8 @@ export function AccountPage({ signIn }: { signIn: SignIn }) {
 function AccountControl({ signIn }: { signIn: SignIn }) {
   const panel = useSettingsPanel();
   const connected = useStore(panel.store, (state) => state.connected);
-  const { step, message: _, ...pairing } = useStore(signIn.store, (state) => state);
-  if (step === "pending") {
+  const { loginState, message: _, ...pairing } = useStore(signIn.store, (state) => state);
+  if (loginState === "pending") {
     return (
       <div className={styles.actions}>
         <PairingCode {...pairing} />
@@ -83,10 +83,10 @@ function AccountControl({ signIn }: { signIn: SignIn }) {
   }
   return (
     <div className={styles.actions}>
-      <Button kind="primary" disabled={step === "starting"} onClick={signIn.connect}>
-        {step === "starting" ? "Opening browser…" : "Connect Morvane account"}
+      <Button kind="primary" disabled={loginState === "starting"} onClick={signIn.connect}>
+        {loginState === "starting" ? "Opening browser…" : "Connect Morvane account"}
       </Button>
-      {step === "error" && <span role="alert">Sign-in didn't finish — try again.</span>}
+      {loginState === "error" && <span role="alert">Sign-in didn't finish — try again.</span>}
     </div>
   );
 }

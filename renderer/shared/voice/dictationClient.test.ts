@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import type { DictationEvent } from "../../../common/voice/voiceRecords.ts";
-import { createDictation, type DictationOptions } from "./dictation.ts";
+import { createDictationSession, type DictationOptions } from "./dictationClient.ts";
 import { samplesToBytes } from "./microphone.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -29,7 +29,7 @@ function dictating(options: Partial<DictationOptions> = {}) {
       return () => void listeners.delete(listener);
     },
   } as unknown as PageApi;
-  const dictation = createDictation(api, {
+  const dictation = createDictationSession(api, {
     onText: () => {},
     onUtterance: (text, { autoSend }) => heard.push([text, autoSend]),
     onError: (reason) => heard.push(reason),
@@ -67,7 +67,7 @@ test("what was said comes in utterances, and the rest after a stop without being
   expect(heard).toEqual([["list my files", true]]);
 
   dictation.stop();
-  expect(dictation.store.get().step).toBe("idle");
+  expect(dictation.store.get().state).toBe("idle");
   say("wait a moment");
   tell("close", 7);
   tell("close");
@@ -80,11 +80,11 @@ test("a start that was called off streams nothing, and one after it waits for it
   dictation.start();
   dictation.stop();
   dictation.start();
-  expect(dictation.store.get().step).toBe("starting");
+  expect(dictation.store.get().state).toBe("starting");
   await settle();
   expect(calls.filter((call) => call === "listen")).toHaveLength(1);
   expect(calls.at(-1)).toBe("listen");
-  expect(dictation.store.get().step).toBe("listening");
+  expect(dictation.store.get().state).toBe("listening");
 });
 
 test("a minute of silence ends it, but not a spoken conversation", async () => {
@@ -101,7 +101,7 @@ test("without a microphone it says why", async () => {
   const { dictation, heard, settle } = dictating({ microphone: () => Promise.reject(new Error("No")) });
   dictation.start();
   await settle();
-  expect([heard, dictation.store.get().step]).toEqual([["mic-denied"], "idle"]);
+  expect([heard, dictation.store.get().state]).toEqual([["mic-denied"], "idle"]);
 });
 
 test("samples become numbers of two bytes", () => {

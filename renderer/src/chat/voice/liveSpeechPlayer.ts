@@ -1,12 +1,35 @@
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import type { SpokenReply } from "../../../../common/voice/voiceRecords.ts";
 import { createStore } from "../../../shared/state/store.ts";
+import { createDictationSession, type DictationState } from "../../../shared/voice/dictationClient.ts";
 import { holdPlayback } from "../../../shared/voice/playbackHold.ts";
 import { playSound, type SoundPlayer } from "./sound.ts";
 
-/** Plays what a spoken conversation says, one reply after the other, and tells the program when each has been heard. */
-export function createLiveSpeech(api: PageApi, play: SoundPlayer = playSound) {
-  const store = createStore({ isSpeaking: false });
+export interface LiveSpeechPlayerOptions {
+  /** What is being said; empty once the sentence is complete. */
+  onTranscript(text: string): void;
+  /** For `dictationErrorText`. */
+  onError(reason: string): void;
+  play?: SoundPlayer;
+}
+
+/**
+ * The window's ears and voice in a spoken conversation. It plays what the program says, one reply after the other, and
+ * tells it when each has been heard.
+ */
+export function createLiveSpeechPlayer(
+  api: PageApi,
+  { onTranscript, onError, play = playSound }: LiveSpeechPlayerOptions,
+) {
+  const store = createStore({ micState: "idle" as DictationState, speakingNow: false });
+  const microphone = createDictationSession(api, {
+    idleStop: false,
+    live: true,
+    onText: onTranscript,
+    // The main process runs what was said.
+    onUtterance: () => onTranscript(""),
+    onError,
+  });
   let waiting: SpokenReply[] = [];
   let stopPlaying: (() => void) | null = null;
 
@@ -15,7 +38,7 @@ export function createLiveSpeech(api: PageApi, play: SoundPlayer = playSound) {
   function playNext(): void {
     if (stopPlaying) return;
     const reply = waiting.shift();
-    store.set({ isSpeaking: reply !== undefined });
+    store.set({ speakingNow: reply !== undefined });
     if (!reply) return;
     const { id, audio, contentType } = reply;
     if (!audio?.length) {
@@ -36,7 +59,7 @@ export function createLiveSpeech(api: PageApi, play: SoundPlayer = playSound) {
     stopPlaying = finish;
   }
 
-  function stop(): void {
+  function stopPlayback(): void {
     for (const { id } of waiting) acknowledge(id);
     waiting = [];
     stopPlaying?.();
@@ -44,15 +67,19 @@ export function createLiveSpeech(api: PageApi, play: SoundPlayer = playSound) {
 
   return {
     store,
-    stop,
+    startMic: microphone.start,
+    stopMic: microphone.stop,
+    stopPlayback,
     follow(): () => void {
       const ends = [
         api.onLiveSpeak((reply) => {
           waiting.push(reply);
           playNext();
         }),
-        api.onLiveCutSpeech(stop),
-        stop,
+        api.onLiveCutSpeech(stopPlayback),
+        microphone.store.subscribe(() => store.set({ micState: microphone.store.get().state })),
+        stopPlayback,
+        microphone.dispose,
       ];
       return () => {
         for (const end of ends) end();

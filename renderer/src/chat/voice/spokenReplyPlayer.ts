@@ -1,21 +1,22 @@
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
+import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
 import { clampSpeakRate } from "../../../../common/settings/speakRate.ts";
 import { createStore } from "../../../shared/state/store.ts";
-import { createReplyAudio, type ReplyAudioOptions } from "./replyAudio.ts";
 import { soundUrl } from "./sound.ts";
+import { createSpokenReplyAudio, type SpokenReplyAudioOptions } from "./spokenReplyAudio.ts";
 import {
   initialReplies,
   type SpokenReplyAction,
   type SpokenReplyState,
   spokenReplyReducer,
-} from "./spokenReplies.ts";
+} from "./spokenReplyReducer.ts";
 
-const noteMs = 4000;
+const speechNoteMs = 4000;
 
-export interface ReplyPlayerState {
+export interface SpokenReplyPlayerState {
   replies: SpokenReplyState;
   /** The sound of what is to be played is being fetched. */
-  isBuffering: boolean;
+  buffering: boolean;
   voices: readonly { id: string; label: string }[];
 }
 
@@ -25,19 +26,23 @@ export interface SpeechDefaults {
   voice: string;
 }
 
-export type ReplyPlayer = ReturnType<typeof createReplyPlayer>;
+export function speechDefaults({ voiceSpeakRate, voiceSpeakVoice }: SettingsSnapshot): SpeechDefaults {
+  return { rate: voiceSpeakRate, voice: voiceSpeakVoice };
+}
+
+export type SpokenReplyPlayer = ReturnType<typeof createSpokenReplyPlayer>;
 
 /** Reads answers aloud, those of one chat at a time. */
-export function createReplyPlayer(api: PageApi, audioOptions: Partial<ReplyAudioOptions> = {}) {
+export function createSpokenReplyPlayer(api: PageApi, audioOptions: Partial<SpokenReplyAudioOptions> = {}) {
   let defaults: SpeechDefaults = { rate: 1, voice: "" };
-  const store = createStore<ReplyPlayerState>({
+  const store = createStore<SpokenReplyPlayerState>({
     replies: initialReplies(null, defaults),
-    isBuffering: false,
+    buffering: false,
     voices: [],
   });
-  const audio = createReplyAudio({
+  const audio = createSpokenReplyAudio({
     dispatch,
-    setBuffering: (isBuffering) => store.set({ isBuffering }),
+    setBuffering: (buffering) => store.set({ buffering }),
     async fetchSound(text, voice) {
       const reply = await api.speakChunk({ text, ...(voice && { voice }) });
       return reply.ok && reply.audio?.length ? soundUrl(reply) : "";
@@ -53,7 +58,7 @@ export function createReplyPlayer(api: PageApi, audioOptions: Partial<ReplyAudio
     store.set({ replies });
     if (replies.note && replies.note !== before.note) {
       clearTimeout(noteTimer);
-      noteTimer = setTimeout(() => dispatch({ type: "clear-note" }), noteMs);
+      noteTimer = setTimeout(() => dispatch({ type: "clear-note" }), speechNoteMs);
     }
     audio.sync(replies);
   }

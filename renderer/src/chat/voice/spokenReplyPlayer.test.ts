@@ -3,8 +3,8 @@ import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts"
 import { speakRateOptions } from "../../../../common/settings/speakRate.ts";
 import type { SpokenReply } from "../../../../common/voice/voiceRecords.ts";
 import { isPlaybackHeld } from "../../../shared/voice/playbackHold.ts";
-import { createLiveSpeech } from "./liveSpeech.ts";
-import { createReplyPlayer } from "./replyPlayer.ts";
+import { createLiveSpeechPlayer } from "./liveSpeechPlayer.ts";
+import { createSpokenReplyPlayer } from "./spokenReplyPlayer.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -19,7 +19,7 @@ async function reading(chunks: string[]) {
   const sounds: { url: string; playbackRate: number; isPlaying: boolean; onended(): void }[] = [];
   const forgotten: string[] = [];
   const mute = new Set(["silent"]);
-  const player = createReplyPlayer(api, {
+  const player = createSpokenReplyPlayer(api, {
     fetchSound: async (text, voice) => (mute.has(text) ? "" : `${text}/${voice}`),
     forget: (url) => void forgotten.push(url),
     makeElement(url) {
@@ -113,9 +113,13 @@ test("each reply of a conversation is acknowledged once, whether it was heard or
     },
   } as unknown as PageApi;
   const ends: (() => void)[] = [];
-  const speech = createLiveSpeech(api, (_, onEnd) => {
-    ends.push(onEnd);
-    return { stop: () => {} };
+  const speech = createLiveSpeechPlayer(api, {
+    onTranscript: () => {},
+    onError: () => {},
+    play(_, onEnd) {
+      ends.push(onEnd);
+      return { stop: () => {} };
+    },
   });
   const end = speech.follow();
   const reply = { text: "", contentType: "", priority: "reply" } as const;
@@ -127,7 +131,7 @@ test("each reply of a conversation is acknowledged once, whether it was heard or
   expect(heard).toEqual(["mute", "1"]);
   cut();
   expect(heard.toSorted()).toEqual(["1", "2", "3", "4", "mute"]);
-  expect(speech.store.get().isSpeaking).toBe(false);
+  expect(speech.store.get().speakingNow).toBe(false);
   expect(isPlaybackHeld()).toBe(false);
   end();
 });

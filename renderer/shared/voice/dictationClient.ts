@@ -5,9 +5,9 @@ import type { DictationEvent } from "../../../common/voice/voiceRecords.ts";
 import { createStore, type Store } from "../state/store.ts";
 import { type Microphone, openMicrophone } from "./microphone.ts";
 
-const longestSilenceMs = 60_000;
+const dictationIdleMs = 60_000;
 
-export type DictationStep = "idle" | "starting" | "listening";
+export type DictationState = "idle" | "starting" | "listening";
 
 export interface DictationOptions {
   /** All that was heard of the present utterance, guesses included. */
@@ -23,13 +23,21 @@ export interface DictationOptions {
   microphone?: () => Promise<Microphone>;
 }
 
-export interface Dictation {
-  store: Store<{ step: DictationStep }>;
+export interface DictationSession {
+  store: Store<{ state: DictationState }>;
   start(): void;
   stop(): void;
   toggle(): void;
   dispose(): void;
 }
+
+/** What was heard of the present utterance: words that stand, and a guess at those after them. */
+interface TranscriptBuffer {
+  committed: string;
+  interim: string;
+}
+
+const nothingHeard: TranscriptBuffer = { committed: "", interim: "" };
 
 interface Capture {
   microphone: Microphone;
@@ -38,7 +46,7 @@ interface Capture {
   unsubscribe(): void;
 }
 
-export function createDictation(
+export function createDictationSession(
   api: PageApi,
   {
     onText,
@@ -48,8 +56,8 @@ export function createDictation(
     live = false,
     microphone: open = openMicrophone,
   }: DictationOptions,
-): Dictation {
-  const store = createStore<{ step: DictationStep }>({ step: "idle" });
+): DictationSession {
+  const store = createStore<{ state: DictationState }>({ state: "idle" });
   /** Of the start under way; whatever replaces it calls that one off. */
   let attempt: object | null = null;
   let latestStart: Promise<string | undefined> = Promise.resolve(undefined);
@@ -57,10 +65,9 @@ export function createDictation(
   /** The microphone is off, and the last words are still on their way. */
   let isStopping = false;
   let silence: ReturnType<typeof setTimeout> | undefined;
-  let committed = "";
-  let interim = "";
+  let buffer = nothingHeard;
 
-  const heard = () => `${committed} ${interim}`.trim();
+  const heard = () => `${buffer.committed} ${buffer.interim}`.trim();
 
   async function start(): Promise<void> {
     if (isStopping) tearDown();
@@ -68,14 +75,14 @@ export function createDictation(
     const own = {};
     attempt = own;
     const isWanted = () => attempt === own;
-    store.set({ step: "starting" });
+    store.set({ state: "starting" });
     // One that was called off still ends what it began.
     latestStart = latestStart.then(() => (isWanted() ? begin(isWanted) : undefined)).catch(errorText);
     const reason = await latestStart;
     if (!isWanted()) return;
     attempt = null;
     if (!reason) return;
-    store.set({ step: "idle" });
+    store.set({ state: "idle" });
     onError(reason);
   }
 
@@ -101,12 +108,11 @@ export function createDictation(
     }
     if (!reply.ok) return reply.reason || "error";
     const { session, autoSend } = reply;
-    committed = "";
-    interim = "";
+    buffer = nothingHeard;
     capture = { microphone, session, autoSend, unsubscribe: api.onDictation(follow) };
     microphone.listen(api.dictationAudio);
     noteWords();
-    store.set({ step: "listening" });
+    store.set({ state: "listening" });
     return;
   }
 
@@ -115,8 +121,10 @@ export function createDictation(
     if (event.type === "transcript") {
       const { text, isFinal, speechFinal } = event;
       if (text) noteWords();
-      if (isFinal && text) committed = `${committed} ${text}`.trim();
-      interim = isFinal ? "" : text;
+      const { committed } = buffer;
+      buffer = isFinal
+        ? { committed: `${committed} ${text}`.trim(), interim: "" }
+        : { committed, interim: text };
       onText(heard());
       if (speechFinal) finishUtterance();
     } else if (event.type === "utterance-end") finishUtterance();
@@ -131,10 +139,9 @@ export function createDictation(
 
   /** After a stop, all that is left comes with the end of the stream. */
   function finishUtterance(): void {
-    if (!committed || isStopping || !capture) return;
-    const text = committed;
-    committed = "";
-    interim = "";
+    const { committed: text } = buffer;
+    if (!text || isStopping || !capture) return;
+    buffer = nothingHeard;
     onUtterance(text, { autoSend: capture.autoSend });
   }
 
@@ -144,20 +151,20 @@ export function createDictation(
     silence = setTimeout(() => {
       stop();
       onError("idle-stop");
-    }, longestSilenceMs);
+    }, dictationIdleMs);
   }
 
   function stop(): void {
     if (attempt) {
       attempt = null;
-      store.set({ step: "idle" });
+      store.set({ state: "idle" });
     }
     if (!capture || isStopping) return;
     isStopping = true;
     clearTimeout(silence);
     void api.dictationStop();
     capture.microphone.close();
-    store.set({ step: "idle" });
+    store.set({ state: "idle" });
   }
 
   function tearDown(): void {
@@ -166,9 +173,8 @@ export function createDictation(
     capture?.unsubscribe();
     capture = null;
     isStopping = false;
-    committed = "";
-    interim = "";
-    store.set({ step: "idle" });
+    buffer = nothingHeard;
+    store.set({ state: "idle" });
   }
 
   return {

@@ -1,13 +1,13 @@
 import { holdPlayback } from "../../../shared/voice/playbackHold.ts";
-import { currentTrack, type SpokenReplyAction, type SpokenReplyState } from "./spokenReplies.ts";
+import { currentTrack, type SpokenReplyAction, type SpokenReplyState } from "./spokenReplyReducer.ts";
 
-const mostKept = 8;
+const audioCacheSize = 8;
 
-export interface ReplyAudioOptions {
+export interface SpokenReplyAudioOptions {
   /** The address of a text's sound; empty when there is none. */
   fetchSound(text: string, voice: string): Promise<string>;
   dispatch(action: SpokenReplyAction): void;
-  setBuffering(isBuffering: boolean): void;
+  setBuffering(buffering: boolean): void;
   makeElement?: (url: string) => HTMLAudioElement;
   forget?: (url: string) => void;
 }
@@ -20,13 +20,13 @@ interface Playing {
 }
 
 /** Keeps what is heard in step with what is to be read aloud. The next piece is fetched while one plays. */
-export function createReplyAudio({
+export function createSpokenReplyAudio({
   fetchSound,
   dispatch,
   setBuffering,
   makeElement = (url) => new Audio(url),
   forget = URL.revokeObjectURL,
-}: ReplyAudioOptions) {
+}: SpokenReplyAudioOptions) {
   /** Sounds by piece and voice, the one used last at the end. */
   const kept = new Map<string, Promise<string>>();
   let playing: Playing | null = null;
@@ -41,7 +41,7 @@ export function createReplyAudio({
     // What failed is tried again when it is wanted again.
     void sound.then((url) => url || kept.get(key) !== sound || kept.delete(key));
     for (const [oldest, url] of kept) {
-      if (kept.size <= mostKept) break;
+      if (kept.size <= audioCacheSize) break;
       kept.delete(oldest);
       void url.then((given) => given && forget(given));
     }
