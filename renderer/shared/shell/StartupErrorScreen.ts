@@ -1,7 +1,7 @@
 /** Shown when a page could not start: plain elements, because style sheet and framework may be what is missing. */
 import type { PageFailure } from "./errorDetail.ts";
 
-export function showStartupError(failure: PageFailure, page: Document, reload: () => void): void {
+export function StartupErrorScreen(failure: PageFailure, page: Document, reload: () => void): void {
   try {
     const panel = page.createElement("div");
     panel.id = "bootstrap-error";

@@ -6,7 +6,7 @@ import { followColorScheme } from "./colorScheme.ts";
 import { pageFailure } from "./errorDetail.ts";
 import { RenderErrorBoundary } from "./RenderErrorBoundary.tsx";
 import { reportRenderError } from "./renderErrors.ts";
-import { showStartupError } from "./StartupErrorScreen.ts";
+import { StartupErrorScreen } from "./StartupErrorScreen.ts";
 
 export type Surface = "chat" | "mini" | "overlay" | "ambient" | "onboarding";
 
@@ -38,5 +38,5 @@ export function reportStartupError(failure: unknown): void {
   if (mounted || failed) return;
   failed = true;
   reportRenderError(failure, "bootstrap", "Renderer startup error");
-  showStartupError(pageFailure(failure), document, () => location.reload());
+  StartupErrorScreen(pageFailure(failure), document, () => location.reload());
 }

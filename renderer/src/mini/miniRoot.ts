@@ -51,14 +51,14 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
   let draftKey = "";
   let sendingKey = "";
   /** Drafts that came or went: an answer from before is out of date. */
-  let draftChanges = 0;
+  let prefillGeneration = 0;
   let refreshes = 0;
   let heardBusy = false;
   let heardOfApprovals = false;
 
   function applyPrefill({ text, prefillKey, inputRange }: Omit<PrefillMessage, "triggerId">): void {
     if (!prefillKey || prefillKey === draftKey) return;
-    draftChanges++;
+    prefillGeneration++;
     draftKey = prefillKey;
     composer.write(text);
     composer.focus();
@@ -68,14 +68,15 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
 
   async function refresh(): Promise<void> {
     const own = ++refreshes;
-    const before = draftChanges;
+    const before = prefillGeneration;
     const { configured, busy, state, needsApproval, prefill, ...draft } = await api.miniBootstrap();
     store.set({
       configured,
       ...(!heardBusy && { busy, state }),
       ...(!heardBusy && !heardOfApprovals && needsApproval && { needsApproval }),
     });
-    if (own === refreshes && before === draftChanges && prefill) applyPrefill({ ...draft, text: prefill });
+    if (own === refreshes && before === prefillGeneration && prefill)
+      applyPrefill({ ...draft, text: prefill });
     composer.focus();
   }
 
@@ -137,7 +138,7 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
         api.onMiniError(({ text }) => store.set({ error: text || failure })),
         api.onMiniPrefill(applyPrefill),
         api.onTriggerDraftResolved(({ token, status }) => {
-          draftChanges++;
+          prefillGeneration++;
           if (token !== draftKey) return;
           draftKey = "";
           // What the user has typed isn't lost because they took their time.

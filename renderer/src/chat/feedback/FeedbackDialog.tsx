@@ -14,26 +14,32 @@ const toastMs = 5000;
 
 /** The form for the makers while it is open, and what came of it. */
 export function FeedbackArea({ feedback }: { feedback: Feedback }) {
-  const { form, toast } = useStore(feedback.store, (state) => state);
-  useEffect(() => {
-    if (!toast) return;
-    const timer = setTimeout(feedback.dismissToast, toastMs);
-    return () => clearTimeout(timer);
-  }, [toast, feedback]);
+  const { form, feedbackToast } = useStore(feedback.store, (state) => state);
   return (
     <>
       {form && <FeedbackDialog form={form} feedback={feedback} />}
-      <div role="status">
-        {toast && (
-          <p className={styles.toast}>
-            {toast}
-            <IconButton label="Dismiss feedback confirmation" onClick={feedback.dismissToast}>
-              <X size={14} />
-            </IconButton>
-          </p>
-        )}
-      </div>
+      <FeedbackToast message={feedbackToast} onDismiss={feedback.dismissToast} />
     </>
+  );
+}
+
+function FeedbackToast({ message, onDismiss }: { message: string; onDismiss(): void }) {
+  useEffect(() => {
+    if (!message) return;
+    const timer = setTimeout(onDismiss, toastMs);
+    return () => clearTimeout(timer);
+  }, [message, onDismiss]);
+  return (
+    <div role="status">
+      {message && (
+        <p className={styles.toast}>
+          {message}
+          <IconButton label="Dismiss feedback confirmation" onClick={onDismiss}>
+            <X size={14} />
+          </IconButton>
+        </p>
+      )}
+    </div>
   );
 }
 
@@ -167,7 +173,7 @@ function FeedbackDialog({ form, feedback }: { form: OpenFeedbackForm; feedback: 
 
 /** What the program has gathered; each part stands here only where there is something of it. */
 function ContextBoxes({ form, feedback }: { form: OpenFeedbackForm; feedback: Feedback }) {
-  const { message, mivoShot, session, frontApp, windowTitle, screenshot } = form.context;
+  const { message, mivoShot, session, frontApp, windowTitle, screenshot } = form.feedbackContext;
   const [isTrailShown, setTrailShown] = useState(false);
   const box = (part: FeedbackPart, label: string, more?: ReactNode) => (
     <div>

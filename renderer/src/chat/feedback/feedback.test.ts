@@ -83,7 +83,7 @@ test("only what is ticked is sent, and what was written survives a failure and a
   expect(main.called("submitFeedback")[0]).toEqual([
     { category: "other", description: "It broke", diagnostics: { mivoShot: prefill.mivoShot } },
   ]);
-  expect(feedback.store.get()).toEqual({ form: null, toast: "Thanks" });
+  expect(feedback.store.get()).toEqual({ form: null, feedbackToast: "Thanks" });
   expect(main.called("dropFeedbackFiles")).toEqual([[]]);
 });
 
@@ -112,7 +112,7 @@ test("what came of a form that was closed leaves the next one alone", async () =
   await first;
   answered[1]?.({ ok: false, message: "Couldn't send." });
   await second;
-  expect(feedback.store.get().toast).toBe("Thanks");
+  expect(feedback.store.get().feedbackToast).toBe("Thanks");
   expect(form()).toMatchObject({ description: "second", sendError: "Couldn't send." });
 });
 

@@ -26,7 +26,7 @@ export interface AttachedFile extends FeedbackUpload {
 
 export interface OpenFeedbackForm {
   /** What the program has gathered. */
-  context: FeedbackFormPrefill;
+  feedbackContext: FeedbackFormPrefill;
   category: FeedbackCategory | null;
   description: string;
   ticked: Record<FeedbackPart, boolean>;
@@ -39,7 +39,7 @@ export interface OpenFeedbackForm {
 export interface FeedbackState {
   form: OpenFeedbackForm | null;
   /** Told after the form has closed. */
-  toast: string;
+  feedbackToast: string;
 }
 
 export interface Feedback {
@@ -60,7 +60,7 @@ const limitText = `limit is ${mostAttachments} attachments`;
 const pieceBytes = 1_048_576;
 
 export function createFeedback(api: PageApi): Feedback {
-  const store = createStore<FeedbackState>({ form: null, toast: "" });
+  const store = createStore<FeedbackState>({ form: null, feedbackToast: "" });
   /** Reads files for the form; null when none are being read. */
   let intake: Promise<void> | null = null;
 
@@ -70,7 +70,7 @@ export function createFeedback(api: PageApi): Feedback {
 
   function open(context: FeedbackFormPrefill): void {
     const { form } = store.get();
-    store.set({ toast: "" });
+    store.set({ feedbackToast: "" });
     if (!form) store.set({ form: emptyForm(context) });
     // What the user has written stays, and what they said elsewhere comes to it.
     else if (context.description) {
@@ -116,7 +116,7 @@ export function createFeedback(api: PageApi): Feedback {
     /** Null once the form has been closed, also when another one is open. */
     const current = () => {
       const { form: now } = store.get();
-      return now?.context === form.context ? now : null;
+      return now?.feedbackContext === form.feedbackContext ? now : null;
     };
     for (const file of files) {
       const now = current();
@@ -150,7 +150,7 @@ export function createFeedback(api: PageApi): Feedback {
       await intake;
       const now = store.get().form;
       // Who closes the form before it has gone takes the report back: its files are gone, too.
-      if (now?.context !== form.context) return;
+      if (now?.feedbackContext !== form.feedbackContext) return;
       // Whether the report goes without a file is the user's to say.
       if (now.fileError) return patch({ isSending: false });
       whole = now;
@@ -160,16 +160,17 @@ export function createFeedback(api: PageApi): Feedback {
       message: "Couldn't send your feedback. Please try again.",
     }));
     // It was closed meanwhile, and another one may be open.
-    if (store.get().form?.context !== form.context) return store.set({ toast: message });
+    if (store.get().form?.feedbackContext !== form.feedbackContext)
+      return store.set({ feedbackToast: message });
     if (!ok) return patch({ isSending: false, sendError: message });
     close();
-    store.set({ toast: message });
+    store.set({ feedbackToast: message });
   }
 
   return {
     store,
     ask(context = {}) {
-      store.set({ toast: "" });
+      store.set({ feedbackToast: "" });
       void api.openFeedback(context).catch(() => {});
     },
     change: patch,
@@ -191,15 +192,15 @@ export function createFeedback(api: PageApi): Feedback {
     },
     send,
     close,
-    dismissToast: () => store.set({ toast: "" }),
+    dismissToast: () => store.set({ feedbackToast: "" }),
     follow: () => api.onShowFeedback(open),
   };
 }
 
-function emptyForm(context: FeedbackFormPrefill): OpenFeedbackForm {
-  const { category = null, description, message, mivoShot, attachMivoShot, session } = context;
+function emptyForm(feedbackContext: FeedbackFormPrefill): OpenFeedbackForm {
+  const { category = null, description, message, mivoShot, attachMivoShot, session } = feedbackContext;
   return {
-    context,
+    feedbackContext,
     category,
     description,
     ticked: {
@@ -224,9 +225,9 @@ export function roomIn({ ticked, files }: OpenFeedbackForm): number {
 }
 
 /** Only what is ticked. */
-function reportOf({ context, category, description, ticked, files }: OpenFeedbackForm): FeedbackForm {
+function reportOf({ feedbackContext, category, description, ticked, files }: OpenFeedbackForm): FeedbackForm {
   const { appVersion, platform, arch, frontApp, windowTitle, screenshot, mivoShot, message, session } =
-    context;
+    feedbackContext;
   return {
     category: category ?? "other",
     description: description.trim(),

@@ -4,8 +4,6 @@ import { type CallLinks, CallLinksProvider } from "./callLinks.ts";
 import styles from "./Trajectory.module.css";
 import { TrajectoryInspector } from "./TrajectoryInspector.tsx";
 
-type Tab = "conversation" | "trajectory";
-
 /** A chat as what was said, or as what was done. */
 export function SessionTabs({
   sessionId,
@@ -17,36 +15,37 @@ export function SessionTabs({
   waiting: number;
   children: ReactNode;
 }) {
-  const [tab, setTab] = useState<Tab>("conversation");
-  const [target, setTarget] = useState("");
+  const [showTrajectory, setShowTrajectory] = useState(false);
+  const [trajectoryTargetCallId, setTarget] = useState("");
   const onReached = useCallback(() => setTarget(""), []);
   const open = useCallback((callId: string) => {
     setTarget(callId);
-    setTab((from) => (from === "conversation" ? "trajectory" : "conversation"));
+    setShowTrajectory((isShown) => !isShown);
   }, []);
-  const links = useMemo<CallLinks>(() => ({ target, onReached, open }), [target, onReached, open]);
-  const choose = (next: Tab) => {
+  const links = useMemo<CallLinks>(
+    () => ({ trajectoryTargetCallId, onReached, open }),
+    [trajectoryTargetCallId, onReached, open],
+  );
+  const choose = (tab: "conversation" | "trajectory") => {
     setTarget("");
-    setTab(next);
+    setShowTrajectory(tab === "trajectory");
   };
   return (
     <CallLinksProvider value={links}>
       <div className={styles.tabs} role="tablist" aria-label="Views of this chat">
-        {(["conversation", "trajectory"] as const).map((name) => (
-          <button
-            key={name}
-            type="button"
-            role="tab"
-            aria-selected={tab === name}
-            onClick={() => choose(name)}
-          >
-            {name === "conversation" ? "Conversation" : "Trajectory"}
-          </button>
-        ))}
+        <button
+          type="button"
+          role="tab"
+          aria-selected={!showTrajectory}
+          onClick={() => choose("conversation")}
+        >
+          Conversation
+        </button>
+        <button type="button" role="tab" aria-selected={showTrajectory} onClick={() => choose("trajectory")}>
+          Trajectory
+        </button>
       </div>
-      {tab === "conversation" ? (
-        children
-      ) : (
+      {showTrajectory ? (
         <>
           <TrajectoryInspector sessionId={sessionId} />
           {waiting > 0 && (
@@ -55,6 +54,8 @@ export function SessionTabs({
             </p>
           )}
         </>
+      ) : (
+        children
       )}
     </CallLinksProvider>
   );

@@ -14,34 +14,36 @@ const refreshPauseMs = 750;
 export function TrajectoryInspector({ sessionId }: { sessionId: string }) {
   const api = usePageApi();
   const [trajectory, setTrajectory] = useState<Trajectory | null>(null);
-  const [isLoading, setLoading] = useState(true);
-  const [isExporting, setExporting] = useState(false);
+  const [trajectoryLoading, setLoading] = useState(true);
+  const [trajectoryExporting, setExporting] = useState(false);
   const [withPixels, setWithPixels] = useState(false);
-  const [message, setMessage] = useState("");
+  const [trajectoryExportMessage, setMessage] = useState("");
 
-  const load = useCallback(async () => {
+  const loadTrajectory = useCallback(async () => {
     setLoading(true);
     setTrajectory(await api.inspectSession(sessionId).catch(() => null));
     setLoading(false);
   }, [api, sessionId]);
 
   useEffect(() => {
-    void load();
+    void loadTrajectory();
     let pause: ReturnType<typeof setTimeout> | undefined;
-    const end = api.onEvent((told) => {
-      if (told.sessionId !== sessionId || pause !== undefined) return;
-      pause = setTimeout(() => {
+    const scheduleTrajectoryRefresh = () => {
+      pause ??= setTimeout(() => {
         pause = undefined;
-        void load();
+        void loadTrajectory();
       }, refreshPauseMs);
+    };
+    const end = api.onEvent((told) => {
+      if (told.sessionId === sessionId) scheduleTrajectoryRefresh();
     });
     return () => {
       end();
       clearTimeout(pause);
     };
-  }, [api, load, sessionId]);
+  }, [api, loadTrajectory, sessionId]);
 
-  async function exportReport() {
+  async function exportShownTrajectory() {
     setExporting(true);
     setMessage("");
     const answer = recordOf(await api.exportSessionTrajectory(sessionId, withPixels).catch(() => null));
@@ -52,7 +54,7 @@ export function TrajectoryInspector({ sessionId }: { sessionId: string }) {
   const isEmpty = !trajectory || trajectory.entries.length === 0;
   const wanted = useWantedEntry(trajectory);
   return (
-    <section className={styles.inspector} aria-label="Run trajectory" aria-busy={isLoading}>
+    <section className={styles.inspector} aria-label="Run trajectory" aria-busy={trajectoryLoading}>
       <header className={styles.head}>
         <div>
           <h2>Run trajectory</h2>
@@ -62,19 +64,22 @@ export function TrajectoryInspector({ sessionId }: { sessionId: string }) {
           <input
             type="checkbox"
             checked={withPixels}
-            disabled={isExporting || isLoading}
+            disabled={trajectoryExporting || trajectoryLoading}
             onChange={({ target }) => setWithPixels(target.checked)}
           />
           Include local screenshot pixels
         </label>
-        <Button disabled={isExporting || isLoading || isEmpty} onClick={() => void exportReport()}>
-          {isExporting ? "Exporting…" : "Export"}
+        <Button
+          disabled={trajectoryExporting || trajectoryLoading || isEmpty}
+          onClick={() => void exportShownTrajectory()}
+        >
+          {trajectoryExporting ? "Exporting…" : "Export"}
         </Button>
-        <Button disabled={isLoading} onClick={() => void load()}>
+        <Button disabled={trajectoryLoading} onClick={() => void loadTrajectory()}>
           <RefreshCw size={14} /> Refresh
         </Button>
       </header>
-      {message && <p role="status">{message}</p>}
+      {trajectoryExportMessage && <p role="status">{trajectoryExportMessage}</p>}
       {trajectory &&
         noticesOf(trajectory).map((notice) => (
           <p key={notice} className={styles.notice}>
@@ -91,7 +96,7 @@ export function TrajectoryInspector({ sessionId }: { sessionId: string }) {
       ))}
       {!trajectory?.runs.length && (
         <p className={styles.empty}>
-          {isLoading && !trajectory ? "Loading trajectory…" : "No inspectable run events yet."}
+          {trajectoryLoading && !trajectory ? "Loading trajectory…" : "No inspectable run events yet."}
         </p>
       )}
     </section>
@@ -100,8 +105,10 @@ export function TrajectoryInspector({ sessionId }: { sessionId: string }) {
 
 /** Of the steps of the call that is looked for, the one that the others follow from. */
 function useWantedEntry(trajectory: Trajectory | null): TrajectoryEntry | undefined {
-  const { target } = useCallLinks();
-  const steps = target ? (trajectory?.entries.filter(({ callId }) => callId === target) ?? []) : [];
+  const { trajectoryTargetCallId } = useCallLinks();
+  const steps = trajectoryTargetCallId
+    ? (trajectory?.entries.filter(({ callId }) => callId === trajectoryTargetCallId) ?? [])
+    : [];
   return steps.find(({ kind }) => kind === "tool_call" || kind === "delegation") ?? steps[0];
 }
 
