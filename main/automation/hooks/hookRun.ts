@@ -7,9 +7,9 @@ import { hookEventFence } from "../../../common/text/fences.ts";
 import { fromHome } from "../../core/files/paths.ts";
 import { hookOrigin } from "../../core/sessions/hookOrigin.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
+import { createToolCallRecorder } from "../../turn/runners/toolCallRecorder.ts";
 import { tellFolder, turnFolder } from "../../turn/runners/turnFolder.ts";
 import type { TurnEpisode } from "../../turn/runners/turnMemory.ts";
-import { createTurnObserver } from "../../turn/runners/turnObserver.ts";
 import { askSignature } from "../../turn/runners/turnRecall.ts";
 import { rememberTurn } from "../../turn/runners/turnRecord.ts";
 import { programPart } from "../../turn/runners/turnRequestParts.ts";
@@ -63,7 +63,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     const own = followOwnWrites({ directory, markSeen: (id) => void store.acceptEvent(hookId, id) });
     writes.set(hookId, own);
     const signature = askSignature(services, context, hook.instruction);
-    const observer = createTurnObserver();
+    const recorder = createToolCallRecorder();
     const recordInvocation = services.toolInvocationRecorder?.();
     const usage = createUsageMeter();
     const startedAt = Date.now();
@@ -87,7 +87,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
           beforeFileMutation: own.beforeFileMutation,
         },
         onEvent(row) {
-          observer.onEvent(row);
+          recorder.onEvent(row);
           recordInvocation?.(row);
           attempt(log, "written file not noted", () => own.onEvent(row));
           append(row);
@@ -109,7 +109,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     rememberTurn(services, {
       sessionId,
       signature,
-      observer,
+      recorder,
       usage,
       outcome,
       context,

@@ -28,9 +28,9 @@ import type { ApprovalDecider } from "../state/turnRequest.ts";
 import { createUsageMeter } from "../state/usageMeter.ts";
 import { runAppTurn } from "./appTurn.ts";
 import { planJobCapabilities } from "./capabilityPlanning.ts";
+import { createToolCallRecorder } from "./toolCallRecorder.ts";
 import { placePath, tellFolder, turnFolder } from "./turnFolder.ts";
 import type { MemorySignature, TurnEpisode } from "./turnMemory.ts";
-import { createTurnObserver } from "./turnObserver.ts";
 import { askSignature, recallWork, usualPlace, usualTools } from "./turnRecall.ts";
 import { rememberTurn } from "./turnRecord.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
@@ -135,7 +135,7 @@ export async function runBackgroundTask(
 async function runTask(task: RunningTask): Promise<void> {
   const { services, id, controller, append, label, context, jobs, running, request } = task;
   const { log } = services;
-  const observer = createTurnObserver();
+  const recorder = createToolCallRecorder();
   const recordInvocation = services.toolInvocationRecorder?.();
   const usage = createUsageMeter();
   const startedAt = Date.now();
@@ -148,7 +148,7 @@ async function runTask(task: RunningTask): Promise<void> {
       ...prepared,
       usage,
       onEvent(event) {
-        observer.onEvent(event);
+        recorder.onEvent(event);
         recordInvocation?.(event);
         attempt(log, "job's tail not kept", () => jobs.appendTail?.(id, event));
         append(event);
@@ -182,7 +182,7 @@ async function runTask(task: RunningTask): Promise<void> {
   }
   services.record("background_done", { outcome });
 
-  rememberTurn(services, { sessionId: id, signature, observer, usage, outcome, context, turnMs });
+  rememberTurn(services, { sessionId: id, signature, recorder, usage, outcome, context, turnMs });
 }
 
 /** Everything up to the first question to the model; throws what ends the task before it began. */

@@ -11,8 +11,8 @@ import { createUsageMeter } from "../state/usageMeter.ts";
 import { runAppTurn } from "./appTurn.ts";
 import { type ChatSession, createChatSession } from "./chatSession.ts";
 import { type ChatPreparation, type ChatTurnRequest, prepareChatTurn } from "./chatTurnPreparation.ts";
+import { createToolCallRecorder } from "./toolCallRecorder.ts";
 import type { TurnEpisode } from "./turnMemory.ts";
-import { createTurnObserver } from "./turnObserver.ts";
 import { rememberTurn } from "./turnRecord.ts";
 
 export interface ChatTurnOptions extends ChatPreparation {
@@ -130,7 +130,7 @@ async function runSessionTurn(
   const append = (event: SessionEvent) =>
     attempt(log, "event not kept", () => services.appendEvent(session.id, event, session));
   const toolRows: SessionEvent[] = [];
-  const observer = createTurnObserver();
+  const recorder = createToolCallRecorder();
   const recordInvocation = services.toolInvocationRecorder?.();
   const usage = createUsageMeter();
   let outcome: TurnEpisode["outcome"] = "completed";
@@ -143,7 +143,7 @@ async function runSessionTurn(
       ...prepared,
       usage,
       onEvent(event) {
-        observer.onEvent(event);
+        recorder.onEvent(event);
         recordInvocation?.(event);
         if (event.type === "tool_call" || event.type === "tool_result") toolRows.push(event);
         append(event);
@@ -173,7 +173,7 @@ async function runSessionTurn(
     signature,
     context,
     unattended,
-    observer,
+    recorder,
     usage,
     outcome,
     turnMs,

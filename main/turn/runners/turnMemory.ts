@@ -4,7 +4,7 @@ import type { UnknownRecord } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { EffortMetadata } from "../loop/effortTurn.ts";
 import type { UsageSnapshot } from "../state/usageMeter.ts";
-import type { ToolCallObservation } from "./turnObserver.ts";
+import type { ToolCallObservation } from "./toolCallRecorder.ts";
 
 /**
  * What an ask is about and where it was made, by which memory finds it again. All texts are folded and in lower case, and

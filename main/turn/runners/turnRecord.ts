@@ -1,8 +1,8 @@
 /** Has memory keep what a finished turn did. */
 
 import type { UsageMeter } from "../state/usageMeter.ts";
+import { lastSuccessfulCwd, type ToolCallRecorder } from "./toolCallRecorder.ts";
 import type { MemorySignature, TurnEpisode, TurnMemory } from "./turnMemory.ts";
-import type { TurnObserver } from "./turnObserver.ts";
 import { remembered } from "./turnRecall.ts";
 import type { TurnServices } from "./turnServices.ts";
 
@@ -10,7 +10,7 @@ export interface FinishedTurn
   extends Pick<TurnEpisode, "outcome" | "context" | "origin" | "unattended" | "effort"> {
   sessionId: string;
   signature: MemorySignature | null;
-  observer: TurnObserver;
+  recorder: ToolCallRecorder;
   usage: UsageMeter;
   turnMs: number;
   /** Where the turn worked when no command tells it. */
@@ -19,11 +19,12 @@ export interface FinishedTurn
 
 export function rememberTurn(
   services: TurnServices,
-  { sessionId, signature, observer, usage, turnMs, folder = "", ...episode }: FinishedTurn,
+  { sessionId, signature, recorder, usage, turnMs, folder = "", ...episode }: FinishedTurn,
 ): void {
   if (!signature || services.sessions.isEphemeral(sessionId)) return;
-  const tools = observer.tools();
-  const worked = observer.commandFolder() ?? folder;
+  const tools = recorder.tools();
+  const observations = recorder.observations();
+  const worked = lastSuccessfulCwd(observations) ?? folder;
   const record = (memory: TurnMemory) => {
     const skill = services.routineSkill?.(tools);
     memory.record({
@@ -31,7 +32,7 @@ export function rememberTurn(
       signature,
       tools: [...tools],
       cwd: (tools.has("run_command") && worked !== services.home && worked) || null,
-      observations: observer.observations(),
+      observations,
       usage: { ...usage.snapshot(), turnMs },
       ...(skill && { skill }),
     });

@@ -1,8 +1,6 @@
 /** Keeps what a finished turn is remembered by: its tools, and the folder in which commands worked. */
 import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 
-const mostCalls = 40;
-
 export interface ToolCallObservation {
   tool: string;
   args: unknown;
@@ -11,15 +9,13 @@ export interface ToolCallObservation {
   output: string;
 }
 
-export interface TurnObserver {
+export interface ToolCallRecorder {
   onEvent(event: StoredEvent): void;
   tools(): Set<string>;
   observations(): ToolCallObservation[];
-  /** Where the last command that succeeded ran. */
-  commandFolder(): string | null;
 }
 
-export function createTurnObserver(): TurnObserver {
+export function createToolCallRecorder({ maxCalls = 40 } = {}): ToolCallRecorder {
   const tools = new Set<string>();
   const calls: (ToolCallObservation & { callId: unknown; open: boolean })[] = [];
   const text = (value: unknown) => (typeof value === "string" ? value : "");
@@ -29,7 +25,7 @@ export function createTurnObserver(): TurnObserver {
       const tool = text(event.tool);
       if (event.type === "tool_call") {
         tools.add(tool);
-        if (calls.length === mostCalls) return;
+        if (calls.length === maxCalls) return;
         const cwd = text(event.cwd) || null;
         const { args, callId } = event;
         calls.push({ tool, args, cwd, ok: false, output: "", callId, open: true });
@@ -47,9 +43,13 @@ export function createTurnObserver(): TurnObserver {
     },
     tools: () => tools,
     observations: () => calls.map(({ open: _, callId: __, ...call }) => call),
-    commandFolder() {
-      const done = calls.filter(({ tool, ok, cwd }) => tool === "run_command" && ok && cwd);
-      return done.at(-1)?.cwd ?? null;
-    },
   };
+}
+
+/** Where the last call of the tool that succeeded ran. */
+export function lastSuccessfulCwd(
+  observations: readonly ToolCallObservation[],
+  tool = "run_command",
+): string | null {
+  return observations.findLast((call) => call.tool === tool && call.ok && call.cwd)?.cwd ?? null;
 }
