@@ -1,5 +1,8 @@
 import { join } from "node:path";
-import { type ActivityHistory, createActivityHistory } from "../../context/activity/activityHistory.ts";
+import {
+  type ActivityHistoryService,
+  createActivityHistoryService,
+} from "../../context/activity/activityHistoryService.ts";
 import { readFrontWindowMac } from "../../context/desktop/frontWindowReaders.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -8,14 +11,14 @@ import type { SettingsArea } from "../settings/startSettings.ts";
 export function startActivityHistory(
   { shell, userDataDir, log, atQuit }: Program,
   { store, changes }: SettingsArea,
-): ActivityHistory {
-  const history = createActivityHistory({
-    folder: join(userDataDir, "activity-history"),
+): ActivityHistoryService {
+  const history = createActivityHistoryService({
+    rootDir: join(userDataDir, "activity-history"),
     platform: shell.app.platform,
     power: shell.power,
-    settings: () => store.load(),
+    getSettings: () => store.load(),
     ...(shell.app.platform === "darwin" && { readContext: () => readFrontWindowMac() }),
-    isOwnWindowInFront: () => shell.windows.focusedWindow() !== null,
+    isMivoForeground: () => shell.windows.focusedWindow() !== null,
     log,
   });
   changes.on("activity history", history.sync);

@@ -12,7 +12,7 @@ interface DayTimes {
 }
 
 /** By the calendar: a day isn't always 24 hours long. */
-function dayTimes(now: number): DayTimes {
+export function dayTimes(now: number): DayTimes {
   const at = (day: number, hour = 0) => {
     const date = new Date(now);
     date.setHours(0, 0, 0, 0);
@@ -50,10 +50,13 @@ export function timePhrases(prompt: string): TimePhrase[] {
   return (Object.keys(phrases) as TimePhrase[]).filter((phrase) => phrases[phrase].pattern.test(text));
 }
 
-/** Tells which of the phrases a span satisfies. */
-export function timeMatcher(asked: readonly TimePhrase[], now: number): (span: ActivitySpan) => TimePhrase[] {
-  const times = dayTimes(now);
-  return (span) => asked.filter((phrase) => phrases[phrase].satisfies(span, times));
+/** Those of the phrases that a span satisfies. */
+export function matchTimePhrases(
+  span: ActivitySpan,
+  asked: readonly TimePhrase[],
+  times: DayTimes,
+): TimePhrase[] {
+  return asked.filter((phrase) => phrases[phrase].satisfies(span, times));
 }
 
 const stopWords = new Set(

@@ -3,11 +3,12 @@ import { cleanText } from "../../../common/text/text.ts";
 import { type ActivityHistoryStore, activityRetentionMs } from "./activityHistoryStore.ts";
 import {
   activityWords,
+  dayTimes,
   isActivitySummaryAsk,
   isTimeOnly,
+  matchTimePhrases,
   promptKeywords,
   stemWord,
-  timeMatcher,
   timePhrases,
 } from "./activityPhrases.ts";
 import { type ActivitySpan, activityFold } from "./activityRecords.ts";
@@ -63,11 +64,12 @@ export function rankSpans(
 ): RankedSpan[] {
   const phrases = timePhrases(prompt);
   const keywords = promptKeywords(prompt);
-  const matches = timeMatcher(phrases, now);
-  const needsWord = phrases.length > 0 ? !isTimeOnly(keywords) : !isActivitySummaryAsk(prompt, keywords);
+  const times = dayTimes(now);
+  const timeOnly = phrases.length > 0 && isTimeOnly(keywords);
+  const needsWord = !timeOnly && (phrases.length > 0 || !isActivitySummaryAsk(prompt, keywords));
   const ranked: RankedSpan[] = [];
   for (const span of spans) {
-    const satisfied = matches(span).length;
+    const satisfied = matchTimePhrases(span, phrases, times).length;
     if (phrases.length > 0 && satisfied === 0) continue;
     const overlap = keywordOverlap(keywords, span);
     if (needsWord && overlap === 0) continue;
@@ -85,10 +87,14 @@ export function rankSpans(
     .slice(0, Math.min(mostShown, k));
 }
 
-function keywordOverlap(keywords: readonly string[], { app, title = "" }: ActivitySpan): number {
+function keywordOverlap(keywords: readonly string[], span: ActivitySpan): number {
   if (keywords.length === 0) return 0;
-  const words = windowWords(`${app} ${title}`);
+  const words = spanKeywords(span);
   return keywords.filter((word) => words.has(word)).length / keywords.length;
+}
+
+function spanKeywords({ app, title = "" }: ActivitySpan): ReadonlySet<string> {
+  return windowWords(`${app} ${title}`);
 }
 
 const windowWords = remembering((name) => new Set(activityWords(name).map(stemWord)));

@@ -6,8 +6,8 @@ import { containsSecret, redactSecrets } from "../../../common/text/redaction.ts
 import type { LocateBindings } from "../../../common/tools/services.ts";
 import { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
 import type { EffortMetadata } from "../../turn/loop/effortTurn.ts";
+import type { ToolCallObservation } from "../../turn/runners/toolCallRecorder.ts";
 import type { MemorySignature } from "../../turn/runners/turnMemory.ts";
-import type { ToolCallObservation } from "../../turn/runners/turnObserver.ts";
 import { isAttendedEpisode, isSuccessful, type MemoryEpisode } from "./asks/memoryEpisode.ts";
 import { type AskedIn, keywordSetKey, makeMemorySignature } from "./asks/memorySignature.ts";
 import { type ScoredPrecedent, scorePrecedents } from "./asks/precedents.ts";

@@ -1,6 +1,6 @@
 /** Learns from a turn where the user works. */
 import type { DesktopContext } from "../../../../common/sessions/desktopContext.ts";
-import type { ToolCallObservation } from "../../../turn/runners/turnObserver.ts";
+import type { ToolCallObservation } from "../../../turn/runners/toolCallRecorder.ts";
 import { isSuccessful } from "../asks/memoryEpisode.ts";
 import type { MemoryStore } from "../store/memoryStore.ts";
 import { actingTools } from "./actingTools.ts";

@@ -73,12 +73,12 @@ export function toolAffinity(
   episodes: readonly MemoryEpisode[],
   { maxTools = 5, maxRoutines = 5 } = {},
 ): ToolAffinity {
-  const successful = episodes.filter(isSuccessful);
-  if (successful.length === 0) return { taskCount: 0, tools: [], routines: [] };
+  const successfulEpisodes = episodes.filter(isSuccessful);
+  if (successfulEpisodes.length === 0) return { taskCount: 0, tools: [], routines: [] };
   const tools = toolUsageStats(episodes).filter(({ successes }) => successes > 0);
-  const routines = rankCounts(successful.map(({ intent }) => intent));
+  const routines = rankCounts(successfulEpisodes.map(({ intent }) => intent));
   return {
-    taskCount: successful.length,
+    taskCount: successfulEpisodes.length,
     tools: tools
       .slice(0, maxTools)
       .map(({ tool, creditedRuns, successes }) => ({ tool, creditedRuns, successes })),
@@ -92,9 +92,9 @@ export interface UserVocabulary {
 }
 
 export function userVocabulary(episodes: readonly MemoryEpisode[], { maxWords = 8 } = {}): UserVocabulary {
-  const successful = episodes.filter(isSuccessful);
-  const words = rankCounts(successful.flatMap(({ keywords }) => keywords));
-  return { taskCount: successful.length, words: words.slice(0, maxWords).map(([word]) => word) };
+  const successfulEpisodes = episodes.filter(isSuccessful);
+  const words = rankCounts(successfulEpisodes.flatMap(({ keywords }) => keywords));
+  return { taskCount: successfulEpisodes.length, words: words.slice(0, maxWords).map(([word]) => word) };
 }
 
 /** The most frequent first. */

@@ -2,13 +2,16 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
-import { type ActivityHistoryOptions, createActivityHistory } from "./activityHistory.ts";
+import {
+  type ActivityHistoryServiceOptions,
+  createActivityHistoryService,
+} from "./activityHistoryService.ts";
 import type { FrontWindow } from "./recordedApps.ts";
 
 const minute = 60_000;
 
 /** A Mac with a clock, a screen lock and a front window that are set by hand. */
-function newMac(options: Partial<ActivityHistoryOptions> = {}) {
+function newMac(options: Partial<ActivityHistoryServiceOptions> = {}) {
   const clock = { now: new Date(2030, 5, 12, 9).getTime() };
   const desk = {
     window: { frontApp: "Mail", windowTitle: "Invoices" } as FrontWindow,
@@ -17,10 +20,10 @@ function newMac(options: Partial<ActivityHistoryOptions> = {}) {
   };
   const listeners = new Map<string, () => void>();
   const timers = new Set<() => void>();
-  const folder = temporaryFolder();
+  const rootDir = temporaryFolder();
   const apps: string[] = [];
-  const history = createActivityHistory({
-    folder,
+  const history = createActivityHistoryService({
+    rootDir,
     platform: "darwin",
     power: {
       idleState: () => "active",
@@ -29,9 +32,9 @@ function newMac(options: Partial<ActivityHistoryOptions> = {}) {
         return () => listeners.delete(event);
       },
     },
-    settings: () => ({ activityHistoryEnabled: desk.enabled, activityHistoryApps: apps }),
+    getSettings: () => ({ activityHistoryEnabled: desk.enabled, activityHistoryApps: apps }),
     readContext: async () => desk.window,
-    isOwnWindowInFront: () => desk.isOwn,
+    isMivoForeground: () => desk.isOwn,
     log: () => {},
     now: () => clock.now,
     repeat(run) {
@@ -48,7 +51,7 @@ function newMac(options: Partial<ActivityHistoryOptions> = {}) {
       await new Promise((resolve) => setImmediate(resolve));
     }
   }
-  const stored = () => readFileSync(join(folder, "observations.jsonl"), "utf8");
+  const stored = () => readFileSync(join(rootDir, "observations.jsonl"), "utf8");
   const rows = () =>
     stored()
       .split("\n")
@@ -56,7 +59,7 @@ function newMac(options: Partial<ActivityHistoryOptions> = {}) {
       .map((line) => JSON.parse(line));
   const lock = () => listeners.get("screenLocked")?.();
   const unlock = () => listeners.get("screenUnlocked")?.();
-  return { history, clock, desk, apps, pass, rows, lock, unlock, timers, listeners, folder };
+  return { history, clock, desk, apps, pass, rows, lock, unlock, timers, listeners, rootDir };
 }
 
 test("a window that stays is one span; a locked screen breaks it", async () => {
@@ -74,7 +77,7 @@ test("a window that stays is one span; a locked screen breaks it", async () => {
 });
 
 test("neither the program itself, nor password managers, nor what isn't listed is recorded", async () => {
-  const { history, desk, apps, pass, folder } = newMac();
+  const { history, desk, apps, pass, rootDir } = newMac();
   desk.isOwn = true;
   await pass(1);
   desk.isOwn = false;
@@ -83,7 +86,7 @@ test("neither the program itself, nor password managers, nor what isn't listed i
   await pass(1);
   desk.window = { frontApp: "Terminal", windowTitle: "x" };
   await pass(1);
-  expect(readdirSync(folder)).toEqual([]);
+  expect(readdirSync(rootDir)).toEqual([]);
   desk.window = { frontApp: "Safari", windowTitle: "News" };
   await pass(1);
   expect(history.status().rowCount).toBe(1);
@@ -112,10 +115,10 @@ test.each([
 });
 
 test("clearing leaves no row, and the end leaves no timer", async () => {
-  const { history, pass, folder, timers, listeners } = newMac();
+  const { history, pass, rootDir, timers, listeners } = newMac();
   await pass(2);
   expect(history.clear()).toMatchObject({ ok: true, status: { rowCount: 0, spanCount: 0, newestTs: null } });
-  for (const name of readdirSync(folder)) expect(readFileSync(join(folder, name), "utf8")).toBe("");
+  for (const name of readdirSync(rootDir)) expect(readFileSync(join(rootDir, name), "utf8")).toBe("");
   history.dispose();
   expect([timers.size, listeners.size]).toEqual([0, 0]);
 });

@@ -8,19 +8,19 @@ import type {
   ActivityHistoryStatus,
 } from "../../../common/settings/activityHistory.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
-import { createActivityCollector, type Repeat, unrefInterval } from "./activityCollector.ts";
+import { createActivityHistoryCollector, type Repeat, unrefInterval } from "./activityHistoryCollector.ts";
 import { ActivityHistoryStore, type StoredActivity } from "./activityHistoryStore.ts";
 import { activityRetrieval } from "./activityRetrieval.ts";
 import type { FrontWindow } from "./recordedApps.ts";
 
-export interface ActivityHistoryOptions {
-  folder: string;
+export interface ActivityHistoryServiceOptions {
+  rootDir: string;
   platform: NodeJS.Platform;
   power: ScreenLock;
-  settings(): Pick<StoredSettings, "activityHistoryEnabled" | "activityHistoryApps">;
+  getSettings(): Pick<StoredSettings, "activityHistoryEnabled" | "activityHistoryApps">;
   /** The window in front; left out where nothing can tell it. */
   readContext?(): Promise<FrontWindow | null>;
-  isOwnWindowInFront(): boolean;
+  isMivoForeground(): boolean;
   log(text: string): void;
   now?: () => number;
   repeat?: Repeat;
@@ -32,7 +32,7 @@ export interface ScreenLock {
   on(event: "screenLocked" | "screenUnlocked", listener: () => void): () => void;
 }
 
-export interface ActivityHistory {
+export interface ActivityHistoryService {
   /** Follows the settings. */
   sync(): void;
   pause(): ActivityHistoryStatus;
@@ -48,35 +48,35 @@ const hourMs = 3_600_000;
 const mostPromptCharacters = 4096;
 const unavailable = "Activity History is unavailable.";
 
-export function createActivityHistory(options: ActivityHistoryOptions): ActivityHistory {
-  const { platform, settings, log, now = Date.now, repeat = unrefInterval } = options;
+export function createActivityHistoryService(options: ActivityHistoryServiceOptions): ActivityHistoryService {
+  const { platform, getSettings, log, now = Date.now, repeat = unrefInterval } = options;
   const isMac = platform === "darwin";
-  const isEnabled = () => isMac && settings().activityHistoryEnabled === true;
+  const enabled = () => isMac && getSettings().activityHistoryEnabled === true;
   const warn = (what: string, error: unknown) => log(`morvane-mivo: ${what}: ${errorText(error)}`);
   let isPaused = false;
   let parts = isMac ? setUp() : null;
   let prunedAt = Number.NEGATIVE_INFINITY;
 
   function setUp() {
-    const { folder, power, readContext, isOwnWindowInFront } = options;
+    const { rootDir, power, readContext, isMivoForeground } = options;
     if (!readContext) return null;
     try {
-      const store = new ActivityHistoryStore(folder);
+      const store = new ActivityHistoryStore(rootDir);
       let isLocked = false;
-      const collector = createActivityCollector({
+      const collector = createActivityHistoryCollector({
         store,
-        readContext,
-        isWanted: () => isEnabled() && !isPaused,
+        contextReader: readContext,
+        isWanted: () => enabled() && !isPaused,
         isScreenLocked: () => isLocked || isScreenLocked(power),
-        isOwnWindowInFront,
-        includeOnlyApps: () => settings().activityHistoryApps ?? [],
+        isMivoForeground,
+        includeOnlyApps: () => getSettings().activityHistoryApps ?? [],
         now,
         repeat,
       });
       const ends = [
         power.on("screenLocked", () => {
           isLocked = true;
-          collector.invalidate();
+          collector.invalidatePolls();
         }),
         power.on("screenUnlocked", () => {
           isLocked = false;
@@ -98,7 +98,7 @@ export function createActivityHistory(options: ActivityHistoryOptions): Activity
   }
 
   function sync(): void {
-    if (isEnabled() && !isPaused) {
+    if (enabled() && !isPaused) {
       prune();
       parts?.collector.start();
     } else parts?.collector.stop();
@@ -113,7 +113,7 @@ export function createActivityHistory(options: ActivityHistoryOptions): Activity
   function status(): ActivityHistoryStatus {
     const flags = {
       available: parts !== null,
-      enabled: isEnabled(),
+      enabled: enabled(),
       paused: isPaused,
       running: parts?.collector.running() ?? false,
     };
@@ -135,13 +135,13 @@ export function createActivityHistory(options: ActivityHistoryOptions): Activity
 
   function clear(): ActivityHistoryCleared {
     if (!parts) return { ok: false, status: status(), error: unavailable };
-    parts.collector.invalidate();
+    parts.collector.invalidatePolls();
     const ok = parts.store.clear();
     return { ok, status: status(), ...(!ok && { error: "Activity History could not be cleared" }) };
   }
 
   function text(prompt: string): string {
-    if (!parts || !isEnabled()) return "";
+    if (!parts || !enabled()) return "";
     try {
       prune();
       const extendCurrent = parts.collector.canExtendCurrentSpan();

@@ -12,60 +12,60 @@ export const unrefInterval: Repeat = (run, intervalMs) => {
   return () => clearInterval(timer);
 };
 
-export interface ActivityCollectorOptions {
+export interface ActivityHistoryCollectorOptions {
   store: Pick<ActivityHistoryStore, "append">;
-  readContext(): Promise<FrontWindow | null>;
+  contextReader(): Promise<FrontWindow | null>;
   /** The user wants it, now. */
   isWanted(): boolean;
   isScreenLocked(): boolean;
   /** A window of the program itself has the focus. */
-  isOwnWindowInFront(): boolean;
+  isMivoForeground(): boolean;
   includeOnlyApps(): readonly string[];
   now?: () => number;
   repeat?: Repeat;
 }
 
-export interface ActivityCollector {
+export interface ActivityHistoryCollector {
   start(): void;
   stop(): void;
   running(): boolean;
   /** Whatever is being looked at isn't recorded any more, and the next record continues nothing. */
-  invalidate(): void;
+  invalidatePolls(): void;
   /** Whether the last recorded window is still in front, as far as that is known. */
   canExtendCurrentSpan(): boolean;
   /** Looks once; null when nothing new was recorded. */
   poll(): Promise<ActivityObservation | null>;
 }
 
-const pollMs = 30_000;
+const intervalMs = 30_000;
 /** A window that stays is recorded again before the pause would end its span. */
-const refreshMs = 600_000;
+const refreshIntervalMs = 600_000;
 
-export function createActivityCollector({
+export function createActivityHistoryCollector({
   store,
-  readContext,
+  contextReader,
   isWanted,
   isScreenLocked,
-  isOwnWindowInFront,
+  isMivoForeground,
   includeOnlyApps,
   now = Date.now,
   repeat = unrefInterval,
-}: ActivityCollectorOptions): ActivityCollector {
+}: ActivityHistoryCollectorOptions): ActivityHistoryCollector {
   let endTimer: (() => void) | null = null;
-  let inFlight: Promise<ActivityObservation | null> | null = null;
+  let pollInFlight: Promise<ActivityObservation | null> | null = null;
   /** Rises when what is being looked at mustn't be recorded any more. */
-  let generation = 0;
+  let lifecycleGeneration = 0;
   /** What was recorded last, when nothing came between. */
   let last: { key: string; at: number } | null = null;
 
-  const mayLook = () => endTimer !== null && isWanted() && !isOwnWindowInFront() && !isScreenLocked();
+  const mayLook = () => endTimer !== null && isWanted() && !isMivoForeground() && !isScreenLocked();
 
   async function look(): Promise<ActivityObservation | null> {
-    const begun = generation;
-    const context = mayLook() ? await readContext().catch(() => null) : null;
+    const begun = lifecycleGeneration;
+    const context = mayLook() ? await contextReader().catch(() => null) : null;
     // The user may have locked, paused or cleared while the window was read.
     const observation =
-      begun === generation && mayLook()
+      begun === lifecycleGeneration && mayLook()
         ? observationFromContext(context, { now: now(), includeOnlyApps: includeOnlyApps() })
         : null;
     return observation ? record(observation) : breakOff();
@@ -74,7 +74,7 @@ export function createActivityCollector({
   function record(observation: ActivityObservation): ActivityObservation | null {
     const { ts, app, title, titleUnavailable } = observation;
     const key = JSON.stringify([app, title, titleUnavailable]);
-    if (last?.key === key && ts - last.at < refreshMs) return null;
+    if (last?.key === key && ts - last.at < refreshIntervalMs) return null;
     const stored = store.append({ ...observation, ...(!last && { breakBefore: true }) }, { now: ts });
     if (!stored) return breakOff();
     last = { key, at: ts };
@@ -86,31 +86,31 @@ export function createActivityCollector({
     return null;
   }
 
-  function invalidate(): void {
-    generation++;
+  function invalidatePolls(): void {
+    lifecycleGeneration++;
     last = null;
   }
 
   function poll(): Promise<ActivityObservation | null> {
-    inFlight ??= look()
+    pollInFlight ??= look()
       .catch(breakOff)
       .finally(() => {
-        inFlight = null;
+        pollInFlight = null;
       });
-    return inFlight;
+    return pollInFlight;
   }
 
   return {
     start() {
-      endTimer ??= repeat(() => void poll(), pollMs);
+      endTimer ??= repeat(() => void poll(), intervalMs);
     },
     stop() {
-      invalidate();
+      invalidatePolls();
       endTimer?.();
       endTimer = null;
     },
     running: () => endTimer !== null,
-    invalidate,
+    invalidatePolls,
     canExtendCurrentSpan: () => last !== null && mayLook(),
     poll,
   };
