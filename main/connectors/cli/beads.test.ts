@@ -5,7 +5,7 @@ import { beadsConnector } from "./beads.ts";
 import { cliConnectorTools } from "./cliConnector.ts";
 
 const lineOf = (operation: string, args: ToolArguments) =>
-  beadsConnector.operations.find(({ name }) => name === operation)?.argv(args, "");
+  beadsConnector.operations.find(({ name }) => name === operation)?.argv?.(args);
 
 test.each<[operation: string, args: ToolArguments, line: string]>([
   [

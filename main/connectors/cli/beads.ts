@@ -36,7 +36,8 @@ function operation(
   { name, verb, description }: Pick<CliOperation, "name" | "verb" | "description">,
   properties: UnknownRecord,
   required: readonly string[],
-  words: (args: ToolArguments) => readonly (string | readonly string[])[],
+  words: (args: ToolArguments) => CommandWords,
+  commandOf = beadsJsonCommand,
 ): CliOperation {
   return {
     name,
@@ -44,8 +45,18 @@ function operation(
     description,
     curatable: verb === "read",
     parameters: { type: "object", properties: { cwd, ...properties }, required },
-    argv: (args) => ["bd", ...words(args).flat()].filter(Boolean).join(" "),
+    argv: (args) => commandOf(words(args)),
   };
+}
+
+type CommandWords = readonly (string | readonly string[])[];
+
+function beadsCommand(words: CommandWords): string {
+  return ["bd", ...words.flat()].filter(Boolean).join(" ");
+}
+
+function beadsJsonCommand(words: CommandWords): string {
+  return beadsCommand([...words, "--json"]);
 }
 
 export const beadsConnector: CliConnectorDefinition = {
@@ -88,6 +99,7 @@ export const beadsConnector: CliConnectorDefinition = {
           beadsEnum(value, agentProfiles, "agents_profile"),
         ),
       ],
+      beadsCommand,
     ),
     operation(
       {
@@ -119,7 +131,6 @@ export const beadsConnector: CliConnectorDefinition = {
         beadsListFlag("--labels", args.labels),
         beadsFlag("--parent", args.parent, beadsParent),
         beadsFlag("--estimate", args.estimate, beadsEstimate),
-        "--json",
       ],
     ),
     operation(
@@ -154,7 +165,6 @@ export const beadsConnector: CliConnectorDefinition = {
         issueFilters(args),
         beadsFlag("--title", args.title),
         beadsFlag("--limit", args.limit, beadsLimit),
-        "--json",
       ],
     ),
     operation(
@@ -178,7 +188,6 @@ export const beadsConnector: CliConnectorDefinition = {
         args.unassigned === true ? "--unassigned" : "",
         issueFilters(args),
         beadsFlag("--limit", args.limit, beadsLimit),
-        "--json",
       ],
     ),
     operation(
@@ -189,7 +198,6 @@ export const beadsConnector: CliConnectorDefinition = {
         "show",
         beadsIdList(args.ids).flatMap((issue) => ["--id", issue]),
         args.include_comments === true ? "--include-comments" : "",
-        "--json",
       ],
     ),
     operation(
@@ -201,6 +209,7 @@ export const beadsConnector: CliConnectorDefinition = {
       {},
       [],
       () => ["prime --full"],
+      beadsCommand,
     ),
     operation(
       {
@@ -210,17 +219,13 @@ export const beadsConnector: CliConnectorDefinition = {
       },
       { search: text("Optional search text.") },
       [],
-      ({ search }) => [
-        "memories",
-        isGiven(search) ? shellQuoteLine(noOption(textOf(search), "search")) : "",
-        "--json",
-      ],
+      ({ search }) => ["memories", isGiven(search) ? shellQuoteLine(noOption(textOf(search), "search")) : ""],
     ),
     operation(
       { name: "recall", verb: "read", description: "Retrieve a persistent memory. Returns JSON." },
       { key: text("Memory key.") },
       ["key"],
-      ({ key }) => ["recall", shellQuoteLine(beadsMemoryKey(key)), "--json"],
+      ({ key }) => ["recall", shellQuoteLine(beadsMemoryKey(key))],
     ),
     operation(
       {
@@ -237,14 +242,13 @@ export const beadsConnector: CliConnectorDefinition = {
         "remember",
         shellQuoteLine(noOption(beadsRequired(insight, "insight"), "insight")),
         beadsFlag("--key", key, beadsMemoryKey),
-        "--json",
       ],
     ),
     operation(
       { name: "forget", verb: "delete", description: "Permanently remove a persistent memory." },
       { key: text("Memory key.") },
       ["key"],
-      ({ key }) => ["forget", shellQuoteLine(beadsMemoryKey(key)), "--json"],
+      ({ key }) => ["forget", shellQuoteLine(beadsMemoryKey(key))],
     ),
     operation(
       {
@@ -284,7 +288,7 @@ export const beadsConnector: CliConnectorDefinition = {
         ].flat();
         const issue = shellQuoteLine(beadsId(args.id));
         if (changes.length === 0) throw new Error("update requires at least one field to change");
-        return ["update", issue, changes, "--json"];
+        return ["update", issue, changes];
       },
     ),
     operation(
@@ -295,7 +299,7 @@ export const beadsConnector: CliConnectorDefinition = {
       },
       { id },
       ["id"],
-      (args) => ["update", shellQuoteLine(beadsId(args.id)), "--claim --json"],
+      (args) => ["update", shellQuoteLine(beadsId(args.id)), "--claim"],
     ),
     operation(
       {
@@ -310,14 +314,13 @@ export const beadsConnector: CliConnectorDefinition = {
         beadsIdList(args.ids),
         beadsFlag("--reason", args.reason),
         args.suggest_next === true ? "--suggest-next" : "",
-        "--json",
       ],
     ),
     operation(
       { name: "reopen", verb: "update", description: "Reopen closed issues." },
       { ids, reason: text("Reason for reopening.") },
       ["ids"],
-      (args) => ["reopen", beadsIdList(args.ids), beadsFlag("--reason", args.reason), "--json"],
+      (args) => ["reopen", beadsIdList(args.ids), beadsFlag("--reason", args.reason)],
     ),
     operation(
       {
@@ -327,7 +330,7 @@ export const beadsConnector: CliConnectorDefinition = {
       },
       { ids, confirm: flag("Perform the irreversible deletion.") },
       ["ids"],
-      (args) => ["delete", beadsIdList(args.ids), args.confirm === true ? "--force" : "--dry-run", "--json"],
+      (args) => ["delete", beadsIdList(args.ids), args.confirm === true ? "--force" : "--dry-run"],
     ),
   ],
 };

@@ -45,7 +45,23 @@ export interface CliConnectorDefinition
   operations: readonly CliOperation[];
 }
 
-export interface CliOperation {
+export type CliOperation = OperationDetails &
+  (
+    | {
+        /** The command line. Throws on arguments that it doesn't take. */
+        argv(args: ToolArguments): string;
+        fileInput?: undefined;
+      }
+    | { fileInput: FileInput; argv?: undefined }
+  );
+
+/** A text that is too free for a command line, which reads it from a private file. */
+interface FileInput {
+  text(args: ToolArguments): string;
+  argv(args: ToolArguments, file: string): string;
+}
+
+interface OperationDetails {
   name: string;
   verb: ConnectorVerb;
   description: string;
@@ -54,10 +70,6 @@ export interface CliOperation {
   effect?: ToolSideEffect;
   /** "Always" may be said to it; only heeded where it just reads. */
   curatable?: boolean;
-  /** The command line. Throws on arguments that it doesn't take. */
-  argv(args: ToolArguments, file: string): string;
-  /** A text that is too free for a command line: `argv` gets the private file that holds it. */
-  fileText?(args: ToolArguments): string;
   /** What a call asks for in its own words, which may call for more care. */
   classifyTexts?(args: ToolArguments): readonly string[];
 }
@@ -188,10 +200,10 @@ async function runOperation(
   };
 
   try {
-    const text = operation.fileText?.(args);
-    const { exitCode, aborted, output, notice, timedOut } = await (text === undefined
-      ? runLine(operation.argv(args, ""))
-      : withTempTextFile(text, (file) => runLine(operation.argv(args, file))));
+    const { fileInput } = operation;
+    const { exitCode, aborted, output, notice, timedOut } = await (fileInput
+      ? withTempTextFile(fileInput.text(args), (file) => runLine(fileInput.argv(args, file)))
+      : runLine(operation.argv(args)));
     live.end();
     if (aborted || context.signal?.aborted) {
       return { tool: name, exitCode, aborted: true, output: clean(output) || "(cancelled)" };

@@ -70,7 +70,7 @@ test.each([
   ["select 'open", false],
   ["select /* /* */ 1", false],
 ])("%s passes: %s", (sql, passes) => {
-  const script = () => postgresConnector.operations[1]?.fileText?.({ sql });
+  const script = () => postgresConnector.operations[1]?.fileInput?.text({ sql });
   if (passes) expect(script()).toContain(sql);
   else expect(script).toThrow("meta-commands");
 });

@@ -51,9 +51,11 @@ export const postgresConnector: CliConnectorDefinition = {
       description:
         "Run a read-only SQL query and return the result rows as CSV on stdout. Read-only — ideal as a crosscheck truth source: the DB's own answer, checked against what a local file or the model claims.",
       parameters: parametersWith("The SELECT (or other read-only) SQL to run."),
-      fileText: ({ sql }) => readOnlyScript(textOf(sql)),
-      argv: (args, file) =>
-        `psql ${connectionOf(args)} --csv -v ON_ERROR_STOP=1 -1 -f ${shellQuoteLine(file)}`,
+      fileInput: {
+        text: ({ sql }) => readOnlyScript(textOf(sql)),
+        argv: (args, file) =>
+          `psql ${connectionOf(args)} --csv -v ON_ERROR_STOP=1 -1 -f ${shellQuoteLine(file)}`,
+      },
     },
     {
       name: "execute",
@@ -62,8 +64,10 @@ export const postgresConnector: CliConnectorDefinition = {
       description:
         "Run a mutating SQL statement (INSERT/UPDATE/DELETE/DDL) and return the command tag (e.g. 'UPDATE 3'). Asks before running — it changes the database. Multiple statements run with psql's normal autocommit; use explicit BEGIN/COMMIT when they must be atomic.",
       parameters: parametersWith("The mutating SQL statement to run."),
-      fileText: ({ sql }) => writingScript(textOf(sql)),
-      argv: (args, file) => `psql ${connectionOf(args)} -v ON_ERROR_STOP=1 -f ${shellQuoteLine(file)}`,
+      fileInput: {
+        text: ({ sql }) => writingScript(textOf(sql)),
+        argv: (args, file) => `psql ${connectionOf(args)} -v ON_ERROR_STOP=1 -f ${shellQuoteLine(file)}`,
+      },
       classifyTexts: ({ sql }) => sqlStatements(textOf(sql)),
     },
   ],
