@@ -14,7 +14,7 @@ import { createCredentialVault, createMemoryVault } from "../../connectors/signi
 import { createProtocolCallbackReceiver } from "../../connectors/signin/schemeCallback.ts";
 import { ensureLoginShellEnv } from "../../core/process/loginShellEnv.ts";
 import { isOnPath } from "../../core/process/searchPath.ts";
-import { normalizeConnectorConfig } from "../../core/settings/connectorConfig.ts";
+import { sanitizeConnectorConfig } from "../../core/settings/connectorConfig.ts";
 import type { ConnectorHooks } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
 import type { FeedsArea } from "../feeds/startFeeds.ts";
@@ -67,7 +67,7 @@ export function startConnectors(
       ? createMemoryVault()
       : createCredentialVault({ file, secretBox: keychainSecretBox(shell.secureStorage, env) });
   const { platform, execPath } = shell.app;
-  const protocolCallback = createProtocolCallbackReceiver({
+  const protocolCallbackReceiver = createProtocolCallbackReceiver({
     app: shell.app,
     platform,
     execPath,
@@ -77,7 +77,7 @@ export function startConnectors(
     catalog,
     vault,
     openExternal: (url) => shell.desktop.openInBrowser(url),
-    protocolCallback,
+    protocolCallback: protocolCallbackReceiver,
     onChange: tellSoon,
   });
   const cloudConnectorAuth = createCloudConnectorAuth({
@@ -154,7 +154,7 @@ export function startConnectors(
     connectorTools: buildConnectorTools({ hasBin }),
     connectorErrorContext: errorContext,
   }));
-  settings.checks.connectorConfig = (value) => normalizeConnectorConfig(value, known);
+  settings.checks.connectorConfig = (value) => sanitizeConnectorConfig(value, known);
   settings.changes.on("connectors", connectAll);
   feeds?.follow("connectors", tellSoon);
   registerConnectorHandlers(pages, {
@@ -167,7 +167,7 @@ export function startConnectors(
   });
   atQuit("connectors", () => {
     isEnded = true;
-    if (protocolCallback.supported) protocolCallback.dispose();
+    if (protocolCallbackReceiver.supported) protocolCallbackReceiver.dispose();
     void connectionManager.disposeAll();
   });
   connectAll();

@@ -12,9 +12,12 @@ export function catalogForAudience(
   catalog: readonly ConnectorCatalogEntry[],
   { audience, isDemo = false }: { audience: string; isDemo?: boolean },
 ): ConnectorCatalogEntry[] {
-  return catalog.filter(
-    (entry) => (isDemo || !entry.demoOnly) && (audience === "internal" || entry.audience !== "internal"),
-  );
+  const shown = isDemo ? catalog : publicConnectorCatalog(catalog);
+  return shown.filter((entry) => audience === "internal" || entry.audience !== "internal");
+}
+
+function publicConnectorCatalog(catalog: readonly ConnectorCatalogEntry[]): ConnectorCatalogEntry[] {
+  return catalog.filter(({ demoOnly }) => !demoOnly);
 }
 
 function morvaneCloud(consoleUrl: string): ConnectorCatalogEntry {

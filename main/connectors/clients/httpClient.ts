@@ -101,7 +101,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     if (status === 405 && ["GET", "DELETE"].includes(init.method ?? "GET")) return response;
     const body = await readBeginning(response);
     const said = clipText(redactSecrets(body).clean.trim(), 300);
-    recordError(`HTTP ${status}${statusText && ` ${statusText.slice(0, 40)}`}${said && `: ${said}`}`);
+    recordError(httpErrorText(response, said));
     const hadSession = new Headers(init.headers).has("mcp-session-id");
     if (hadSession && !isStopping && isSessionLost(status, body)) void client?.close();
     // The library puts the body into its errors, so that it gets no other than the user.
@@ -211,6 +211,10 @@ function checkedEndpoint(value: string): URL {
   const isLocal = /^http:\/\/(?:127\.0\.0\.1|localhost)(?:[:/?#]|$)/i.test(value.trim()) && !url.username;
   if (url.protocol !== "https:" && !isLocal) throw new Error("mcp http client: endpoint must use HTTPS");
   return url;
+}
+
+function httpErrorText({ status, statusText }: Response, said: string): string {
+  return `HTTP ${status}${statusText && ` ${statusText.slice(0, 40)}`}${said && `: ${said}`}`;
 }
 
 /** A server that was started anew knows no old sessions. The protocol asks for 404, but many answer 400. */

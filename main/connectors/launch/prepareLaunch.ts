@@ -56,7 +56,7 @@ export interface LaunchFindings {
 
 export interface PreparedLaunch extends LaunchFindings {
   launch: LaunchRequest;
-  disposeBroker?: BrokeredLaunch["dispose"];
+  networkBrokerDispose?: BrokeredLaunch["dispose"];
 }
 
 /** A launch that must not happen. Trying again changes nothing about most of them. */
@@ -106,7 +106,7 @@ export async function confineConnector(
     launch: brokered.launch ?? confined.launch,
     confinement: enforcement,
     networkBroker: brokered.enforcement,
-    disposeBroker: brokered.dispose,
+    networkBrokerDispose: brokered.dispose,
   };
 }
 

@@ -12,7 +12,7 @@ import type { McpClient } from "../clients/mcpClient.ts";
 import type { BrokeredLaunch, LaunchFindings } from "../launch/prepareLaunch.ts";
 import type { ServerLog } from "./serverLog.ts";
 
-export interface Connection extends LaunchFindings, Offered {
+export interface McpConnectionRecord extends LaunchFindings, Offered {
   /** As it was when this connection was begun. */
   connector: ConnectorCatalogEntry;
   status: "connecting" | "refreshing" | "connected" | "error";
@@ -23,7 +23,7 @@ export interface Connection extends LaunchFindings, Offered {
   error: string | null;
   errorDetail?: string;
   override: ConfinementOverride | null;
-  disposeBroker?: BrokeredLaunch["dispose"];
+  networkBrokerDispose?: BrokeredLaunch["dispose"];
   /** Settles when the launch did, either way. */
   launched: Promise<void>;
   /** The server went away before the launch was over. */
@@ -50,7 +50,7 @@ export interface Offered {
 export const nothingOffered: Offered = { tools: [], resources: [], prompts: [] };
 
 export function connectionState(
-  { connector, status, tools, resources, prompts, error, errorDetail, ...connection }: Connection,
+  { connector, status, tools, resources, prompts, error, errorDetail, ...connection }: McpConnectionRecord,
   recovery: ConnectorConnectionState["recovery"] | null,
 ): ConnectorConnectionState {
   const { confinement, override, networkBroker } = connection;

@@ -19,7 +19,7 @@ import {
   type LaunchSurroundings,
   launchOf,
 } from "../launch/prepareLaunch.ts";
-import { type Connection, connectionState, nothingOffered } from "./connection.ts";
+import { connectionState, type McpConnectionRecord, nothingOffered } from "./connection.ts";
 import type { ConnectionManager, ConnectionManagerOptions } from "./managerOptions.ts";
 import { createPerCallTarget } from "./perCallTarget.ts";
 import { readServer } from "./readServer.ts";
@@ -53,7 +53,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   } = options;
 
   let list = [...(options.catalog ?? [])];
-  const connections = new Map<string, Connection>();
+  const connections = new Map<string, McpConnectionRecord>();
   let isDisposed = false;
   /** Changes that wait for the end of an atomic reconcile; null outside. */
   let heldChanges: number | null = null;
@@ -78,9 +78,9 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
 
   const overrideFor = (connector: ConnectorCatalogEntry) =>
     connector.run?.confinement ? confinementOverride(connector) : null;
-  const isCurrent = (connection: Connection) =>
+  const isCurrent = (connection: McpConnectionRecord) =>
     !isDisposed && connections.get(connection.connector.id) === connection;
-  const isOpen = ({ status }: Connection) => status !== "error";
+  const isOpen = ({ status }: McpConnectionRecord) => status !== "error";
   const isSignedIn = ({ id, auth: signIn }: ConnectorCatalogEntry) =>
     !signIn?.type || auth?.state(id)?.status === "connected";
   const isRemote = ({ run }: ConnectorCatalogEntry) => run?.transport === "streamable-http";
@@ -95,7 +95,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   function launch(connector: ConnectorCatalogEntry, { isRetry = false } = {}): Promise<void> {
     const { id } = connector;
     if (isDisposed || !connector.run || !list.some((entry) => entry.id === id)) return Promise.resolve();
-    const connection: Connection = {
+    const connection: McpConnectionRecord = {
       ...nothingOffered,
       connector,
       status: "connecting",
@@ -126,7 +126,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   }
 
   /** Never fails: what goes wrong stands in the connection. */
-  async function connect(connection: Connection, isRetry: boolean): Promise<void> {
+  async function connect(connection: McpConnectionRecord, isRetry: boolean): Promise<void> {
     const { connector } = connection;
     let problem: string | null = null;
     let mayRetry = isRetry;
@@ -161,7 +161,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   }
 
   /** Null when the connection was given up meanwhile. */
-  async function makeClient(connection: Connection): Promise<McpClient | null> {
+  async function makeClient(connection: McpConnectionRecord): Promise<McpClient | null> {
     const { connector, override } = connection;
     const { id, run = {}, auth: signIn } = connector;
     const remote = isRemote(connector);
@@ -191,7 +191,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     if (!isCurrent(connection)) return null;
     const prepared = await confineConnector(connector, program, override, surroundings);
     if (!isCurrent(connection)) {
-      await disposeQuietly(prepared.disposeBroker);
+      await disposeQuietly(prepared.networkBrokerDispose);
       return null;
     }
     const start = ({ command, args, cwd, env }: LaunchRequest, events?: McpClientEffects["onEvent"]) =>
@@ -206,13 +206,13 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       });
       connection.callRuntime = perCallRuntime(target);
     }
-    const { confinement: enforcement, networkBroker, disposeBroker } = prepared;
-    Object.assign(connection, { confinement: enforcement, networkBroker, disposeBroker });
+    const { confinement: enforcement, networkBroker, networkBrokerDispose } = prepared;
+    Object.assign(connection, { confinement: enforcement, networkBroker, networkBrokerDispose });
     connection.client = start(prepared.launch, onEvent);
     return connection.client;
   }
 
-  function react(connection: Connection, event: McpClientEvent): void {
+  function react(connection: McpConnectionRecord, event: McpClientEvent): void {
     if (!isCurrent(connection) || !isOpen(connection)) return;
     if (event.type !== "status") {
       readSoon(connection);
@@ -224,7 +224,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   }
 
   /** For what a server announces. */
-  function readSoon(connection: Connection): void {
+  function readSoon(connection: McpConnectionRecord): void {
     if (connection.reading) connection.readAgain = true;
     if (connection.reading || connection.nextReading) return;
     const readNow = () => {
@@ -239,7 +239,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   }
 
   /** One reading at a time; what changes meanwhile is read by one more after it. Fails only during the launch. */
-  function read(connection: Connection, client: McpClient): Promise<void> {
+  function read(connection: McpConnectionRecord, client: McpClient): Promise<void> {
     if (connection.reading) {
       connection.readAgain = true;
       return connection.reading;
@@ -255,7 +255,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     return connection.reading;
   }
 
-  async function readOnce(connection: Connection, client: McpClient): Promise<void> {
+  async function readOnce(connection: McpConnectionRecord, client: McpClient): Promise<void> {
     const { id } = connection.connector;
     const isFirst = connection.status === "connecting";
     const isStale = () => !isCurrent(connection) || connection.client !== client;
@@ -287,7 +287,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     changed();
   }
 
-  function fail(connection: Connection, failure: string, mayRetry: boolean): void {
+  function fail(connection: McpConnectionRecord, failure: string, mayRetry: boolean): void {
     const { id } = connection.connector;
     const reason = redactSecrets(failure).clean;
     const { client } = connection;
@@ -306,13 +306,13 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   }
 
   /** Ends what a connection holds. */
-  async function release(client: McpClient | null, connection: Connection): Promise<void> {
-    const { disposeBroker } = connection;
-    connection.disposeBroker = undefined;
+  async function release(client: McpClient | null, connection: McpConnectionRecord): Promise<void> {
+    const { networkBrokerDispose } = connection;
+    connection.networkBrokerDispose = undefined;
     if (connection.nextReading) timers.clearTimeout(connection.nextReading);
     connection.nextReading = null;
     await client?.stop().catch(() => {});
-    await disposeQuietly(disposeBroker);
+    await disposeQuietly(networkBrokerDispose);
   }
 
   async function remove(id: string): Promise<void> {
@@ -344,7 +344,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   }
 
   /** Whether a connection would be started the same way from the new list. */
-  function isSameLaunch({ connector, override }: Connection): boolean {
+  function isSameLaunch({ connector, override }: McpConnectionRecord): boolean {
     const next = list.find(({ id }) => id === connector.id);
     return (
       next !== undefined &&

@@ -34,7 +34,7 @@ export function createPerCallTarget(options: PerCallTargetOptions): PerCallTarge
       try {
         client = makeClient(prepared.launch);
       } catch (error) {
-        await disposeQuietly(prepared.disposeBroker);
+        await disposeQuietly(prepared.networkBrokerDispose);
         throw error;
       }
       return {
@@ -51,7 +51,7 @@ export function createPerCallTarget(options: PerCallTargetOptions): PerCallTarge
           try {
             await client.stop();
           } finally {
-            await prepared.disposeBroker?.();
+            await prepared.networkBrokerDispose?.();
           }
         },
       };

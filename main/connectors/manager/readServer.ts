@@ -11,7 +11,7 @@ import {
 } from "../launch/launchChecks.ts";
 import { mcpResourcesToRegistryTools } from "../tools/mcpResource.ts";
 import { mcpToolsToRegistryTools } from "../tools/mcpTool.ts";
-import type { Connection, Offered } from "./connection.ts";
+import type { McpConnectionRecord, Offered } from "./connection.ts";
 
 export interface ReadOptions {
   /** Whether the server has changed its list while it was read. */
@@ -20,7 +20,7 @@ export interface ReadOptions {
 }
 
 export async function readServer(
-  connection: Connection,
+  connection: McpConnectionRecord,
   client: McpClient,
   { hasChanged, log }: ReadOptions,
 ): Promise<Offered> {

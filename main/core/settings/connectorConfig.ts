@@ -9,7 +9,7 @@ export interface ConfigurableConnector {
   run?: { env?: Record<string, unknown> };
 }
 
-export function normalizeConnectorConfig(
+export function sanitizeConnectorConfig(
   value: unknown,
   catalog: readonly ConfigurableConnector[],
 ): Record<string, Record<string, string>> {

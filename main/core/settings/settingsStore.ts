@@ -3,7 +3,7 @@
 import { deepFreeze, isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { boolSetting } from "../../../common/settings/settingReaders.ts";
 import type { Settings, SettingsRecovery, StoredSettings } from "../../../common/settings/settings.ts";
-import { type ConfigurableConnector, normalizeConnectorConfig } from "./connectorConfig.ts";
+import { type ConfigurableConnector, sanitizeConnectorConfig } from "./connectorConfig.ts";
 import { SettingsFile } from "./settingsFile.ts";
 import {
   cachedScopeReader,
@@ -94,7 +94,7 @@ export class SettingsStore {
     // Whoever reads the settings gets the same record.
     const settings = deepFreeze({
       ...normalizeSettings({ ...values, ...secrets }),
-      connectorConfig: normalizeConnectorConfig(values.connectorConfig, this.#connectors),
+      connectorConfig: sanitizeConnectorConfig(values.connectorConfig, this.#connectors),
       credentialsSealed:
         !hasBox &&
         ["apiKeyEnc", "managementTokenEnc", "managementRefreshTokenEnc"].some((key) =>
