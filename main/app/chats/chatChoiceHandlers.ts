@@ -165,7 +165,7 @@ function sessionModelView(options: ChatChoiceOptions, id: string): SessionModelV
 function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOptions): void {
   const { services, chat, tell } = options;
 
-  const approvalOf = (id: string) => chat.choices.of(id || null).approval;
+  const sessionApprovalView = (id: string) => chat.choices.of(id || null).approval;
   const sessionWorkingFolder = (id: string): string | null => {
     const { currentSession } = chat;
     const { folder } = chat.choices.of(id || null);
@@ -178,12 +178,12 @@ function registerApprovalModeHandler(pages: PageHandlers, options: ChatChoiceOpt
     const { id: given, mode } = isRecord(request) ? request : { id: "", mode: undefined };
     const id = textOf(given);
     return mode === undefined
-      ? approvalOf(id)
+      ? sessionApprovalView(id)
       : (setSessionApprovalMode(id, mode) as unknown as SessionApprovalView);
   });
 
   function setSessionApprovalMode(id: string, wanted: unknown): SessionApprovalChange {
-    const refuse = (error: string) => ({ ok: false, error, view: approvalOf(id) }) as const;
+    const refuse = (error: string) => ({ ok: false, error, view: sessionApprovalView(id) }) as const;
     const mode = sessionApprovalMode(wanted);
     if (!mode) return refuse("Unknown session approval mode.");
     const folder = mode === "accept-edits" ? sessionWorkingFolder(id) : null;

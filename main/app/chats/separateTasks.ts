@@ -1,5 +1,6 @@
 /** Runs prompts beside the chat, each in a session of its own. */
 
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { RunningTasks } from "../../jobs/registry/taskJobs.ts";
 import { type ApprovalDeciderService, decideChatToolCall } from "../../turn/approval/approvalDecider.ts";
 import { type BackgroundTaskRequest, runBackgroundTask } from "../../turn/runners/backgroundTaskRunner.ts";
@@ -35,21 +36,23 @@ export function createSeparateTasks({
       );
     });
 
+  const askingBackgroundDecide =
+    (context: DesktopContext): BackgroundTaskRequest["decideOverride"] =>
+    (sessionId, signature) =>
+    (call) =>
+      decideChatToolCall(decider, call, {
+        sessionId,
+        // Its own saved output is read unasked, as in a chat.
+        named: [services.sessions.workspaceDir(sessionId)],
+        props: askFields(services, signature, context),
+        signal: jobs.running.get(sessionId)?.controller.signal,
+      });
+
   return {
     start,
     async startAsking(task, { tellWhy } = { tellWhy: false }) {
       const context = task.capture?.context ?? task.sessionContext ?? services.baseContext();
-      const id = await start({
-        ...task,
-        decideOverride: (sessionId, signature) => (call) =>
-          decideChatToolCall(decider, call, {
-            sessionId,
-            // Its own saved output is read unasked, as in a chat.
-            named: [services.sessions.workspaceDir(sessionId)],
-            props: askFields(services, signature, context),
-            signal: jobs.running.get(sessionId)?.controller.signal,
-          }),
-      });
+      const id = await start({ ...task, decideOverride: askingBackgroundDecide(context) });
       if (id && tellWhy) {
         notifications.add({
           kind: "TRIGGER_BACKGROUND",

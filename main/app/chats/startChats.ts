@@ -12,6 +12,7 @@ import type { ChatSession } from "../../turn/runners/chatSession.ts";
 import type { ChatTurnRequest, FeedbackRouting } from "../../turn/runners/chatTurnPreparation.ts";
 import { createChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { TurnCapabilities } from "../../turn/state/turnRequest.ts";
 import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
 import type { ContextArea } from "../context/startContext.ts";
 import type { JobsArea } from "../jobs/startJobs.ts";
@@ -76,9 +77,14 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const { showChatWindow } = options.chatWindow;
   const { isPackaged } = shell.app;
 
-  const denials = new DenialMemory();
+  const denialMemory = new DenialMemory();
   const trackedHelpers = new Set<BackgroundProcess>();
   const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.tasks.running, log, hooks });
+  const turnCapabilities: TurnCapabilities = {
+    ...desktopCapabilities(shell, trackedHelpers),
+    probes: createDiagnosticProbes({ settings: () => settings.store.load(), env }),
+    skills: createSkillLibrary(home),
+  };
 
   const services: TurnServices = {
     settings: () => settings.store.load(),
@@ -88,11 +94,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     snapshots,
     home,
     userDataDir,
-    capabilities: {
-      ...desktopCapabilities(shell, trackedHelpers),
-      probes: createDiagnosticProbes({ settings: () => settings.store.load(), env }),
-      skills: createSkillLibrary(home),
-    },
+    capabilities: turnCapabilities,
     baseContext: options.baseContext,
     createSession: events.createSession,
     appendEvent: events.appendEvent,
@@ -129,28 +131,28 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     isForeground: (id) => chat.currentSession?.id === id && chat.currentSession.busy,
     onHookAlways: (request) => hooks?.approveForGood(request),
   });
-  const decider = createApprovalDecider({
+  const approvalDecider = createApprovalDecider({
     registry: services.registry,
     loadSettings: services.settings,
     saveAllowlist: (rules) => void settings.store.addAllowlistRules(rules),
     envAuto: () => env.MORVANE_MIVO_AUTO_APPROVE === "1",
     log,
     record: services.record,
-    denials,
+    denials: denialMemory,
     deniedApprovals: (id) => store.deniedApprovals(id),
     rememberDeniedApproval: (id, key) => void store.rememberDeniedApproval(id, key),
     // The small window says that the other one is needed.
     showApprovalSurface: () => showChatWindow({ show: !windows.get("mini"), quiet: true }),
     requestApproval: (fields, signal) => approvals.request(fields, signal),
   });
-  const tasks = createSeparateTasks({ services, decider, jobs: jobs.tasks, notifications });
+  const tasks = createSeparateTasks({ services, decider: approvalDecider, jobs: jobs.tasks, notifications });
   const triggerDraftStore: TriggerDrafts = createTriggerDraftStore({
     onResolved: (end) => tell("triggerDraftResolved", end),
   });
   const runner = createChatTurnRunner({
     services,
     state: chat,
-    decider,
+    decider: approvalDecider,
     feedback: options.feedback,
     denySessionApprovals: (id) => void approvals.denySession(id),
     broadcastBusy: events.broadcastBusy,
@@ -199,7 +201,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     windows,
     tell,
     runner,
-    denials,
+    denials: denialMemory,
     stopTask(id) {
       if (jobs.stop(id)) approvals.denySession(id);
     },

@@ -106,9 +106,33 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
     return approvalAnswer(decision);
   }
 
+  function policyDeny(call: InteractiveCall, { assessment, via, reason }: ToolCallDecision): unknown {
+    const { name: tool, props = {} } = call;
+    const { danger } = assessment;
+    const source = via === "session" ? "session" : "policy";
+    record("command_decided", { tool, danger, verdict: "deny", always: false, ...props, source });
+    return { verdict: "deny", source, reason: reason ?? "The approval policy denied this call." };
+  }
+
+  function autoRan({ name: tool, props = {} }: InteractiveCall, via: PolicyRule): void {
+    record(autoEvent(via), { tool, ...props, ...(via === "session" && { source: "session" }) });
+  }
+
+  async function routeApprovalVerdict(
+    call: InteractiveCall,
+    decision: ToolCallDecision,
+    onAsk?: (assessment: Assessment) => void,
+  ): Promise<unknown> {
+    const { verdict, via } = decision;
+    if (verdict === "ask") return ask(call, decision, onAsk);
+    if (verdict === "deny") return policyDeny(call, decision);
+    autoRan(call, via);
+    return autoAnswer(via);
+  }
+
   return {
     async interactiveDecide(call, onAsk) {
-      const { name: tool, args, place, named, sessionApproval, forceApproval, props = {} } = call;
+      const { name: tool, args, place, named, sessionApproval, forceApproval } = call;
       const settings = options.loadSettings();
       const confinePlaceless = settings.confinePlacelessReads !== false;
       const decision = decideToolCall({
@@ -119,18 +143,7 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
         envAuto: options.envAuto(),
         forceApproval,
       });
-      const { verdict, via, reason } = decision;
-      const source = via === "session" ? { source: "session" } : {};
-      if (verdict === "run") {
-        record(autoEvent(via), { tool, ...props, ...source });
-        return via === "session" ? { verdict, source: "session" } : verdict;
-      }
-      if (verdict === "ask") return ask(call, decision, onAsk);
-      const { danger } = decision.assessment;
-      const refusedBy = via === "session" ? "session" : "policy";
-      record("command_decided", { tool, danger, verdict, always: false, ...props, source: refusedBy });
-      const why = reason ?? "The approval policy denied this call.";
-      return { verdict, source: refusedBy, reason: why };
+      return routeApprovalVerdict(call, decision, onAsk);
     },
     backgroundDecide({ name, args, place, named, forceApproval, grounds }) {
       const { allowlist, allowNetworkReads } = options.loadSettings();
@@ -167,6 +180,11 @@ export function decideChatToolCall(
       traceApprovalRequested({ modality: session.grounds?.surface ?? "desktop", assessment });
     },
   );
+}
+
+/** The turn notes who decided when that wasn't the policy. */
+function autoAnswer(via: PolicyRule): unknown {
+  return via === "session" ? { verdict: "run", source: "session" } : "run";
 }
 
 function autoEvent(via: PolicyRule): string {

@@ -87,11 +87,11 @@ async function runBatch(batch: readonly BatchedCall[], id: string, now: () => nu
 
 /** Cuts results that would fill the context window; they are kept whole in files. */
 async function boundResults(
-  { messages, toolContext, emit }: TurnScope,
+  { messages, toolCtx, emit }: TurnScope,
   round: number,
   results: readonly HandledResult[],
 ): Promise<void> {
-  const { contents, bounds } = await boundRoundResults(results, { workspaceDir: toolContext.workspaceDir });
+  const { contents, bounds } = await boundRoundResults(results, { workspaceDir: toolCtx.workspaceDir });
   if (bounds.length === 0) return;
   for (const { index } of bounds) {
     const { message } = results[index] as HandledResult;

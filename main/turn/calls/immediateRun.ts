@@ -88,7 +88,7 @@ export async function runImmediate(turn: TurnScope, name: string | null): Promis
   if (aborted) return reply(stoppedText, { stopped: true });
   if (run.checks.denied) return reply(`Lifecycle check failed after running: ${summary}`);
   if (!resultSucceeded(run.result)) return reply(`Failed: ${summary}`);
-  const told = await completeOnce(turn.toolContext, {
+  const told = await completeOnce(turn.toolCtx, {
     system: summarySystemText,
     user: `Result of \`${summary}\`:\n\n${wrapUntrusted(clipToolText(content))}`,
   });

@@ -93,7 +93,7 @@ export async function prepareCall(
   const event = { providerCallId: wire.id, ...takeTiming(turn), ...waited };
   return {
     kind: "run",
-    concurrent: declaresNoEffects(tool) && !asked && source !== "human",
+    concurrent: mayRunConcurrently({ tool, asked, source }),
     execute: (stamp) =>
       executeCall(turn, call, { source: source ?? "policy", event, before: reports, stamp }),
   };
@@ -122,6 +122,19 @@ export function turnCall(
 /** Only a tool that says so may run beside others. */
 export function declaresNoEffects(tool: ToolDefinition | undefined): boolean {
   return Array.isArray(tool?.effects) && tool.effects.length === 0;
+}
+
+/** What a person has allowed runs alone, so that they can follow it. */
+function mayRunConcurrently({
+  tool,
+  asked,
+  source,
+}: {
+  tool: ToolDefinition;
+  asked: boolean;
+  source?: string;
+}): boolean {
+  return declaresNoEffects(tool) && !asked && source !== "human";
 }
 
 export interface DecidedVerdict {

@@ -83,7 +83,7 @@ export function checkCall(
 
 /** The part of a call's event that doesn't depend on how it came about. */
 export function callEvent(turn: TurnScope, { tool, name, callId, args, command, place, summary }: TurnCall) {
-  const { home = "" } = turn.toolContext;
+  const { home = "" } = turn.toolCtx;
   // What looks like a path to a service elsewhere is none here.
   const readsFiles = effectOf(tool) === "read" && tool.requires?.network !== true;
   const leaves = readsFiles && firstOutsidePath(args, { ...place, home }) !== null;
@@ -103,11 +103,11 @@ export function callEvent(turn: TurnScope, { tool, name, callId, args, command, 
 
 /** Runs the tool and the checks that follow it. */
 export async function runCall(turn: TurnScope, call: TurnCall, source: string): Promise<FinishedRun> {
-  const { registry, emit, now, usage, toolContext, rules, availability, authorizationScope } = turn;
+  const { registry, emit, now, usage, toolCtx, rules, availability, authorizationScope } = turn;
   const { tool, name, args, callId, place } = call;
   // Its own turns know by whom they were asked.
   const callContext: ToolContext = {
-    ...toolContext,
+    ...toolCtx,
     runModelBacked: (request) => turn.runModelBacked(request, callId),
   };
   const progress = { tool: name, callId, emit, now };

@@ -31,7 +31,7 @@ import { planJobCapabilities } from "./capabilityPlanning.ts";
 import { createToolCallRecorder } from "./toolCallRecorder.ts";
 import { placePath, tellFolder, turnFolder } from "./turnFolder.ts";
 import type { MemorySignature, TurnEpisode } from "./turnMemory.ts";
-import { askSignature, recallWork, usualPlace, usualTools } from "./turnRecall.ts";
+import { askSignature, buildInstincts, recallWork, usualPlace } from "./turnRecall.ts";
 import { rememberTurn } from "./turnRecord.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
@@ -206,7 +206,7 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const { grounds } = request;
   // The agent is told to read there what was too long for an answer.
   const named = [services.sessions.workspaceDir(id)];
-  const unattended: ApprovalDecider = ({ name, args, place, forceApproval }) =>
+  const defaultBackgroundDecide: ApprovalDecider = ({ name, args, place, forceApproval }) =>
     decider.backgroundDecide({ name, args, place, named, forceApproval, grounds }) === "run"
       ? "run"
       : { verdict: "deny", source: "background", reason: unattendedReason };
@@ -220,7 +220,7 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
     ...(capture && capturePart(capture)),
     imageDataUrls: request.imageDataUrls,
     rules: {
-      decide: request.decideOverride?.(id, signature) ?? unattended,
+      decide: request.decideOverride?.(id, signature) ?? defaultBackgroundDecide,
       capabilityContract,
       capabilityJobId: id,
     },
@@ -228,7 +228,7 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
     cwdHint: cwd,
     signal: controller.signal,
     hasDestinations: recalled.served.destinations > 0,
-    instincts: sessionMeta.trigger ? null : usualTools(services, signature, recalled.precedents),
+    instincts: sessionMeta.trigger ? null : buildInstincts(services, signature, recalled.precedents),
     modelOverride: request.modelOverride,
   };
 }

@@ -12,7 +12,7 @@ import { attempt } from "../state/attempt.ts";
 import type { DecideRequest, TurnRequest } from "../state/turnRequest.ts";
 import type { ChatSession, ChatState, FeedbackRoute } from "./chatSession.ts";
 import { placePath, sessionFolder, tellFolder, turnFolder } from "./turnFolder.ts";
-import { askFields, askSignature, recallWork, remembered, usualPlace, usualTools } from "./turnRecall.ts";
+import { askFields, askSignature, buildInstincts, recallWork, remembered, usualPlace } from "./turnRecall.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 
@@ -117,7 +117,7 @@ export function prepareChatTurn(
     cwdHint: cwd,
     signal: session.controller.signal,
     hasDestinations: recalled.served.destinations > 0,
-    instincts: request.sessionMeta?.trigger ? null : usualTools(services, signature, recalled.precedents),
+    instincts: request.sessionMeta?.trigger ? null : buildInstincts(services, signature, recalled.precedents),
     modelOverride: choice.model,
   };
 }

@@ -52,7 +52,7 @@ export function usualPlace(
   return choice.mode === "none" ? null : choice;
 }
 
-export function usualTools(
+export function buildInstincts(
   services: TurnServices,
   signature: MemorySignature | null,
   precedents: unknown[],
