@@ -7,8 +7,7 @@ import { createRemoteService, type RemoteService } from "../../companion/remote/
 import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/provider/speechProvider.ts";
 import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
 import { startTranscription } from "../../companion/voice/provider/transcription.ts";
-import { secureUrl } from "../../core/http/secureUrl.ts";
-import { resolveRelayUrl } from "../../core/settings/serviceConnection.ts";
+import { isRelayUrlAllowed, resolveRelayUrl } from "../../core/settings/serviceConnection.ts";
 import type { AgentJobs } from "../../jobs/agents/agentJobs.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
@@ -74,7 +73,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
 
   /** Says why the user's devices can't be led there, if they can't. */
   async function relayError(text: string): Promise<string | null> {
-    if (text && !secureUrl(text)) {
+    if (text && !isRelayUrlAllowed(text)) {
       return "Relay URL must be HTTPS (or http://localhost for local dev).";
     }
     const known = [

@@ -125,7 +125,12 @@ export function resolveRelayUrl({ saved = {}, env = process.env }: ConnectionOpt
     trimmed(saved.remoteRelayUrl) ||
     trimmed(env.MORVANE_REMOTE_RELAY_URL) ||
     trimmed(env.MORVANE_MIVO_RELAY_URL);
-  return secureUrl(chosen) ? chosen : makerEndpoints.relay;
+  return isRelayUrlAllowed(chosen) ? chosen : makerEndpoints.relay;
+}
+
+/** The user's sign-in goes along to the relay, so that only a secure address will do. */
+export function isRelayUrlAllowed(text: string): boolean {
+  return secureUrl(text) !== null;
 }
 
 /** What to save when the console no longer takes the refresh token. */
