@@ -2,8 +2,8 @@
 
 export type ToolTier = "safe" | "prompt" | "danger";
 /** The later, the more severe. */
-export const toolEffects = ["read", "write", "network", "danger"] as const;
-export type ToolEffect = (typeof toolEffects)[number];
+export const effectLevels = ["read", "write", "network", "danger"] as const;
+export type ToolEffect = (typeof effectLevels)[number];
 export type TrustLevel = "unverified" | "community" | "publisher" | "verified" | "builtin";
 
 export interface ToolRequirements {

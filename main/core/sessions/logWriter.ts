@@ -5,7 +5,7 @@ import { type ChainHead, sealRow } from "./trace/sealChain.ts";
 
 /** Adds sealed rows to the logs of sessions, and remembers where each log's chain stands. */
 export class LogWriter {
-  readonly #heads = new Map<string, ChainHead | null>();
+  readonly #chainHeads = new Map<string, ChainHead | null>();
   /** Logs that end in the middle of a line. */
   readonly #unterminated = new Set<string>();
 
@@ -22,20 +22,20 @@ export class LogWriter {
       throw error;
     }
     this.#unterminated.delete(path);
-    this.#heads.set(path, sealed.head);
+    this.#chainHeads.set(path, sealed.head);
   }
 
   forget(path: string): void {
-    this.#heads.delete(path);
+    this.#chainHeads.delete(path);
     this.#unterminated.delete(path);
   }
 
   #head(path: string): ChainHead | null {
-    const known = this.#heads.get(path);
+    const known = this.#chainHeads.get(path);
     if (known !== undefined) return known;
     const { head, unterminated } = readLogTail(path);
     if (unterminated) this.#unterminated.add(path);
-    this.#heads.set(path, head);
+    this.#chainHeads.set(path, head);
     return head;
   }
 }

@@ -49,7 +49,7 @@ export class SessionStore {
   readonly #modelTraceEnabled: () => unknown;
   readonly #traceBudget: number;
   readonly #retention: RetentionPolicy;
-  readonly #traceCut = new Set<string>();
+  readonly #modelTraceLimited = new Set<string>();
   readonly #logs = new LogWriter();
   readonly #listing = new SessionListing();
   readonly #ephemeral = new Set<string>();
@@ -375,8 +375,8 @@ export class SessionStore {
     const size = fs.statSync(this.#logPath(id), { throwIfNoEntry: false })?.size ?? 0;
     if (size + Buffer.byteLength(JSON.stringify(row)) + 1 <= this.#traceBudget) {
       this.#logs.append(this.#logPath(id), row);
-    } else if (!this.#traceCut.has(id)) {
-      this.#traceCut.add(id);
+    } else if (!this.#modelTraceLimited.has(id)) {
+      this.#modelTraceLimited.add(id);
       const { ts, traceVersion = 1 } = row;
       this.#logs.append(this.#logPath(id), {
         ts,

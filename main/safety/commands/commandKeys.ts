@@ -2,10 +2,10 @@
 import { isWrapperWord, readLine, type Subcommand } from "./commandText.ts";
 import {
   globalOptions,
-  groupOptions,
   isKeyProgram,
   type KeyProgram,
   opaqueGroups,
+  operationOptions,
   takesSubOperation,
   versionFlags,
 } from "./commandVocabulary.ts";
@@ -101,7 +101,7 @@ function readOperations(words: readonly string[], start: number, program: KeyPro
         else if (!known.has(word.split("=", 1)[0] as string)) blocker = { kind: "option", token: word };
         continue;
       }
-      const options = groupOptions[`${program} ${group}`];
+      const options = operationOptions[`${program} ${group}`];
       const value = options?.valued?.[word];
       if (options?.acting?.has(word)) acting ??= { option: word, fits: true };
       else if (value) acting ??= { option: word, fits: value.test(words[++at] ?? "") };

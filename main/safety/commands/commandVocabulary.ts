@@ -153,7 +153,7 @@ export const plainValue = /^[^`$;|&<>]*$/;
 const settingName = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;
 
 /** Options that may follow a group word. */
-export const groupOptions: Partial<Record<string, GroupOptions>> = {
+export const operationOptions: Partial<Record<string, GroupOptions>> = {
   "git remote": { skipped: words(""), acting: words("-v --verbose") },
   "git config": {
     skipped: words("--global --local --system --worktree"),

@@ -1,6 +1,10 @@
 /** What a model-backed tool is made from: a prompt, its schemas, and the few tools that its model may call. */
 import { deepFreeze, isRecord, type UnknownRecord } from "../../../common/records.ts";
-import { type ToolEffect, type ToolRequirements, toolEffects } from "../../../common/tools/toolAssessment.ts";
+import {
+  effectLevels,
+  type ToolEffect,
+  type ToolRequirements,
+} from "../../../common/tools/toolAssessment.ts";
 import { isDelegationTool, type ToolArguments } from "../../../common/tools/toolDefinition.ts";
 
 export interface ModelBackedToolRecord<Input = unknown, Output = unknown> {
@@ -115,5 +119,5 @@ function entryProblem(entry: unknown, at: number): string {
   if (modelBacked) return `${where} may not contain another model-backed tool`;
   if (contractible === false) return `${where} is not contractible`;
   if (contractible !== undefined && contractible !== true) return `${where}.contractible must be boolean`;
-  return toolEffects.some((known) => known === effect) ? "" : `${where} must declare a valid effect`;
+  return effectLevels.some((known) => known === effect) ? "" : `${where} must declare a valid effect`;
 }

@@ -1,7 +1,7 @@
 /** Tools whose work is done by a little turn of the model, with no more authority than the tools that it may call. */
 import { parseJson, textOf } from "../../../common/records.ts";
 import { fenceToolOutput, wrapUntrusted } from "../../../common/text/fences.ts";
-import { type ToolEffect, toolEffects } from "../../../common/tools/toolAssessment.ts";
+import { effectLevels, type ToolEffect } from "../../../common/tools/toolAssessment.ts";
 import type {
   ModelBackedRun,
   ResultWith,
@@ -148,7 +148,7 @@ function chooseRunner(
 }
 
 function poolEffect(pool: readonly PoolEntry[]): ToolEffect {
-  return toolEffects.findLast((effect) => pool.some((entry) => entry.effect === effect)) ?? "read";
+  return effectLevels.findLast((effect) => pool.some((entry) => entry.effect === effect)) ?? "read";
 }
 
 /** What was declared, each once and in order. */

@@ -1,5 +1,5 @@
 /** The order of tiers and of effects. Whatever isn't known counts as a careful level. */
-import { type ToolEffect, type ToolTier, toolEffects } from "../../../common/tools/toolAssessment.ts";
+import { effectLevels, type ToolEffect, type ToolTier } from "../../../common/tools/toolAssessment.ts";
 
 const tiers: readonly ToolTier[] = ["safe", "prompt", "danger"];
 
@@ -16,7 +16,7 @@ export function maxTier(a: unknown, b: unknown): ToolTier {
 }
 
 export function effectOf({ effect }: { effect?: unknown }): ToolEffect {
-  return toolEffects.find((level) => level === effect) ?? "danger";
+  return effectLevels.find((level) => level === effect) ?? "danger";
 }
 
 /** The effect of a tool of which only these traits are known. */

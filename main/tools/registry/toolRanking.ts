@@ -62,7 +62,7 @@ export function rankToolsByInstincts(
       spec,
       name,
       count: Number.isFinite(count) && count > 0 ? count : 0,
-      score: sharedScore(name, shared, versions),
+      score: sharedInstinctScore(name, shared, versions),
     };
   });
   const last = Number.NEGATIVE_INFINITY;
@@ -83,7 +83,7 @@ export function rankToolsByInstincts(
 }
 
 /** Only counts for the very version that the community judged. */
-function sharedScore(
+function sharedInstinctScore(
   name: string,
   shared: Instincts["shared"],
   versions: Record<string, string | null>,

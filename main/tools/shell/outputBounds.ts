@@ -68,10 +68,10 @@ function truncatedArrayEnvelope(
   const saved = spillPath
     ? ` The full ${total} items are saved at ${spillPath}; read that file instead of re-running with a broader query.`
     : "";
-  const note = `This result was truncated to fit Mivo's tool-output budget. The tool returned ${total} items; only ${shown} are below (the first ${front} and the last ${back}), and ${omitted} are missing from the middle. Do not describe these items as all of them and do not count them for a total — the total is total_items (${total}). Re-run with a narrower filter or an explicit limit to see the rest.${saved}`;
+  const truncationNote = `This result was truncated to fit Mivo's tool-output budget. The tool returned ${total} items; only ${shown} are below (the first ${front} and the last ${back}), and ${omitted} are missing from the middle. Do not describe these items as all of them and do not count them for a total — the total is total_items (${total}). Re-run with a narrower filter or an explicit limit to see the rest.${saved}`;
   const gap = JSON.stringify({ omitted_items: omitted, note: `${omitted} items were omitted here.` });
   const items = [...texts.slice(0, front), gap, ...texts.slice(total - back)].join(",");
-  return `{"truncated":true,"total_items":${total},"shown_items":${shown},"omitted_items":${omitted},"note":${JSON.stringify(note)},"items":[${items}]}`;
+  return `{"truncated":true,"total_items":${total},"shown_items":${shown},"omitted_items":${omitted},"note":${JSON.stringify(truncationNote)},"items":[${items}]}`;
 }
 
 /** Writes a text to a new file in the session's scratch folder; its path, or empty when that isn't possible. */

@@ -1,6 +1,6 @@
 /** A tool's own little turn of the model, with a few of the outer turn's tools and never more authority. */
 import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
-import { type ToolEffect, toolEffects } from "../../../common/tools/toolAssessment.ts";
+import { effectLevels, type ToolEffect } from "../../../common/tools/toolAssessment.ts";
 import { isDelegationTool, type ModelBackedRun } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import { effectOf } from "../../tools/registry/toolLevels.ts";
@@ -77,8 +77,8 @@ function admitPoolTool(entry: UnknownRecord, narrowed: ToolRegistry, unnarrowed:
   if (!narrowed.has(name)) throw refuse("is outside the active capability contract");
   const tool = unnarrowed.get(name);
   if (!tool) throw refuse("tool is not registered");
-  const declared = toolEffects.indexOf(entry.effect as ToolEffect);
-  if (declared < 0 || toolEffects.indexOf(effectOf(tool)) > declared) {
+  const declared = effectLevels.indexOf(entry.effect as ToolEffect);
+  if (declared < 0 || effectLevels.indexOf(effectOf(tool)) > declared) {
     throw new Error(`model-backed pool understates the effect of ${name}`);
   }
   if (tool.modelBacked || entry.modelBacked) {

@@ -141,7 +141,7 @@ interface ConnectorNotes {
 
 /** Connectors that would have helped. Their presence counts, also when this turn may not use their tools. */
 function connectorNotes({ prompt, offerCatalog }: TurnRequest, { turn, given }: TurnSetup): ConnectorNotes {
-  const { platform, hasBin } = turn.toolContext;
+  const { platform, hasBin } = turn.toolCtx;
   const registeredTools = given.names();
   const asked = renderToolMentions(prompt);
   const offer = connectorOffer(asked, { platform, hasBin, registeredTools, catalog: offerCatalog });

@@ -72,7 +72,7 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
   const hasBin = oncePerProgram(request.hasBin ?? ((program) => findOnPath(program, { home }) !== null));
   const platform = textOf(context.platform) || process.platform;
 
-  const toolContext: ToolContext = {
+  const toolCtx: ToolContext = {
     ...capabilities,
     signal,
     defaultCwd: cwd,
@@ -105,10 +105,10 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     now,
     usage,
     cwd,
-    toolContext,
+    toolCtx,
     runModelBacked: (nested, callId) =>
       runModelBacked(nested, { outer: request, turn, callId, unnarrowed, runTurn: runNested }),
-    availability: availabilityOf(platform, hasBin, toolContext),
+    availability: availabilityOf(platform, hasBin, toolCtx),
     authorizationScope: jobId || `turn:${randomUUID()}`,
     effortClass: request.effortClass,
     outerCallId: request.outerCallId,

@@ -25,7 +25,7 @@ export interface TurnScope {
   readonly usage: UsageMeter;
   /** The working folder, or empty. */
   readonly cwd: string;
-  readonly toolContext: ToolContext;
+  readonly toolCtx: ToolContext;
   /** Runs a tool's own turn of the model for one of its calls. */
   runModelBacked(request: UnknownRecord, callId: string): Promise<ModelBackedRun>;
   readonly availability: AvailabilityEnv;
