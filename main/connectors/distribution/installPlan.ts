@@ -36,17 +36,19 @@ export function buildInstallPlan(
       tierFloor: "prompt",
       reason: "Catalog metadata cannot lower runtime-discovered MCP risk",
     },
-    permissions: [
-      "Runs bundled JavaScript or a bundled native executable as a local process under your Mivo user account",
-      "Reads and writes are constrained by the platform-specific confinement described below",
-      confinementDisclosure(),
-      "Can make network connections",
-      "Every discovered tool requires approval by default",
-    ],
+    permissions: installPermissions(),
     target: { surface: "desktop", runtime: "stdio" },
     rollback: { kind: "remove" },
   };
 }
+
+const installPermissions = () => [
+  "Runs bundled JavaScript or a bundled native executable as a local process under your Mivo user account",
+  "Reads and writes are constrained by the platform-specific confinement described below",
+  confinementDisclosure(),
+  "Can make network connections",
+  "Every discovered tool requires approval by default",
+];
 
 export function buildRemovePlan(installation: InstallationRecord, createdAt: string): RemovePlan {
   const { version, digest } = installation;

@@ -3,7 +3,7 @@
  * whoever understands them. A failure is told and changes nothing.
  */
 import { errorText } from "../../../common/records.ts";
-import type { FeedRow, FeedsStatus, FeedUpdate } from "../../../common/settings/feedsStatus.ts";
+import type { FeedRow, FeedStatus, FeedUpdate } from "../../../common/settings/feedStatus.ts";
 import type { FeedPolicy } from "../../../common/settings/settings.ts";
 import { WorkQueues } from "../../core/files/workQueues.ts";
 import { secureUrl } from "../../core/http/secureUrl.ts";
@@ -234,7 +234,7 @@ export class DeliveryFeeds {
     this.#replace(this.#scope());
   }
 
-  status(): FeedsStatus {
+  status(): FeedStatus {
     const { handlers, choices } = this.#options;
     const state = this.#current();
     const chosen = choices();

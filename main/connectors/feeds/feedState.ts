@@ -1,6 +1,6 @@
 /** What was taken of the feeds and what waits, as it is stored. */
 import { isCount, isRecord, recordOf, type UnknownRecord } from "../../../common/records.ts";
-import type { FeedEvent } from "../../../common/settings/feedsStatus.ts";
+import type { FeedEvent } from "../../../common/settings/feedStatus.ts";
 import { type FeedItem, feedKeyOf } from "./feedIndex.ts";
 
 export interface InstalledFeedItem extends FeedItem {
