@@ -51,7 +51,14 @@ export function registerConnectorHandlers(
     await oauth.disconnect(id);
     return list();
   });
-  pages.handle("setConnectorClient", async (_, id, clientId, clientSecret) => {
+  pages.handle("setConnectorClient", (_, ...client) => handleSetConnectorClient(...client));
+  pages.handle("setConnectorConfig", (_, id, values) => configureConnector(id, values));
+
+  async function handleSetConnectorClient(
+    id: string,
+    clientId: string,
+    clientSecret?: string,
+  ): Promise<ConnectorListEntry[]> {
     requireSignIn(id);
     if (!trimmed(clientId)) throw new Error("A client ID is required.");
     if (clientSecret !== undefined && typeof clientSecret !== "string") {
@@ -60,13 +67,14 @@ export function registerConnectorHandlers(
     await manager.disconnect(id);
     oauth.setClient(id, clientId, clientSecret);
     return list();
-  });
-  pages.handle("setConnectorConfig", async (_, id, values) => {
+  }
+
+  async function configureConnector(id: unknown, values: unknown): Promise<ConnectorListEntry[]> {
     if (typeof id !== "string" || !id) throw new Error("A connector id is required.");
     const connector = catalog().find((entry) => entry.id === id);
     if (!connector) throw new Error(`Unknown connector: ${id}`);
     if (connectorConfigFields(connector).length === 0) throw new Error(`${id} takes no configuration.`);
     await changes.change({ connectorConfig: { [id]: connectorConfigValues(connector, values) } });
     return list();
-  });
+  }
 }

@@ -61,7 +61,9 @@ export function startUserTools(
       own: namesOf(parse(settings.store.ownUserTools()).tools),
     }),
   );
-  pages.handle("tryTool", (_, given): TriedTool => {
+  pages.handle("tryTool", (_, given) => handleTryTool(given));
+
+  function handleTryTool(given: unknown): TriedTool {
     const { name, examplePrompt, proactive } = isRecord(given) ? given : {};
     const { tools: parsed, errors } = parse(given);
     const [tool] = parsed;
@@ -76,7 +78,8 @@ export function startUserTools(
     }
     telemetry.record("tool_try", { tool: tool.name, warned: warnings.length > 0 });
     return { ok: true, name: tool.name, examplePrompt: textOf(examplePrompt), warnings };
-  });
+  }
+
   return {
     claim: (sessionId) => change(claimArmedTools(trial, sessionId)),
     release: (sessionId) => change(releaseArmedTools(trial, sessionId)),
