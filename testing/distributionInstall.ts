@@ -22,7 +22,7 @@ export function distributionIn(folder: string, more: Partial<ToolDistributionOpt
       root: join(folder, "mcpb"),
       platform: "linux",
       home: "/home/me",
-      scriptRuntime: process.execPath,
+      processExecPath: process.execPath,
     }),
     runtime: { healthCheck: async () => {}, activate: async () => [], deactivate: async () => {} },
     ...more,

@@ -5,7 +5,7 @@ import type { UnknownRecord } from "../../records.ts";
 import type { RemotePatch, RemoteStatus } from "../../remote/remoteStatus.ts";
 import type { ActivityHistoryCleared, ActivityHistoryStatus } from "../../settings/activityHistory.ts";
 import type { CreditBalance, SignInOutcome } from "../../settings/consoleAccount.ts";
-import type { FeedsStatus, FeedUpdate } from "../../settings/feedsStatus.ts";
+import type { FeedStatus, FeedUpdate } from "../../settings/feedStatus.ts";
 import type { MachineShape } from "../../settings/machineShape.ts";
 import type { SettingsSnapshot } from "../../settings/settingsSnapshot.ts";
 import type { InstallOutcome, UpdateOffer } from "../../updateOffer.ts";
@@ -31,9 +31,9 @@ export const settingsRequests = {
   /** Null before a newer version was found. */
   updateOffer: request<[], UpdateOffer | null>(),
   installUpdate: request<[], InstallOutcome>(),
-  feedsStatus: request<[], FeedsStatus>(),
-  checkFeeds: request<[], FeedsStatus>("mivo:feeds-check"),
-  updateFeedItem: request<[key: string], FeedUpdate & { state: FeedsStatus }>("mivo:feeds-update"),
+  feedsStatus: request<[], FeedStatus>(),
+  checkFeeds: request<[], FeedStatus>("mivo:feeds-check"),
+  updateFeedItem: request<[key: string], FeedUpdate & { state: FeedStatus }>("mivo:feeds-update"),
   systemScan: request<[], MachineShape & { summary: string }>(),
 
   // Sign-in
@@ -51,7 +51,7 @@ export const settingsEvents = {
   showSettings: eventOnceLoaded("chat"),
   notifications: event<NotificationFeed>(),
   updateAvailable: event<UpdateOffer>("chat"),
-  feedsChanged: event<FeedsStatus>(),
+  feedsChanged: event<FeedStatus>(),
   loginPending: event<{
     userCode: string;
     verificationUri: string;

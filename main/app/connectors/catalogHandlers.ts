@@ -19,7 +19,7 @@ export interface CatalogHandlersOptions {
 
 type Applied = Extract<CatalogMutationResult, { ok: true }>["applied"];
 
-export function registerCatalogHandlers(
+export function registerCatalogIpc(
   pages: PageHandlers,
   { distribution, warn, confinementGrantor }: CatalogHandlersOptions,
 ): void {

@@ -13,7 +13,7 @@ import { InstallationStore } from "../../connectors/distribution/stores/installa
 import { ToolDistribution } from "../../connectors/distribution/toolDistribution.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
-import { registerCatalogHandlers } from "./catalogHandlers.ts";
+import { registerCatalogIpc } from "./catalogHandlers.ts";
 
 export interface DistributionOptions {
   settings: SettingsArea;
@@ -39,11 +39,11 @@ export function startDistribution(
       root: env.MORVANE_MIVO_MCPB_DIR || join(folder, "mcpb"),
       platform,
       home,
-      scriptRuntime,
+      processExecPath: scriptRuntime,
     }),
     runtime,
   });
-  registerCatalogHandlers(pages, {
+  registerCatalogIpc(pages, {
     distribution,
     warn: log,
     confinementGrantor() {

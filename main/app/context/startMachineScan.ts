@@ -9,7 +9,7 @@ import {
 } from "../../context/machine/systemScan.ts";
 import type { CrossSessionMemory } from "../../context/memory/crossSessionMemory.ts";
 import { ensureLoginShellEnv } from "../../core/process/loginShellEnv.ts";
-import { machineScanSummary, scanMachineShape } from "../../turn/prompt/machineShape.ts";
+import { machineShapeSummary, scanMachineShape } from "../../turn/prompt/machineShape.ts";
 import type { Program } from "../process/programFrame.ts";
 
 /** What is installed on this machine. With each new scan, memory learns which repositories there are. */
@@ -47,7 +47,7 @@ export function startMachineScan(
   pages.handle("systemScan", async () => {
     await loginShell;
     const scan = machine();
-    return { ...scan, summary: machineScanSummary(scan) };
+    return { ...scan, summary: machineShapeSummary(scan) };
   });
   return machine;
 }

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { textOf } from "../../../common/records.ts";
-import type { FeedUpdate } from "../../../common/settings/feedsStatus.ts";
+import type { FeedUpdate } from "../../../common/settings/feedStatus.ts";
 import {
   DeliveryFeeds,
   type FeedCheckResult,

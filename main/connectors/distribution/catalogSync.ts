@@ -20,7 +20,7 @@ export interface SyncResult {
 type SnapshotCache = Pick<CatalogSnapshotCache, "read" | "publish">;
 
 /** Publishes the new snapshot; throws "sync-failed" when no catalog could be read. */
-export async function syncCatalogs(
+export async function syncSources(
   sources: readonly ReleaseSource[],
   current: CatalogSnapshot,
   { cache, now }: { cache: SnapshotCache; now: () => number },
@@ -65,7 +65,7 @@ export async function syncCatalogs(
 }
 
 /** The snapshot without one of its catalogs. */
-export async function dropSource(
+export async function dropSourceFromSnapshot(
   current: CatalogSnapshot,
   sourceId: string,
   { cache, now }: { cache: SnapshotCache; now: () => number },

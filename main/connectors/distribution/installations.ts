@@ -24,15 +24,15 @@ export interface InstallationsOptions {
   now: () => number;
 }
 
-type Problem = Exclude<InstallationHealth, { state: "ok" }>;
+type InstallationProblem = Exclude<InstallationHealth, { state: "ok" }>;
 
 export class Installations {
   readonly #options: InstallationsOptions;
   #records: readonly InstallationRecord[] = [];
   /** Why an installation doesn't run, by its key. */
-  #problems = new Map<string, Problem>();
+  #installationProblems = new Map<string, InstallationProblem>();
   /** Why the stored installations couldn't be read. */
-  storeError: { code: string } | null = null;
+  installationStoreError: { code: string } | null = null;
 
   constructor(options: InstallationsOptions) {
     this.#options = options;
@@ -41,36 +41,36 @@ export class Installations {
   /** Reads what is installed, and starts it. */
   async start(): Promise<void> {
     const { store, adapter, runtime } = this.#options;
-    this.#problems.clear();
+    this.#installationProblems.clear();
     try {
       this.#records = store.list();
-      this.storeError = null;
+      this.installationStoreError = null;
     } catch (error) {
       this.#records = [];
-      this.storeError = { code: codeOf(error, "installation-store-corrupt") };
+      this.installationStoreError = { code: codeOf(error, "installation-store-corrupt") };
       return;
     }
     await adapter.sweep(this.#records.map(({ path }) => path)).catch(() => {});
-    const entries = await this.#restore(this.#records, { resetRuntime: true });
+    const entries = await this.#restoreConnectors(this.#records, { resetRuntime: true });
     if (entries.length === 0) return;
     try {
       this.#note(await runtime.activate(entries));
     } catch (error) {
       const problem = { state: "error", code: codeOf(error, "runtime-start-failed") } as const;
-      for (const { keyId } of entries) this.#problems.set(keyId, problem);
+      for (const { keyId } of entries) this.#installationProblems.set(keyId, problem);
     }
   }
 
   view(): (PublicInstallation & { health: InstallationHealth })[] {
     return this.#records.map((record) => ({
       ...publicInstallation(record),
-      health: this.#problems.get(record.keyId) ?? { state: "ok" },
+      health: this.#installationProblems.get(record.keyId) ?? { state: "ok" },
     }));
   }
 
   /** After the stored installations couldn't be read: reads them again, or begins anew where they are beyond reading. */
   async recover(): Promise<void> {
-    if (!this.storeError) return;
+    if (!this.installationStoreError) return;
     this.#options.store.recover();
     await this.start();
   }
@@ -91,7 +91,7 @@ export class Installations {
     );
   }
 
-  async install(planId: unknown): Promise<PublicInstallation> {
+  async applyInstall(planId: unknown): Promise<PublicInstallation> {
     const plan = this.#reviewed(planId, "install");
     const { store, adapter, runtime, findInstallable } = this.#options;
     const { offered, descriptor } = findInstallable(plan.key);
@@ -102,7 +102,7 @@ export class Installations {
     if (this.#recordOf(keyId)) throw stale("That tool was installed after review");
 
     const data = builtinCapabilityData(offered);
-    const problemsBefore = new Map(this.#problems);
+    const problemsBefore = new Map(this.#installationProblems);
     const { digest, version } = artifact;
     const staged = await adapter.stage({ descriptor, digest, version, keyId, title });
     let undo = () => adapter.discard(staged.stagingPath);
@@ -117,7 +117,7 @@ export class Installations {
           },
           () => adapter.discard(bundle.path),
         ]);
-      const others = await this.#restore(this.#records);
+      const others = await this.#restoreConnectors(this.#records);
       const { connector, ...files } = bundle;
       const { id, kind: _, createdAt: __, rollback: ___, ...terms } = plan;
       const installedAt = this.#time();
@@ -126,11 +126,11 @@ export class Installations {
       const own = { keyId, connector: applyCapabilityData(connector, data) };
       const failures = await runtime.activate([...others, own], { keyId });
       this.#records = [...this.#records, record];
-      this.#problems.delete(keyId);
+      this.#installationProblems.delete(keyId);
       this.#note(failures);
       return publicInstallation(record);
     } catch (error) {
-      this.#problems = problemsBefore;
+      this.#installationProblems = problemsBefore;
       await undo().catch(() => {
         const message = "Installation failed and the previous runtime could not be restored";
         throw new DistributionError("rollback-failed", message);
@@ -139,7 +139,7 @@ export class Installations {
     }
   }
 
-  async remove(planId: unknown): Promise<string> {
+  async applyRemove(planId: unknown): Promise<string> {
     const plan = this.#reviewed(planId, "remove");
     const { store, adapter, runtime } = this.#options;
     const record = this.#recordOf(plan.keyId);
@@ -156,7 +156,7 @@ export class Installations {
       throw error;
     }
     this.#records = this.#records.filter((other) => other !== record);
-    this.#problems.delete(keyId);
+    this.#installationProblems.delete(keyId);
     try {
       await adapter.discard(path);
     } catch {
@@ -187,7 +187,7 @@ export class Installations {
       next = { ...record, confinementOverride };
     }
     const records = this.#records.map((other) => (other.keyId === keyId ? next : other));
-    const entries = await this.#restore(records);
+    const entries = await this.#restoreConnectors(records);
     if (!entries.some((entry) => entry.keyId === keyId)) {
       const message = "The installed connector could not be restored";
       throw new DistributionError("runtime-start-failed", message);
@@ -196,13 +196,13 @@ export class Installations {
     try {
       const failures = await runtime.activate(entries, { keyId, allowBlocked: !isGrant });
       this.#records = records;
-      this.#problems.delete(keyId);
+      this.#installationProblems.delete(keyId);
       this.#note(failures);
       return publicInstallation(next);
     } catch (error) {
       try {
         store.commit(former);
-        const before = await this.#restore(this.#records);
+        const before = await this.#restoreConnectors(this.#records);
         this.#note(await runtime.activate(before, { keyId, allowBlocked: !former.confinementOverride }));
       } catch {
         const message = "The confinement override failed and the previous runtime could not be restored";
@@ -213,14 +213,14 @@ export class Installations {
   }
 
   /** What can be started of the given installations; the others are noted as damaged. */
-  async #restore(
+  async #restoreConnectors(
     records: readonly InstallationRecord[],
     options?: { resetRuntime: boolean },
   ): Promise<InstalledConnector[]> {
     const entries: InstalledConnector[] = [];
     for (const record of records) {
       const { keyId, confinementOverride } = record;
-      this.#problems.delete(keyId);
+      this.#installationProblems.delete(keyId);
       try {
         const { connector } = await this.#options.adapter.restore(record, options);
         entries.push({
@@ -229,7 +229,7 @@ export class Installations {
           ...(confinementOverride && { confinementOverride }),
         });
       } catch (error) {
-        this.#problems.set(keyId, { state: "damaged", code: codeOf(error, "integrity-failed") });
+        this.#installationProblems.set(keyId, { state: "damaged", code: codeOf(error, "integrity-failed") });
       }
     }
     return entries;
@@ -237,17 +237,17 @@ export class Installations {
 
   /** Starts an installation again that couldn't be removed. */
   async #reactivate(records: readonly InstallationRecord[], keyId: string): Promise<void> {
-    const entries = await this.#restore(records);
+    const entries = await this.#restoreConnectors(records);
     try {
       this.#note(await this.#options.runtime.activate(entries, { keyId, allowBlocked: true }));
     } catch (error) {
-      this.#problems.set(keyId, { state: "error", code: codeOf(error, "runtime-start-failed") });
+      this.#installationProblems.set(keyId, { state: "error", code: codeOf(error, "runtime-start-failed") });
     }
   }
 
   #note(failures: readonly ActivationFailure[]): void {
     for (const { keyId, code, message } of failures) {
-      this.#problems.set(keyId, { state: "error", code, reason: message });
+      this.#installationProblems.set(keyId, { state: "error", code, reason: message });
     }
   }
 

@@ -11,7 +11,7 @@ import type {
 import { recordOf, trimmed } from "../../../common/records.ts";
 import { WorkQueues } from "../../core/files/workQueues.ts";
 import type { InstallableDescriptor, McpbArtifactAdapter } from "./bundles/mcpbArtifactAdapter.ts";
-import { dropSource, syncCatalogs } from "./catalogSync.ts";
+import { dropSourceFromSnapshot, syncSources } from "./catalogSync.ts";
 import type { DistributionRuntime } from "./distributionRuntime.ts";
 import { Installations } from "./installations.ts";
 import { codeOf, DistributionError } from "./keys/distributionError.ts";
@@ -41,7 +41,7 @@ export class ToolDistribution {
   readonly #started: Promise<void>;
   /** The last sync that was asked for, as long as no change was asked for after it. */
   #sync: Promise<SyncFailure[]> | null = null;
-  #configured: readonly ConfiguredSource[] = [];
+  #configuredSources: readonly ConfiguredSource[] = [];
   /** Frozen, so that everybody may hold it: a registry can list thousands of servers. */
   #snapshot: CatalogSnapshot = {
     schemaVersion: 1,
@@ -76,7 +76,7 @@ export class ToolDistribution {
     try {
       const configured = this.#options.sourceStore.list();
       for (const { id } of configured) this.#refuseOwnId(id);
-      this.#configured = configured;
+      this.#configuredSources = configured;
     } catch (error) {
       this.#sourceStoreError = { code: codeOf(error, "source-store-corrupt") };
     }
@@ -87,8 +87,8 @@ export class ToolDistribution {
     if (this.#sync) return this.#sync;
     const sync = this.#queue.run("change", async () => {
       const { sources, sourceFactory } = this.#options;
-      const all = [...sources, ...this.#configured.map(sourceFactory)];
-      const { snapshot, failures } = await syncCatalogs(all, this.#snapshot, this.#options);
+      const all = [...sources, ...this.#configuredSources.map(sourceFactory)];
+      const { snapshot, failures } = await syncSources(all, this.#snapshot, this.#options);
       this.#adopt(snapshot);
       return failures;
     });
@@ -105,8 +105,10 @@ export class ToolDistribution {
     await this.#started;
     const wanted = trimmed(query).toLowerCase();
     const { sources, ...snapshot } = this.#snapshot;
-    const unsynced = this.#configured.filter(({ id }) => !sources.some((source) => source.id === id));
-    const errors = [this.#sourceStoreError, this.#installations.storeError].filter((error) => error !== null);
+    const unsynced = this.#configuredSources.filter(({ id }) => !sources.some((source) => source.id === id));
+    const errors = [this.#sourceStoreError, this.#installations.installationStoreError].filter(
+      (error) => error !== null,
+    );
     return {
       ...snapshot,
       sources: [
@@ -151,9 +153,9 @@ export class ToolDistribution {
         return { kind, sourceId: await this.#removeSource(recordOf(source).id ?? sourceId) };
       }
       if (kind === "install" && planId) {
-        return { kind, installation: await this.#installations.install(planId) };
+        return { kind, installation: await this.#installations.applyInstall(planId) };
       }
-      if (kind === "remove" && planId) return { kind, keyId: await this.#installations.remove(planId) };
+      if (kind === "remove" && planId) return { kind, keyId: await this.#installations.applyRemove(planId) };
       throw new DistributionError("unsupported-intent", "This distribution action is not available yet");
     });
   }
@@ -188,7 +190,7 @@ export class ToolDistribution {
     }
     this.#refuseOwnId(recordOf(source).id);
     const added = sourceStore.add(source);
-    this.#configured = sourceStore.list();
+    this.#configuredSources = sourceStore.list();
     return added;
   }
 
@@ -200,8 +202,8 @@ export class ToolDistribution {
   /** What was installed from it stays. */
   async #removeSource(id: unknown): Promise<string> {
     const sourceId = this.#options.sourceStore.remove(id);
-    this.#configured = this.#configured.filter((source) => source.id !== sourceId);
-    this.#adopt(await dropSource(this.#snapshot, sourceId, this.#options));
+    this.#configuredSources = this.#configuredSources.filter((source) => source.id !== sourceId);
+    this.#adopt(await dropSourceFromSnapshot(this.#snapshot, sourceId, this.#options));
     return sourceId;
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { machineScanSummary, scanMachineShape } from "./machineShape.ts";
+import { machineShapeSummary, scanMachineShape } from "./machineShape.ts";
 
 const nothing = "No familiar tools detected yet — you're all set to start.";
 
@@ -22,5 +22,5 @@ test.each([
     appExists: (path) => apps.some((name) => path === `/Applications/${name}.app`),
   });
   expect(found).toEqual({ tools, apps, frontier: tools.filter((name) => name === "claude"), shape });
-  expect(machineScanSummary(found)).toBe(summary);
+  expect(machineShapeSummary(found)).toBe(summary);
 });

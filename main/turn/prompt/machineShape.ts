@@ -44,7 +44,7 @@ const shapeTexts: Record<MachineShape["shape"], string> = {
 };
 
 /** What a new user reads of the scan. */
-export function machineScanSummary({ tools, apps, shape }: MachineShape): string {
+export function machineShapeSummary({ tools, apps, shape }: MachineShape): string {
   const names = [...tools.map((program) => displayNames[program] ?? program), ...apps];
   if (names.length === 0) return "No familiar tools detected yet — you're all set to start.";
   const list = new Intl.ListFormat("en-GB", { type: "conjunction" }).format(names);

@@ -29,7 +29,7 @@ function adapterFor(answer: Uint8Array | typeof fetch, more: Partial<McpbArtifac
     root,
     platform: "linux",
     home: "/home/me",
-    scriptRuntime: "/opt/node",
+    processExecPath: "/opt/node",
     fetch: typeof answer === "function" ? answer : async () => new Response(answer as BodyInit),
     ...more,
   });
@@ -193,6 +193,6 @@ test("a native program on Windows is found with its ending", async () => {
   );
   expect(staged.connector.run?.command).toBe(join(stagingPath, "bin/tool.exe"));
   rmSync(join(stagingPath, "bin/tool.exe"));
-  const machine = { platform: "win32", home: "", scriptRuntime: "" } as const;
+  const machine = { platform: "win32", home: "", processExecPath: "" } as const;
   await expect(planBundleLaunch(stagingPath, staged, machine)).rejects.toThrow("must be a bundled file");
 });

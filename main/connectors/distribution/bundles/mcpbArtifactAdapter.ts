@@ -10,7 +10,7 @@ import { DistributionError } from "../keys/distributionError.ts";
 import { archiveName, bundleContentDigest, digestOf, fileDigest, isStrictlyInside } from "./bundleFiles.ts";
 import { downloadArtifact } from "./downloadArtifact.ts";
 import { extractBundle } from "./extractBundle.ts";
-import { type BundleLaunchPlan, type BundleMachine, planBundleLaunch } from "./planBundleLaunch.ts";
+import { type BundleMachine, type McpbLaunchPlan, planBundleLaunch } from "./planBundleLaunch.ts";
 
 export interface McpbArtifactAdapterOptions extends BundleMachine {
   /** The folder of all bundles. */
@@ -32,7 +32,7 @@ export interface BundleRequest {
   title: string;
 }
 
-interface BundleContent extends BundleLaunchPlan {
+interface BundleContent extends McpbLaunchPlan {
   digest: string;
   contentDigest: string;
   contentFiles: string[];
@@ -124,7 +124,7 @@ export class McpbArtifactAdapter {
   }
 
   /** Null when there is no copy, or none to be trusted, which goes then. */
-  async #reuse(path: string, staged: StagedBundle): Promise<BundleLaunchPlan | null> {
+  async #reuse(path: string, staged: StagedBundle): Promise<McpbLaunchPlan | null> {
     if (!(await stat(path).catch(() => null))) return null;
     try {
       const plan = await this.#checked(path, staged);
@@ -139,7 +139,7 @@ export class McpbArtifactAdapter {
   }
 
   /** Throws "integrity-failed" unless an installed bundle is as it was when it was reviewed. */
-  async restore(installation: StoredBundle, { resetRuntime = false } = {}): Promise<BundleLaunchPlan> {
+  async restore(installation: StoredBundle, { resetRuntime = false } = {}): Promise<McpbLaunchPlan> {
     const { path, digest, manifest } = installation;
     if (!isStrictlyInside(this.#options.root, path) || basename(path) !== digest) {
       throw broken("The MCPB installation path is invalid");
@@ -151,7 +151,7 @@ export class McpbArtifactAdapter {
   async #checked(
     path: string,
     expected: Parameters<typeof planBundleLaunch>[1] & { digest: string },
-  ): Promise<BundleLaunchPlan> {
+  ): Promise<McpbLaunchPlan> {
     const found = await fileDigest(join(path, archiveName)).catch(() => null);
     if (found === null) throw broken("The installed MCPB bundle bytes are missing or unreadable");
     if (found !== expected.digest) throw broken("Installed MCPB bytes no longer match the verified digest");

@@ -15,8 +15,8 @@ import { hasPlaceholder, resolveServerConfig } from "./serverConfig.ts";
 export interface BundleMachine {
   platform: NodeJS.Platform;
   home: string;
-  /** The program that runs scripts. */
-  scriptRuntime: string;
+  /** The program that runs the scripts of bundles. */
+  processExecPath: string;
 }
 
 export interface ExpectedBundle {
@@ -29,7 +29,7 @@ export interface ExpectedBundle {
   resetRuntime?: boolean;
 }
 
-export interface BundleLaunchPlan {
+export interface McpbLaunchPlan {
   manifest: BundleManifestSummary;
   connector: ConnectorCatalogEntry;
 }
@@ -38,7 +38,7 @@ export async function planBundleLaunch(
   folder: string,
   expected: ExpectedBundle,
   machine: BundleMachine,
-): Promise<BundleLaunchPlan> {
+): Promise<McpbLaunchPlan> {
   const manifest = await readManifest(folder);
   const { server, compatibility, user_config: userConfig = {} } = manifest;
   const platforms: readonly string[] = compatibility?.platforms ?? [];
@@ -63,7 +63,7 @@ export async function planBundleLaunch(
   const entryPoint = entryPointOf(folder, server, machine.platform);
   const { command, args } =
     server.type === "node"
-      ? nodeLaunch(folder, entryPoint, config, machine.scriptRuntime)
+      ? nodeLaunch(folder, entryPoint, config, machine.processExecPath)
       : binaryLaunch(folder, entryPoint, config, machine.platform);
   if ([config.command, ...config.args, ...Object.values(config.env)].some(hasPlaceholder)) {
     throw refusal("setup-required", "The MCPB bundle has unresolved configuration");
@@ -81,14 +81,7 @@ export async function planBundleLaunch(
   await mkdir(runtime, { recursive: true, mode: 0o700 });
   const name = createHash("sha256").update(expected.keyId).digest("hex");
   return {
-    manifest: {
-      manifestVersion: manifest.manifest_version ?? manifest.dxt_version,
-      name: manifest.name,
-      displayName: manifest.display_name || manifest.name,
-      version: manifest.version,
-      author: manifest.author.name || "Unknown",
-      runtime: server.type,
-    },
+    manifest: manifestSummary(manifest),
     connector: {
       id: `mcpb-${name.slice(0, 20)}`,
       prefix: `${toolPrefix(manifest.name)}_${name.slice(0, 8)}`,
@@ -114,6 +107,18 @@ export async function planBundleLaunch(
       requires: { bins: [], platforms: [...platforms], network: true },
       distribution: { format: "mcpb", keyId: expected.keyId },
     },
+  };
+}
+
+function manifestSummary(manifest: Awaited<ReturnType<typeof readManifest>>): BundleManifestSummary {
+  const { name, version, server, author } = manifest;
+  return {
+    manifestVersion: manifest.manifest_version ?? manifest.dxt_version,
+    name,
+    displayName: manifest.display_name || name,
+    version,
+    author: author.name || "Unknown",
+    runtime: server.type,
   };
 }
 
@@ -145,7 +150,7 @@ interface Launch {
 }
 
 /** The program runs it itself, so that the bundle can't bring an interpreter of its own choice. */
-function nodeLaunch(folder: string, entryPoint: string, config: Launch, scriptRuntime: string): Launch {
+function nodeLaunch(folder: string, entryPoint: string, config: Launch, processExecPath: string): Launch {
   if (!/^node(?:\.exe)?$/i.test(config.command)) {
     const message = "The MCPB bundle must use its bundled Node.js server through the standard node command";
     throw refusal("unsupported-runtime", message);
@@ -155,7 +160,7 @@ function nodeLaunch(folder: string, entryPoint: string, config: Launch, scriptRu
     const message = "The MCPB node command must launch its bundled entry point directly";
     throw refusal("unsupported-runtime", message);
   }
-  return { command: scriptRuntime, args: script === undefined ? [entryPoint] : config.args };
+  return { command: processExecPath, args: script === undefined ? [entryPoint] : config.args };
 }
 
 function binaryLaunch(

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { FeedRow, FeedsStatus } from "../../../../../common/settings/feedsStatus.ts";
+import type { FeedRow, FeedStatus } from "../../../../../common/settings/feedStatus.ts";
 import { fakeMain } from "../../../../../testing/fakeMain.ts";
 import { createFeedsPanel, feedEventText, feedItemText, feedVersionText } from "./feedsPanel.ts";
 
@@ -7,7 +7,7 @@ const item = { key: "news/a", choice: "inherit" };
 const status = {
   globalPolicy: "auto",
   feeds: [{ feed: "news", choice: "inherit", items: [item] }],
-} as unknown as FeedsStatus;
+} as unknown as FeedStatus;
 
 test("a choice shows at once and is what the main process says in the end", async () => {
   const { api, called } = fakeMain({

@@ -1,12 +1,12 @@
 /** What the makers deliver between releases, and what the user lets the program take of it. */
 import type { PageApi } from "../../../../../common/pages/channels/pageChannels.ts";
-import type { FeedRow, FeedsStatus } from "../../../../../common/settings/feedsStatus.ts";
+import type { FeedRow, FeedStatus } from "../../../../../common/settings/feedStatus.ts";
 import type { FeedPolicy } from "../../../../../common/settings/settings.ts";
 import { createStore, type Store } from "../../../../shared/state/store.ts";
 
 export interface FeedsPanelState {
   /** Null until the main process has told it. */
-  status: FeedsStatus | null;
+  status: FeedStatus | null;
   busy: boolean;
   message: string;
 }
@@ -55,7 +55,7 @@ export function createFeedsPanel(api: PageApi): FeedsPanel {
 }
 
 /** As it will be, until the main process has told how it is. */
-function withChoice(status: FeedsStatus, key: string, choice: FeedPolicy): FeedsStatus {
+function withChoice(status: FeedStatus, key: string, choice: FeedPolicy): FeedStatus {
   if (key === "*") return { ...status, globalPolicy: choice === "inherit" ? "auto" : choice };
   return {
     ...status,

@@ -1,6 +1,6 @@
 /** The feeds of the makers, with a policy for all, for each and for each of their items. */
 import { useEffect, useMemo, useSyncExternalStore } from "react";
-import type { FeedRow, FeedsStatus } from "../../../../../common/settings/feedsStatus.ts";
+import type { FeedRow, FeedStatus } from "../../../../../common/settings/feedStatus.ts";
 import type { FeedPolicy } from "../../../../../common/settings/settings.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
@@ -84,7 +84,7 @@ function FeedBlock({
   inherited,
   isLocked,
   ...part
-}: FeedPartProps & { feed: FeedsStatus["feeds"][number]; inherited: string; isLocked: boolean }) {
+}: FeedPartProps & { feed: FeedStatus["feeds"][number]; inherited: string; isLocked: boolean }) {
   return (
     <section aria-label={title}>
       <div className={styles.line}>

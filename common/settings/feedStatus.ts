@@ -39,7 +39,7 @@ export interface FeedRow extends FeedRelease {
   history: FeedEvent[];
 }
 
-export interface FeedsStatus {
+export interface FeedStatus {
   enabled: boolean;
   /** Milliseconds since 1970; 0 before the first check of this run. */
   lastCheckedAt: number;
