@@ -4,6 +4,7 @@ import { countOf } from "../../../../common/text/text.ts";
 import { EyeOff, Webhook } from "../../../shared/controls/icons.ts";
 import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/controls/PopUpMenu.tsx";
 import type { ChatRoot } from "../state/chatRoot.ts";
+import { SessionStatusDot } from "./SessionStatusDot.tsx";
 import styles from "./Sidebar.module.css";
 
 const statusWords = {
@@ -25,7 +26,6 @@ export const HookSessionRow = memo(function HookSessionRow({
   const [menu, setMenu] = useState<MenuPoint | null>(null);
   const { hookId, latestInvocationAt: latest, working, unread } = row;
   const status = working ? "working" : unread ? "unread" : "idle";
-  const { title, spoken } = statusWords[status];
   return (
     <li
       className={styles.session}
@@ -41,11 +41,7 @@ export const HookSessionRow = memo(function HookSessionRow({
         aria-current={isShown || undefined}
         onClick={() => root.showHookActivity(hookId)}
       >
-        <i
-          data-status={status}
-          title={title}
-          {...(spoken ? { role: "img", "aria-label": spoken } : { "aria-hidden": true })}
-        />
+        <SessionStatusDot status={status} words={statusWords[status]} />
         <span dir="auto" className={styles.title}>
           <Webhook size={12} aria-label="Hook" /> {row.title}
         </span>

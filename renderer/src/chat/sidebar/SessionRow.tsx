@@ -13,8 +13,9 @@ import {
 import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/controls/PopUpMenu.tsx";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
+import { SessionStatusDot } from "./SessionStatusDot.tsx";
 import styles from "./Sidebar.module.css";
-import { type SessionStatus, sessionStatusWords } from "./sessionGroups.ts";
+import type { SessionStatus } from "./sessionGroups.ts";
 
 export interface SessionRowProps {
   root: ChatRoot;
@@ -29,19 +30,6 @@ export interface SessionRowProps {
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { root, row, status, isShown, snippet, editing } = props;
   const [menu, setMenu] = useState<MenuPoint | null>(null);
-  const words = sessionStatusWords[status];
-
-  if (row.kind === "unreadable") {
-    return (
-      <li className={styles.unreadable} title={row.reason ? `${row.id}: ${row.reason}` : row.id}>
-        <TriangleAlert size={13} />
-        <span>
-          {row.title}
-          <small>Its files are still on disk — nothing was deleted.</small>
-        </span>
-      </li>
-    );
-  }
   function openMenu(event: MouseEvent) {
     event.preventDefault();
     setMenu({ x: event.clientX, y: event.clientY });
@@ -55,13 +43,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           aria-current={isShown || undefined}
           onClick={() => void root.showSession(row.id)}
         >
-          <i
-            data-status={status}
-            title={words.title}
-            {...(words.spoken ? { role: "img", "aria-label": words.spoken } : { "aria-hidden": true })}
-          >
-            {status === "blocked" && <TriangleAlert size={13} />}
-          </i>
+          <SessionStatusDot status={status} />
           <span dir="auto" className={styles.title}>
             {row.triggerIcon && <TriggerIcon icon={row.triggerIcon} />}
             {row.title}
@@ -98,6 +80,18 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     </li>
   );
 });
+
+export function UnreadableSessionRow({ row: { id, title, reason } }: { row: SessionListRow }) {
+  return (
+    <li className={styles.unreadable} title={reason ? `${id}: ${reason}` : id}>
+      <TriangleAlert size={13} />
+      <span>
+        {title}
+        <small>Its files are still on disk — nothing was deleted.</small>
+      </span>
+    </li>
+  );
+}
 
 function TriggerIcon({ icon }: { icon: string }) {
   return (
@@ -168,7 +162,7 @@ function SessionMenu({
       <MenuItem icon={<Zap size={14} />} onChoose={() => void root.saveAsTrigger(row.id)}>
         Save as trigger…
       </MenuItem>
-      <MenuItem icon={<Repeat size={14} />} onChoose={() => void root.makeRepeatable(row)}>
+      <MenuItem icon={<Repeat size={14} />} onChoose={() => void root.draftRoutineFromSession(row)}>
         Make it repeatable
       </MenuItem>
     </PopUpMenu>

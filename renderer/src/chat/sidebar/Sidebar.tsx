@@ -11,15 +11,15 @@ import { filterSessions } from "../state/sessionSearch.ts";
 import { ProfileMenu } from "../titleBar/ProfileMenu.tsx";
 import { TitleBar } from "../titleBar/TitleBar.tsx";
 import { HookSessionRow } from "./HookSessionRow.tsx";
-import { SessionRow } from "./SessionRow.tsx";
+import { SessionRow, UnreadableSessionRow } from "./SessionRow.tsx";
 import styles from "./Sidebar.module.css";
 import { groupSessions, type SessionGroup, sessionPageSize, sessionStatus } from "./sessionGroups.ts";
 
 export function Sidebar({ root }: { root: ChatRoot }) {
-  const { showSearch, query, scanning } = useStore(root.store, (state) => ({
+  const { showSearch, query, searchScanning } = useStore(root.store, (state) => ({
     showSearch: state.showSearch,
     query: state.query,
-    scanning: state.search.scanning,
+    searchScanning: state.search.scanning,
   }));
   return (
     <nav className={styles.sidebar} aria-label="Chats">
@@ -28,7 +28,9 @@ export function Sidebar({ root }: { root: ChatRoot }) {
         <SquarePen size={15} /> New chat
       </Button>
       {showSearch && <SearchBox root={root} query={query} />}
-      {showSearch && scanning && query.trim() && <p className={styles.scanning}>Searching transcripts…</p>}
+      {showSearch && searchScanning && query.trim() && (
+        <p className={styles.scanning}>Searching transcripts…</p>
+      )}
       <SessionList root={root} />
       <ProfileMenu root={root} />
     </nav>
@@ -67,10 +69,10 @@ function SessionList({ root }: { root: ChatRoot }) {
     sessions: all.sessions,
     query: all.showSearch ? all.query : "",
     search: all.search,
-    collapsed: all.collapsedGroups,
-    shown: all.view === "session" ? all.shownSession : null,
-    shownHook: all.view === "session" ? all.hookActivityId : null,
-    running: all.runningJobs,
+    collapsedGroups: all.collapsedGroups,
+    currentSession: all.view === "session" ? all.shownSession : null,
+    currentHookId: all.view === "session" ? all.hookActivityId : null,
+    runningJobs: all.runningJobs,
     approvals: all.approvals,
     editingId: all.editingId,
     editingTitle: all.editingTitle,
@@ -79,10 +81,10 @@ function SessionList({ root }: { root: ChatRoot }) {
     sessions,
     query,
     search,
-    collapsed,
-    shown,
-    shownHook,
-    running,
+    collapsedGroups,
+    currentSession,
+    currentHookId,
+    runningJobs,
     approvals,
     editingId,
     editingTitle,
@@ -92,7 +94,7 @@ function SessionList({ root }: { root: ChatRoot }) {
     () => groupSessions(filterSessions(sessions, query, search)),
     [sessions, query, search],
   );
-  const pendingApprovals = useMemo(
+  const pendingApprovalSessions = useMemo(
     () => new Set(approvals.flatMap(({ sessionId }) => sessionId ?? [])),
     [approvals],
   );
@@ -112,42 +114,41 @@ function SessionList({ root }: { root: ChatRoot }) {
       )}
       {groups.map((group) => {
         const { key } = group;
-        const isFolded = !isPlain && collapsed.includes(key);
+        const isFolded = !isPlain && collapsedGroups.includes(key);
         const most = isSearching ? room : (pages[key] ?? 1) * sessionPageSize;
         const hidden = isSearching ? 0 : group.sessions.length - most;
         if (isSearching) room = Math.max(0, room - group.sessions.length);
         return (
           <section key={key}>
-            {!isPlain && <GroupHeader root={root} group={group} isFolded={isFolded} />}
+            {!isPlain && <ProjectGroupHeader root={root} group={group} isFolded={isFolded} />}
             {!isFolded && (
               <ul>
-                {group.sessions
-                  .slice(0, most)
-                  .map((row) =>
-                    row.kind === "hook" ? (
-                      <HookSessionRow key={row.id} root={root} row={row} isShown={row.hookId === shownHook} />
-                    ) : (
-                      <SessionRow
-                        key={row.id}
-                        root={root}
-                        row={row}
-                        status={sessionStatus(row, { pendingApprovals, running })}
-                        isShown={row.id === shown}
-                        snippet={isSearching ? (search.snippets.get(row.id) ?? "") : ""}
-                        editing={row.id === editingId ? editingTitle : null}
-                      />
-                    ),
-                  )}
+                {group.sessions.slice(0, most).map((row) => {
+                  const { id } = row;
+                  if (row.kind === "hook") {
+                    const isShown = row.hookId === currentHookId;
+                    return <HookSessionRow key={id} root={root} row={row} isShown={isShown} />;
+                  }
+                  if (row.kind === "unreadable") return <UnreadableSessionRow key={id} row={row} />;
+                  return (
+                    <SessionRow
+                      key={id}
+                      root={root}
+                      row={row}
+                      status={sessionStatus(row, { pendingApprovalSessions, runningJobs })}
+                      isShown={id === currentSession}
+                      snippet={isSearching ? (search.snippets.get(id) ?? "") : ""}
+                      editing={id === editingId ? editingTitle : null}
+                    />
+                  );
+                })}
               </ul>
             )}
             {!isFolded && hidden > 0 && (
-              <button
-                type="button"
-                className={styles.more}
+              <ShowMoreRow
+                hidden={hidden}
                 onClick={() => setPages({ ...pages, [key]: (pages[key] ?? 1) + 1 })}
-              >
-                Show {Math.min(sessionPageSize, hidden)} more ({hidden} older)
-              </button>
+              />
             )}
           </section>
         );
@@ -156,7 +157,15 @@ function SessionList({ root }: { root: ChatRoot }) {
   );
 }
 
-function GroupHeader({
+function ShowMoreRow({ hidden, onClick }: { hidden: number; onClick(): void }) {
+  return (
+    <button type="button" className={styles.more} onClick={onClick}>
+      Show {Math.min(sessionPageSize, hidden)} more ({hidden} older)
+    </button>
+  );
+}
+
+function ProjectGroupHeader({
   root,
   group: { key, kind, name, detail, path, sessions },
   isFolded,

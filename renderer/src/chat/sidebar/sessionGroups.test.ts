@@ -34,6 +34,9 @@ test.each([
   ["news", { working: false, unread: true }, ["b"], ["b"], "unread"],
   ["nothing", { working: false, unread: false }, [], [], "idle"],
 ])("status: %s", (_, fields, approvals, running, expected) => {
-  const marks = { pendingApprovals: new Set<string>(approvals), running: new Set<string>(running) };
+  const marks = {
+    pendingApprovalSessions: new Set<string>(approvals),
+    runningJobs: new Set<string>(running),
+  };
   expect(sessionStatus(row("a", 1, fields), marks)).toBe(expected);
 });

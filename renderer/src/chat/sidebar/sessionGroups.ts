@@ -72,9 +72,12 @@ export const sessionStatusWords: Record<SessionStatus, { title: string; spoken: 
 
 export function sessionStatus(
   { id, working, unread }: SessionListRow,
-  { pendingApprovals, running }: { pendingApprovals: ReadonlySet<string>; running: ReadonlySet<string> },
+  {
+    pendingApprovalSessions,
+    runningJobs,
+  }: { pendingApprovalSessions: ReadonlySet<string>; runningJobs: ReadonlySet<string> },
 ): SessionStatus {
-  if (pendingApprovals.has(id)) return "blocked";
-  if (running.has(id) || working) return "working";
+  if (pendingApprovalSessions.has(id)) return "blocked";
+  if (runningJobs.has(id) || working) return "working";
   return unread ? "unread" : "idle";
 }

@@ -28,7 +28,7 @@ export interface SidebarActions {
   cancelRename(): void;
   archive(row: SessionListRow): Promise<void>;
   /** Its steps become a skill, which stands on the Skills page. */
-  makeRepeatable(row: SessionListRow): Promise<void>;
+  draftRoutineFromSession(row: SessionListRow): Promise<void>;
   /** Its runs no longer stand among the chats. */
   hideHook(hookId: string): Promise<void>;
   toggleGroup(key: string): void;
@@ -140,7 +140,7 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
       const emptyText = "Chat archived. Restore it from Settings › Archive, or start a new one below.";
       store.set({ shownSession: null, events: [], hookProvenance: null, emptyText });
     },
-    async makeRepeatable({ id, title }) {
+    async draftRoutineFromSession({ id, title }) {
       const source = { sessionId: id, name: routineNameFromTitle(title), description: title };
       await api.draftRoutine(source).catch(() => {});
     },

@@ -1,0 +1,22 @@
+import { TriangleAlert } from "../../../shared/controls/icons.ts";
+import { type SessionStatus, sessionStatusWords } from "./sessionGroups.ts";
+
+export interface SessionStatusDotProps {
+  status: SessionStatus;
+  /** What is read out is empty where there is nothing to tell. */
+  words?: { title: string; spoken: string };
+}
+
+/** How the session of a row is doing. */
+export function SessionStatusDot({ status, words = sessionStatusWords[status] }: SessionStatusDotProps) {
+  const { title, spoken } = words;
+  return (
+    <i
+      data-status={status}
+      title={title}
+      {...(spoken ? { role: "img", "aria-label": spoken } : { "aria-hidden": true })}
+    >
+      {status === "blocked" && <TriangleAlert size={13} />}
+    </i>
+  );
+}
