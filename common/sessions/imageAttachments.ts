@@ -33,14 +33,18 @@ export function validateImageAttachments(attachments: unknown): CheckedImages {
 
 /** What is wrong with one image; empty when nothing is. */
 export function imageAttachmentProblem(dataUrl: string): string {
+  if (!isImageDataUrl(dataUrl)) return typeText;
+  return dataUrl.length > mostImageCharacters ? tooLargeText : "";
+}
+
+function isImageDataUrl(dataUrl: string): boolean {
   const comma = dataUrl.indexOf(",");
   const head = dataUrl.slice(0, comma + 1);
   const data = dataUrl.slice(comma + 1);
-  const isImage =
+  return (
     /^data:image\/(?:png|jpeg|webp|gif);base64,$/i.test(head) &&
     data.length > 0 &&
     data.length % 4 === 0 &&
-    /^[A-Za-z0-9+/]+={0,2}$/.test(data);
-  if (!isImage) return typeText;
-  return dataUrl.length > mostImageCharacters ? tooLargeText : "";
+    /^[A-Za-z0-9+/]+={0,2}$/.test(data)
+  );
 }

@@ -16,7 +16,7 @@ export interface DictatedText extends TextRange {
  * Puts what was said into a place of a text, or behind it, with blanks where words would touch. Where the same utterance
  * was written before, its words are replaced; null when the user has changed them since.
  */
-export function withDictation(
+export function insertDictation(
   text: string,
   where: TextRange | DictatedText | null,
   said: string,

@@ -75,7 +75,7 @@ export function ChatApp() {
           <div className={styles.shade} aria-hidden="true" onClick={() => root.setSidebarCollapsed(true)} />
         )}
         <ToolPagesProvider value={toolPages}>
-          <MainPane root={root} textbox={textbox} />
+          <MainPane root={root} composerRef={textbox} />
         </ToolPagesProvider>
       </div>
       {!settingsOpening && <AgentQuestionDialog questions={root.agentQuestions} />}

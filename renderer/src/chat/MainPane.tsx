@@ -28,10 +28,10 @@ import { VoiceArea } from "./voice/VoiceArea.tsx";
 
 export interface MainPaneProps {
   root: ChatRoot;
-  textbox: RefObject<HTMLTextAreaElement | null>;
+  composerRef: RefObject<HTMLTextAreaElement | null>;
 }
 
-export function MainPane({ root, textbox }: MainPaneProps) {
+export function MainPane({ root, composerRef }: MainPaneProps) {
   const { isCollapsed, configured, recovery, view, hookId } = useStore(root.store, (state) => ({
     isCollapsed: state.sidebarCollapsed,
     configured: state.settings?.configured !== false,
@@ -88,7 +88,7 @@ export function MainPane({ root, textbox }: MainPaneProps) {
       <div className={styles.foot}>
         <VoiceArea voice={root.voice} onOpenSettings={() => root.openSettingsAt("voice")} />
         <TriggerBar root={root} />
-        <Composer root={root} textbox={textbox} />
+        <Composer root={root} composerRef={composerRef} />
       </div>
     </main>
   );
@@ -141,7 +141,7 @@ function Conversation({ root }: { root: ChatRoot }) {
           text={emptyText}
           workingDirectory={workingDirectory}
           suggestions={suggestions}
-          onChooseFolder={() => void root.chooseFolder()}
+          onChooseFolder={() => void root.chooseWorkingDirectory()}
         />
       )}
     </div>

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { useStore } from "../../shared/state/store.ts";
-import { type DictatedText, withDictation } from "../../shared/voice/dictatedText.ts";
+import { type DictatedText, insertDictation } from "../../shared/voice/dictatedText.ts";
 import { createDictationSession, dictationErrorText } from "../../shared/voice/dictationClient.ts";
 
 /** Writes what the user says behind what they typed, and sends each sentence that is to run at once. */
@@ -18,7 +18,7 @@ export function useOverlayDictation(
     /** False when the words aren't there as they were said, since the user has changed them. */
     function write(heard: string): boolean {
       if (!written && !heard) return true;
-      const next = prompt.current && withDictation(prompt.current.value, written, heard);
+      const next = prompt.current && insertDictation(prompt.current.value, written, heard);
       if (!next || !prompt.current) return false;
       written = next;
       prompt.current.value = next.text;

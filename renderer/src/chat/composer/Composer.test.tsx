@@ -31,7 +31,7 @@ beforeEach(async () => {
   root = createChatRoot({ api: main.api, schedule: () => () => {} });
   root.store.set({ tools: [{ name: "grep", description: "Finds text", enabled: true } as ToolRow] });
   page = createRoot(document.querySelector("main") as HTMLElement);
-  await act(async () => page.render(<Composer root={root} textbox={textbox} />));
+  await act(async () => page.render(<Composer root={root} composerRef={textbox} />));
 });
 afterEach(() => act(() => page.unmount()));
 

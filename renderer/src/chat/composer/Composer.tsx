@@ -30,11 +30,11 @@ import { ToolMenu, toolMenuId, toolOptionId } from "./ToolMenu.tsx";
 import { TurnPickers } from "./TurnPickers.tsx";
 import {
   type ComposerTool,
-  type MenuEntry,
-  pickEntry,
+  pickToolMenuItem,
+  type ToolMenuItem,
   type ToolMenuState,
   toolMenuAt,
-  toolMenuEntries,
+  toolMenuItems,
 } from "./toolMenu.ts";
 import { useComposerImages } from "./useComposerImages.ts";
 import { type ComposerDictation, useDictation } from "./useDictation.ts";
@@ -48,10 +48,10 @@ const starterTools = starterToolCatalog.map(({ name, description }) => ({
 
 export interface ComposerProps {
   root: ChatRoot;
-  textbox: RefObject<HTMLTextAreaElement | null>;
+  composerRef: RefObject<HTMLTextAreaElement | null>;
 }
 
-export function Composer({ root, textbox }: ComposerProps) {
+export function Composer({ root, composerRef }: ComposerProps) {
   const { draftText, liveVisible, toolsEnabled, error, queue, triggers } = useStore(root.store, (state) => ({
     draftText: state.draftText,
     liveVisible: isShownTurnRunning(state),
@@ -67,20 +67,20 @@ export function Composer({ root, textbox }: ComposerProps) {
   const [isSending, setSending] = useState(false);
   const [dragDepth, setDragDepth] = useState(0);
   const offered = { triggers, tools: toolsEnabled ? tools : [] };
-  const entries = menu ? toolMenuEntries(offered, menu) : [];
+  const entries = menu ? toolMenuItems(offered, menu) : [];
   const chosen = Math.min(highlight, entries.length - 1);
   const isMenuShown = menu !== null && (entries.length > 0 || !toolsEnabled);
   const platform = root.api.platform;
-  const dictation = useDictation(root, textbox, () => void send(root.submitPrompt));
-  useInputRange(root, textbox);
+  const dictation = useDictation(root, composerRef, () => void send(root.submitPrompt));
+  useInputRange(root, composerRef);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
   useLayoutEffect(() => {
-    if (textbox.current) autoGrowComposer(textbox.current);
-  }, [draftText, textbox]);
+    if (composerRef.current) autoGrowComposer(composerRef.current);
+  }, [draftText, composerRef]);
 
   useEffect(() => {
-    const box = textbox.current;
+    const box = composerRef.current;
     if (!box || typeof ResizeObserver === "undefined") return;
     let width = box.clientWidth;
     const observer = new ResizeObserver(() => {
@@ -90,7 +90,7 @@ export function Composer({ root, textbox }: ComposerProps) {
     });
     observer.observe(box);
     return () => observer.disconnect();
-  }, [textbox]);
+  }, [composerRef]);
 
   /** Opens, narrows or closes the menu of tools for the word at the caret. */
   function updateMenu(element: HTMLTextAreaElement) {
@@ -99,10 +99,10 @@ export function Composer({ root, textbox }: ComposerProps) {
     if (next?.start !== menu?.start || next?.query !== menu?.query) setHighlight(0);
   }
 
-  function pick(entry: MenuEntry) {
-    const element = textbox.current;
+  function pick(entry: ToolMenuItem) {
+    const element = composerRef.current;
     if (!menu || !element) return;
-    const picked = pickEntry(element.value, element.selectionStart, menu, entry);
+    const picked = pickToolMenuItem(element.value, element.selectionStart, menu, entry);
     root.changeDraft(picked.text);
     setMenu(null);
     if (entry.kind === "trigger") root.pullTrigger(entry.trigger.id);
@@ -166,7 +166,7 @@ export function Composer({ root, textbox }: ComposerProps) {
     const files = filesFromTransfer(transfer);
     if (files.length === 0) return;
     event.preventDefault();
-    void images.attach(files);
+    void images.attachImages(files);
   }
   function onDrop(event: DragEvent) {
     setDragDepth(0);
@@ -213,7 +213,7 @@ export function Composer({ root, textbox }: ComposerProps) {
           />
         )}
         <textarea
-          ref={textbox}
+          ref={composerRef}
           rows={1}
           value={draftText}
           dir="auto"
@@ -344,7 +344,7 @@ function ToolChips({
 }
 
 /** Marks what is to be filled in, as soon as the composer can be seen. */
-function useInputRange({ store }: ChatRoot, textbox: ComposerProps["textbox"]): void {
+function useInputRange({ store }: ChatRoot, textbox: ComposerProps["composerRef"]): void {
   const range = useStore(store, (state) => (state.settingsOpening ? null : state.triggerInputRange));
   useLayoutEffect(() => {
     const box = textbox.current;

@@ -9,11 +9,11 @@ import { Picker } from "./Picker.tsx";
 import { branchChoices, worktreeChoices } from "./pickerChoices.ts";
 
 export function FolderPickers({ root }: { root: ChatRoot }) {
-  const { folder, gitContext } = useStore(root.store, (state) => ({
-    folder: pickedFolder(state),
+  const { workingDirectory, gitContext } = useStore(root.store, (state) => ({
+    workingDirectory: pickedFolder(state),
     gitContext: state.gitContext,
   }));
-  const git = folder?.source === "chosen" ? gitContext : null;
+  const git = workingDirectory?.source === "chosen" ? gitContext : null;
   const worktree = git?.currentWorktreePath || git?.worktrees[0]?.path;
   const branches = git && worktree ? branchChoices(git, worktree) : [];
   return (
@@ -21,12 +21,12 @@ export function FolderPickers({ root }: { root: ChatRoot }) {
       <button
         type="button"
         className={styles.folder}
-        data-tone={folder?.tone}
-        title={folder?.text || "Choose the folder to work in"}
-        onClick={() => void root.chooseFolder()}
+        data-tone={workingDirectory?.tone}
+        title={workingDirectory?.text || "Choose the folder to work in"}
+        onClick={() => void root.chooseWorkingDirectory()}
       >
         <Folder size={14} />
-        <span>{(folder && workingFolderCaption(folder)) || "Choose folder…"}</span>
+        <span>{(workingDirectory && workingFolderCaption(workingDirectory)) || "Choose folder…"}</span>
       </button>
       {branches.length > 0 && worktree && (
         <Picker

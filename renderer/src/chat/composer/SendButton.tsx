@@ -21,19 +21,13 @@ export function SendButton({ root, liveVisible, canSend, onSend }: SendButtonPro
   const [menu, setMenu] = useState<MenuPoint | null>(null);
   const background = keyHintGlyphs(root.api.platform).join(" ");
   const label = liveVisible ? "Queue message (⏎)" : "Send message (⏎)";
-  const hints = [
-    ["Send", "⏎"],
-    ["Queue while running", "⏎"],
-    ["New line", "⇧⏎"],
-    ["Run in background", background],
-  ];
   return (
     <>
       <Button
         kind="primary"
         className={styles.send}
         aria-label={label}
-        title={menu ? undefined : hints.map((hint) => hint.join("  ")).join("\n")}
+        title={menu ? undefined : sendKeyHints(background)}
         aria-disabled={isBlank || !canSend}
         onMouseDown={keepFocus}
         onClick={() => void onSend(root.submitPrompt)}
@@ -64,4 +58,8 @@ export function SendButton({ root, liveVisible, canSend, onSend }: SendButtonPro
       )}
     </>
   );
+}
+
+function sendKeyHints(background: string): string {
+  return ["Send  ⏎", "Queue while running  ⏎", "New line  ⇧⏎", `Run in background  ${background}`].join("\n");
 }

@@ -1,16 +1,16 @@
 import { Fragment, useEffect, useRef } from "react";
 import styles from "./Composer.module.css";
-import type { MenuEntry } from "./toolMenu.ts";
+import type { ToolMenuItem } from "./toolMenu.ts";
 
 export const toolMenuId = "tool-menu";
 export const toolOptionId = (index: number) => `${toolMenuId}-${index}`;
 
 export interface ToolMenuProps {
-  entries: readonly MenuEntry[];
+  entries: readonly ToolMenuItem[];
   chosen: number;
   toolsEnabled: boolean;
   onPoint: (index: number) => void;
-  onPick: (entry: MenuEntry) => void;
+  onPick: (entry: ToolMenuItem) => void;
   onClose: () => void;
 }
 
@@ -63,7 +63,7 @@ export function ToolMenu({ entries, chosen, toolsEnabled, onPoint, onPick, onClo
   );
 }
 
-function Entry({ entry }: { entry: MenuEntry }) {
+function Entry({ entry }: { entry: ToolMenuItem }) {
   if (entry.kind === "trigger") {
     const { icon, name } = entry.trigger;
     return (

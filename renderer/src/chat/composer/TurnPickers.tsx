@@ -9,35 +9,16 @@ import { Picker } from "./Picker.tsx";
 import { permissionChoices, permissionHint, permissionPolicy, unservedModelNotice } from "./pickerChoices.ts";
 
 export function TurnPickers({ root }: { root: ChatRoot }) {
-  const { folder, model, approval, autoApproveReads } = useStore(root.store, (state) => ({
-    folder: pickedFolder(state),
-    model: state.sessionModel,
-    approval: state.sessionApproval,
-    autoApproveReads: state.settings?.autoApproveReads === true,
-  }));
-  const notice = unservedModelNotice(model);
-
-  function choosePermission(value: string) {
-    if (value === "ask" || value === "verified-reads") {
-      void root.choosePolicy(value === "verified-reads").then(() => root.chooseApproval("default"));
-    } else void root.chooseApproval(value);
-  }
-
+  const sessionModel = useStore(root.store, (state) => state.sessionModel);
+  const notice = unservedModelNotice(sessionModel);
   return (
     <>
       <div className={styles.pickers}>
-        <Picker
-          icon={<ShieldCheck size={14} />}
-          label="Permissions policy"
-          title={permissionHint(approval)}
-          value={permissionPolicy(approval, autoApproveReads)}
-          choices={permissionChoices(folder, approval)}
-          onChoose={choosePermission}
-        />
+        <PermissionsPicker root={root} />
         <span className={styles.gap} />
-        {model && (
+        {sessionModel && (
           <ModelEffortMenu
-            view={model}
+            view={sessionModel}
             onChooseModel={(id) => void root.chooseModel(id)}
             onChooseEffort={(id) => void root.chooseEffort(id)}
           />
@@ -45,5 +26,30 @@ export function TurnPickers({ root }: { root: ChatRoot }) {
       </div>
       {notice && <p className={styles.error}>{notice}</p>}
     </>
+  );
+}
+
+function PermissionsPicker({ root }: { root: ChatRoot }) {
+  const { workingDirectory, sessionApproval, autoApproveReads } = useStore(root.store, (state) => ({
+    workingDirectory: pickedFolder(state),
+    sessionApproval: state.sessionApproval,
+    autoApproveReads: state.settings?.autoApproveReads === true,
+  }));
+
+  async function choose(policy: string) {
+    const isDefault = policy === "ask" || policy === "verified-reads";
+    if (isDefault) await root.choosePermissionPolicy(policy === "verified-reads");
+    await root.chooseSessionApproval(isDefault ? "default" : policy);
+  }
+
+  return (
+    <Picker
+      icon={<ShieldCheck size={14} />}
+      label="Permissions policy"
+      title={permissionHint(sessionApproval)}
+      value={permissionPolicy(sessionApproval, autoApproveReads)}
+      choices={permissionChoices(workingDirectory, sessionApproval)}
+      onChoose={(policy) => void choose(policy)}
+    />
   );
 }

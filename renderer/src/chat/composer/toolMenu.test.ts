@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Trigger } from "../../../../common/triggers/trigger.ts";
-import { pickEntry, toolMenuAt, toolMenuEntries } from "./toolMenu.ts";
+import { pickToolMenuItem, toolMenuAt, toolMenuItems } from "./toolMenu.ts";
 
 test.each([
   ["at the start", "/", { sigil: "/", query: "", start: 0 }],
@@ -16,7 +16,7 @@ test("the mention takes the place of what was typed, and the rest stays", () => 
   const text = "use /gi on this";
   const menu = toolMenuAt(text, 7);
   if (!menu) throw new Error("no menu");
-  const picked = pickEntry(text, 7, menu, {
+  const picked = pickToolMenuItem(text, 7, menu, {
     kind: "tool",
     tool: { name: "git_status", description: "", disabled: false, installed: true },
   });
@@ -35,7 +35,7 @@ test.each([
 ] as const)(
   "%s%s offers, of %i triggers and %i tools, %i and %i",
   (sigil, query, triggers, tools, ...expected) => {
-    const entries = toolMenuEntries(
+    const entries = toolMenuItems(
       {
         triggers: named(triggers).map((name) => ({ id: name, name, icon: "" }) as Trigger),
         tools: named(tools).map((name) => ({ name, description: "", disabled: false, installed: true })),
@@ -55,6 +55,6 @@ test("tools that are called so come before those that are only described so", ()
     installed: true,
   });
   const tools = [tool("grep", "Finds a dollar"), tool("docker_ps", "Lists containers")];
-  const entries = toolMenuEntries({ triggers: [], tools }, { sigil: "/", query: "do", start: 0 });
+  const entries = toolMenuItems({ triggers: [], tools }, { sigil: "/", query: "do", start: 0 });
   expect(entries).toMatchObject([{ tool: { name: "docker_ps" } }, { tool: { name: "grep" } }]);
 });

@@ -18,7 +18,7 @@ export interface ComposerTool {
 }
 
 /** What the menu offers: a trigger is pulled, a tool is named in the text. */
-export type MenuEntry =
+export type ToolMenuItem =
   { kind: "trigger"; trigger: Pick<Trigger, "id" | "name" | "icon"> } | { kind: "tool"; tool: ComposerTool };
 
 const mostEntries = 8;
@@ -33,10 +33,10 @@ export function toolMenuAt(text: string, caret: number): ToolMenuState | null {
   return { sigil: sigil as ToolMenuState["sigil"], query, start: caret - 1 - query.length };
 }
 
-export function toolMenuEntries(
+export function toolMenuItems(
   { tools, triggers }: { tools: readonly ComposerTool[]; triggers: readonly Trigger[] },
   { query, sigil }: ToolMenuState,
-): MenuEntry[] {
+): ToolMenuItem[] {
   const wanted = query.toLowerCase();
   // The word itself, as far as it is typed, asks for all of them.
   const name = "trigger".startsWith(wanted) || wanted.startsWith("trigger") ? "" : wanted;
@@ -56,11 +56,11 @@ export function toolMenuEntries(
 }
 
 /** The text with the tool's mention, or nothing, in place of what was typed for it, and where the caret goes. */
-export function pickEntry(
+export function pickToolMenuItem(
   text: string,
   caret: number,
   { start }: ToolMenuState,
-  entry: MenuEntry,
+  entry: ToolMenuItem,
 ): { text: string; caret: number } {
   const mention = entry.kind === "tool" ? `${toolMention(entry.tool.name)} ` : "";
   return { text: text.slice(0, start) + mention + text.slice(caret), caret: start + mention.length };

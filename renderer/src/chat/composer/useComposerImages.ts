@@ -15,7 +15,7 @@ export function useComposerImages({ store }: ChatRoot) {
   const setError = (imageError: string) => store.set({ imageError });
   const isAttaching = useRef(false);
 
-  async function attach(files: readonly File[]) {
+  async function attachImages(files: readonly File[]) {
     if (isAttaching.current || files.length === 0) return;
     const free = Math.max(0, mostImages - store.get().images.length);
     if (free === 0) return setError(imageLimitText);
@@ -40,7 +40,7 @@ export function useComposerImages({ store }: ChatRoot) {
     error,
     isAttaching: () => isAttaching.current,
     setError,
-    attach,
+    attachImages,
     remove(id: string) {
       store.set((state) => ({ images: state.images.filter((image) => image.id !== id) }));
       setError("");

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { useStore } from "../../../shared/state/store.ts";
-import { type DictatedText, withDictation } from "../../../shared/voice/dictatedText.ts";
+import { type DictatedText, insertDictation } from "../../../shared/voice/dictatedText.ts";
 import {
   createDictationSession,
   type DictationSession,
@@ -41,7 +41,7 @@ export function useDictation(
       const box = textbox.current;
       // A trigger's text must stay as it is around what is filled in.
       const slot = activePrefillKey && box ? { start: box.selectionStart, end: box.selectionEnd } : null;
-      const next = withDictation(draftText, written ?? slot, said);
+      const next = insertDictation(draftText, written ?? slot, said);
       isLeftAlone = next === null;
       if (!next) return;
       written = next;

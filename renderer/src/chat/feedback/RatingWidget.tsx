@@ -24,7 +24,7 @@ export function useToolRating({ sessionId, callId, tool }: RatedCall, stored: Ra
   );
   if (!sessionId || !callId || !tool) return { thumbs: null, note: null };
   return {
-    thumbs: <Thumbs actions={actions} stored={stored} thing="tool call" />,
+    thumbs: <RatingWidget actions={actions} stored={stored} thing="tool call" />,
     note: <RatingNote actions={actions} />,
   };
 }
@@ -45,7 +45,7 @@ export function ResponseRating({ sessionId, responseId, tools, stored, onDetail 
     (rating, note) => api.sendResponseFeedback({ sessionId, responseId, tools, rating, note }),
     `${sessionId}:${responseId}`,
   );
-  return <Thumbs actions={actions} stored={stored} thing="response" onRated={onDetail} />;
+  return <RatingWidget actions={actions} stored={stored} thing="response" onRated={onDetail} />;
 }
 
 function useRating(send: Parameters<typeof createRating>[0], id: string): RatingActions {
@@ -57,7 +57,7 @@ function useRating(send: Parameters<typeof createRating>[0], id: string): Rating
 
 const icons = { up: ThumbsUp, down: ThumbsDown } as const;
 
-function Thumbs({
+function RatingWidget({
   actions,
   stored,
   thing,

@@ -62,7 +62,7 @@ describe("a message", () => {
     expect(pickedFolder(state())?.path).toBe("/a");
     root.goHome();
     expect(pickedFolder(state())).toBeNull();
-    await root.chooseApproval("plan");
+    await root.chooseSessionApproval("plan");
     expect(main.called("setSessionApproval")).toEqual([["", "plan"]]);
     write("tidy up");
     await root.runInBackground();

@@ -10,14 +10,14 @@ export interface ComposerEnvironment {
   /** Asks where the text in the composer would run. */
   resolveDraftFolder(): Promise<void>;
   /** Without a path the user is asked; null clears the choice. */
-  chooseFolder(path?: string | null, options?: { forNextChat: boolean }): Promise<void>;
+  chooseWorkingDirectory(path?: string | null, options?: { forNextChat: boolean }): Promise<void>;
   chooseWorktree(path: string): void;
   refreshModel(): Promise<void>;
   chooseModel(model: string): Promise<void>;
   chooseEffort(effort: string): Promise<void>;
   refreshApproval(): Promise<void>;
-  chooseApproval(mode: string): Promise<void>;
-  choosePolicy(autoApproveReads: boolean): Promise<void>;
+  chooseSessionApproval(mode: string): Promise<void>;
+  choosePermissionPolicy(autoApproveReads: boolean): Promise<void>;
   /** Asks for the branches of a folder; null for none. */
   readGitContext(folder: string | null): Promise<void>;
   /** Keeps the pickers in step with the chat that the next message goes to, and the branches with the chosen folder. */
@@ -58,7 +58,7 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
       const draftFolder = await api.workingDirectory({ draft, sessionId: target() }).catch(() => null);
       if (isNewest()) store.set({ draftFolder });
     },
-    async chooseFolder(path, options) {
+    async chooseWorkingDirectory(path, options) {
       const sessionId = target();
       try {
         const draftFolder = await api.setWorkingDirectory(path, {
@@ -76,7 +76,7 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     },
     chooseWorktree(path) {
       const isKnown = store.get().gitContext?.worktrees.some((worktree) => worktree.path === path);
-      if (isKnown) void environment.chooseFolder(path);
+      if (isKnown) void environment.chooseWorkingDirectory(path);
     },
     refreshModel: () =>
       forTarget(
@@ -102,7 +102,7 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
         (sessionApproval) => store.set({ sessionApproval }),
         () => store.set({ sessionApproval: askMode }),
       ),
-    chooseApproval: (mode) =>
+    chooseSessionApproval: (mode) =>
       forTarget(
         (id) => api.setSessionApproval(id, mode),
         (answer) =>
@@ -112,7 +112,7 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
           }),
         () => void environment.refreshApproval(),
       ),
-    async choosePolicy(autoApproveReads) {
+    async choosePermissionPolicy(autoApproveReads) {
       const settings = await api
         .saveSettings({ autoApproveReads })
         .catch(() => api.getSettings())

@@ -158,7 +158,7 @@ export function createNavigation(
         emptyText: "New chat — describe a task and press ⏎.",
       });
       focusComposer();
-      await environment.chooseFolder(null);
+      await environment.chooseWorkingDirectory(null);
       // The text that was kept may name a folder.
       await environment.resolveDraftFolder();
     },
@@ -166,7 +166,7 @@ export function createNavigation(
       const cleared = navigation.startNewChat();
       const turn = opening;
       await cleared;
-      if (turn === opening) await environment.chooseFolder(folder, { forNextChat: true });
+      if (turn === opening) await environment.chooseWorkingDirectory(folder, { forNextChat: true });
     },
     goHome() {
       opening++;

@@ -7,12 +7,12 @@ import styles from "./TriggerBar.module.css";
 
 /** The triggers that the user keeps at hand, where a new chat begins. */
 export function TriggerBar({ root }: { root: ChatRoot }) {
-  const { triggers, isHidden } = useStore(root.store, (state) => ({
+  const { triggers, hidden } = useStore(root.store, (state) => ({
     triggers: state.triggers,
-    isHidden: state.settings?.triggerBarHidden === true || continuedSession(state) !== null,
+    hidden: state.settings?.triggerBarHidden === true || continuedSession(state) !== null,
   }));
   return (
-    <div className={styles.bar} data-hidden={isHidden} inert={isHidden} role="toolbar" aria-label="Triggers">
+    <div className={styles.bar} data-hidden={hidden} inert={hidden} role="toolbar" aria-label="Triggers">
       {triggers
         .filter(({ pinned }) => pinned)
         .map((trigger) => (
