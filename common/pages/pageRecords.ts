@@ -131,11 +131,14 @@ export interface SuggestionsMessage {
 /** Suggestions over other programs. */
 export interface AmbientView {
   suggestions: SuggestedIntent[];
-  /** Where each stands in the window; null for a list. */
-  layout: {
-    bubble: { width: number; height: number };
-    placements: { index: number; anchored: boolean; x: number; y: number; side: string | null }[];
-  } | null;
+  /** Null for a list. */
+  layout: AmbientLayout | null;
+}
+
+/** Where each suggestion stands in the window. */
+export interface AmbientLayout {
+  bubble: { width: number; height: number };
+  placements: { index: number; anchored: boolean; x: number; y: number; side: string | null }[];
 }
 
 /** A capture as the overlay shows it. */

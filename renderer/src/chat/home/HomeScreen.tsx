@@ -6,7 +6,7 @@ import { toolTitle } from "../../../shared/text/toolTitle.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import styles from "./HomeScreen.module.css";
 import { createHome, type HomeState } from "./home.ts";
-import { countNoun, homeStats, percent, summarizeHomeActivity } from "./homeActivity.ts";
+import { countNoun, type HomeStat, homeStats, percent, summarizeHomeActivity } from "./homeActivity.ts";
 import { type HomeSuggestion, homeSuggestions, triggerOffer } from "./homeSuggestions.ts";
 
 export function HomeScreen({ root }: { root: ChatRoot }) {
@@ -33,7 +33,7 @@ export function HomeScreen({ root }: { root: ChatRoot }) {
           <p>Here's how your work with Mivo is going. Start the next task below.</p>
         </header>
         <Investigation root={root} />
-        <Activity state={state} />
+        <HomeActivity state={state} />
         {pills.length > 0 && (
           <section>
             <h2>Suggested next</h2>
@@ -98,7 +98,7 @@ export function HomeScreen({ root }: { root: ChatRoot }) {
   );
 }
 
-function Activity({ state: { loaded, usage, sessions, recent } }: { state: HomeState }) {
+function HomeActivity({ state: { loaded, usage, sessions, recent } }: { state: HomeState }) {
   const activity = useMemo(() => summarizeHomeActivity(usage, sessions, Date.now()), [usage, sessions]);
   return (
     <section>
@@ -112,15 +112,7 @@ function Activity({ state: { loaded, usage, sessions, recent } }: { state: HomeS
         </p>
       ) : (
         <>
-          <dl className={styles.stats}>
-            {homeStats(activity, recent).map(({ id, label, value, detail }) => (
-              <div key={id}>
-                <dt>{label}</dt>
-                <dd>{value}</dd>
-                <dd>{detail}</dd>
-              </div>
-            ))}
-          </dl>
+          <StatBand stats={homeStats(activity, recent)} />
           <ul className={styles.tools}>
             {activity.topTools.map(({ tool, invocations, successRate, share }) => (
               <li key={tool}>
@@ -138,6 +130,26 @@ function Activity({ state: { loaded, usage, sessions, recent } }: { state: HomeS
         </>
       )}
     </section>
+  );
+}
+
+function StatBand({ stats }: { stats: readonly HomeStat[] }) {
+  return (
+    <dl className={styles.stats}>
+      {stats.map((stat) => (
+        <StatTile key={stat.id} {...stat} />
+      ))}
+    </dl>
+  );
+}
+
+function StatTile({ label, value, detail }: HomeStat) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd>{value}</dd>
+      <dd>{detail}</dd>
+    </div>
   );
 }
 
