@@ -7,7 +7,7 @@ import { pathInsideRoot } from "../../core/files/paths.ts";
 /** Also for all artifacts together, as there is only this one. */
 const mostScreenshotBytes = 16_777_216;
 
-export type ScreenshotArtifact =
+export type BundleArtifactEntry =
   | {
       reference: "session/screenshot.png";
       relativePath: "artifacts/screenshot.png";
@@ -25,12 +25,12 @@ export type ScreenshotArtifact =
       omissionReason: "unavailable" | "unreadable" | "size_limit";
     };
 
-type OmissionReason = Extract<ScreenshotArtifact, { included: false }>["omissionReason"];
+type OmissionReason = Extract<BundleArtifactEntry, { included: false }>["omissionReason"];
 
 export function omittedScreenshot(
   omissionReason: OmissionReason,
   sizeBytes: number | null = null,
-): ScreenshotArtifact {
+): BundleArtifactEntry {
   const reference = "session/screenshot.png";
   return { reference, relativePath: null, included: false, sizeBytes, sha256: null, omissionReason };
 }
@@ -38,7 +38,7 @@ export function omittedScreenshot(
 export async function readScreenshotArtifact(
   screenshotPath: string,
   artifactRoot: string,
-): Promise<{ entry: ScreenshotArtifact; bytes: Buffer | null }> {
+): Promise<{ entry: BundleArtifactEntry; bytes: Buffer | null }> {
   const omit = (reason: OmissionReason, size?: number) => ({
     entry: omittedScreenshot(reason, size),
     bytes: null,

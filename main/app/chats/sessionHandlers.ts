@@ -51,7 +51,7 @@ export function registerSessionHandlers(
   options: SessionHandlersOptions,
 ): SessionRemoval {
   const { shell, tell, store, snapshots, events, chat, runner, traceModel } = options;
-  const searches = new Map<number, AbortController>();
+  const sessionSearches = new Map<number, AbortController>();
   const startedAt = Date.now();
   const changedRows = () => {
     const rows = events.sessionListRows();
@@ -64,8 +64,8 @@ export function registerSessionHandlers(
 
   pages.handle("searchSessions", async (sender, input) => {
     const controller = new AbortController();
-    searches.get(sender.windowId)?.abort();
-    searches.set(sender.windowId, controller);
+    sessionSearches.get(sender.windowId)?.abort();
+    sessionSearches.set(sender.windowId, controller);
     try {
       return await searchSessions(isRecord(input) ? input : {}, {
         sessions: events.sessionListRows,
@@ -77,11 +77,11 @@ export function registerSessionHandlers(
         },
       });
     } finally {
-      if (searches.get(sender.windowId) === controller) searches.delete(sender.windowId);
+      if (sessionSearches.get(sender.windowId) === controller) sessionSearches.delete(sender.windowId);
     }
   });
   pages.handle("cancelSessionSearch", (sender) => {
-    searches.get(sender.windowId)?.abort();
+    sessionSearches.get(sender.windowId)?.abort();
     return { ok: true } as const;
   });
 
@@ -155,13 +155,7 @@ export function registerSessionHandlers(
 
   pages.handle("inspectSession", (_, id) => store.trajectory(id));
 
-  pages.handle("exportSessionTrajectory", async (_, request) => {
-    const { id, includeArtifacts } = isRecord(request) ? request : { id: request, includeArtifacts: false };
-    const path = await askExportPath(options, id, includeArtifacts === true);
-    return path
-      ? exportTrajectory(options, { id, filePath: path, includeArtifacts })
-      : { ok: false, canceled: true };
-  });
+  pages.handle("exportSessionTrajectory", (_, request) => handleExportSessionTrajectory(options, request));
 
   pages.handle("renameSession", (_, { id, title }) => {
     store.rename(id, title);
@@ -245,6 +239,14 @@ function openedHookRun(rows: readonly StoredEvent[], hooks?: KnownHooks): HookPr
     occurredAt: textOf(row.hookOccurredAt) || textOf(row.ts),
     deleted: hook?.status === "deleted",
   };
+}
+
+async function handleExportSessionTrajectory(options: SessionHandlersOptions, request: unknown) {
+  const { id, includeArtifacts } = isRecord(request) ? request : { id: request, includeArtifacts: false };
+  const filePath = await askExportPath(options, id, includeArtifacts === true);
+  return filePath
+    ? exportTrajectory(options, { id, filePath, includeArtifacts })
+    : ({ ok: false, canceled: true } as const);
 }
 
 async function askExportPath(

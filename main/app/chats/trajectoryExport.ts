@@ -6,7 +6,7 @@ import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { TraceIntegrity } from "../../../common/sessions/traceIntegrity.ts";
 import { atomicWriteFile } from "../../core/files/atomicWrite.ts";
 import { buildIncidentReport } from "../../core/sessions/trace/incidentReport.ts";
-import { omittedScreenshot, readScreenshotArtifact, type ScreenshotArtifact } from "./screenshotArtifact.ts";
+import { type BundleArtifactEntry, omittedScreenshot, readScreenshotArtifact } from "./screenshotArtifact.ts";
 
 const mostNames = 100;
 
@@ -69,9 +69,24 @@ export async function writeTrajectoryExport(request: TrajectoryExport): Promise<
   };
 }
 
+/** What the report tells of the session's screenshot. */
+type ExportScreenshotRecord =
+  | (Pick<
+      Extract<BundleArtifactEntry, { included: true }>,
+      "included" | "sizeBytes" | "sha256" | "inclusionReason"
+    > & { path: string })
+  | { included: false; reason: string; availableLocally?: true; sizeBytes?: number };
+
+interface TrajectoryBundleManifest {
+  schemaVersion: 1;
+  kind: "morvane_trajectory_incident_bundle";
+  report: "trajectory.json";
+  artifacts: BundleArtifactEntry[];
+}
+
 interface ExportScreenshot {
-  record: { included: boolean; [field: string]: unknown };
-  artifact: ScreenshotArtifact;
+  record: ExportScreenshotRecord;
+  artifact: BundleArtifactEntry;
   bytes: Buffer | null;
 }
 
@@ -105,7 +120,7 @@ async function screenshotOf({
 async function writeBundle(
   folder: string,
   report: object,
-  artifact: ScreenshotArtifact,
+  artifact: BundleArtifactEntry,
   bytes: Buffer | null,
 ): Promise<void> {
   await makePrivateFolder(folder);
@@ -121,7 +136,7 @@ async function writeBundle(
 async function fillBundle(
   folder: string,
   report: object,
-  artifact: ScreenshotArtifact,
+  artifact: BundleArtifactEntry,
   bytes: Buffer | null,
 ): Promise<void> {
   if (bytes && artifact.included) {
@@ -129,7 +144,7 @@ async function fillBundle(
     await makePrivateFolder(dirname(path));
     await writeFile(path, bytes, { mode: 0o600 });
   }
-  const manifest = {
+  const manifest: TrajectoryBundleManifest = {
     schemaVersion: 1,
     kind: "morvane_trajectory_incident_bundle",
     report: "trajectory.json",

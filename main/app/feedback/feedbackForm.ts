@@ -56,32 +56,48 @@ export function createFeedbackForm(
     }
   }
 
+  const feedbackSessionId = (given: unknown) =>
+    textOf(given) || chat.currentSession?.id || store.list()[0]?.id || "";
+
+  async function feedbackFormPrefill(
+    opening: FeedbackOpening,
+    isWindowDrawn: boolean,
+  ): Promise<FeedbackFormPrefill> {
+    const { capture, description } = opening;
+    const { version: appVersion, platform, arch } = shell.app;
+    const { frontApp = "", windowTitle = "" } = capture?.context ?? chat.currentSession?.context ?? {};
+    const id = feedbackSessionId(opening.sessionId);
+    const message = feedbackMessage(opening);
+    const [mivoShot, lines] = await Promise.all([isWindowDrawn ? photographChatWindow() : "", trail(id)]);
+    return {
+      appVersion,
+      platform,
+      arch,
+      frontApp,
+      windowTitle,
+      screenshot: capture?.thumbnail ?? "",
+      hasCapture: Boolean(capture),
+      mivoShot,
+      session: { id, trail: lines },
+      description: textOf(description).slice(0, 6000),
+      ...(message && { message }),
+      ...feedbackOptions(opening),
+    };
+  }
+
   return {
     trail,
-    async openFeedbackForm({ capture, description, category, attachMivoShot, ...about } = {}) {
-      const isDrawn = windows.get("chat")?.pageLoading === false;
+    async openFeedbackForm(opening = {}) {
+      const isWindowDrawn = windows.get("chat")?.pageLoading === false;
       showChatWindow();
-      const { version: appVersion, platform, arch } = shell.app;
-      const { frontApp = "", windowTitle = "" } = capture?.context ?? chat.currentSession?.context ?? {};
-      const id = textOf(about.sessionId) || chat.currentSession?.id || store.list()[0]?.id || "";
-      const message = feedbackMessage(about);
-      const [mivoShot, lines] = await Promise.all([isDrawn ? photographChatWindow() : "", trail(id)]);
-      const prefill: FeedbackFormPrefill = {
-        appVersion,
-        platform,
-        arch,
-        frontApp,
-        windowTitle,
-        screenshot: capture?.thumbnail ?? "",
-        hasCapture: Boolean(capture),
-        mivoShot,
-        session: { id, trail: lines },
-        description: textOf(description).slice(0, 6000),
-        ...(message && { message }),
-        ...(isFeedbackCategory(category) && { category }),
-        ...(attachMivoShot === false && { attachMivoShot }),
-      };
-      tell("showFeedback", prefill);
+      tell("showFeedback", await feedbackFormPrefill(opening, isWindowDrawn));
     },
+  };
+}
+
+function feedbackOptions({ category, attachMivoShot }: FeedbackOpening) {
+  return {
+    ...(isFeedbackCategory(category) && { category }),
+    ...(attachMivoShot === false && { attachMivoShot }),
   };
 }
