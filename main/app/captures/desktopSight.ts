@@ -10,7 +10,7 @@ import type { Program } from "../process/programFrame.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 
 /** Wider pictures cost the model more than they tell it. */
-const mostCaptureWidth = 1600;
+const maxCaptureSize = 1600;
 
 const screenRefused = {
   message: "Morvane Mivo needs Screen Recording permission",
@@ -67,8 +67,18 @@ export function createDesktopSight(
     platform,
     log,
   });
-  const explain = (text: { message: string; detail: string }) =>
-    shell.dialogs.message({ type: "info", buttons: ["OK"], ...text });
+  const explain = async (text: { message: string; detail: string }) =>
+    void (await shell.dialogs.message({ type: "info", buttons: ["OK"], ...text }));
+
+  function showScreenPermissionDialog(status: string): Promise<void> {
+    record("screen_access_blocked", { status });
+    return explain(screenRefused);
+  }
+
+  function showAccessibilityDialog(): Promise<void> {
+    record("accessibility_access_blocked", {});
+    return explain(accessibilityRefused);
+  }
 
   return {
     readContext: async (level) => ({ ...(await front.readDesktopContext(level)), platform, arch, home }),
@@ -80,10 +90,8 @@ export function createDesktopSight(
         getStatus: () => privacy.mediaStatus("screen"),
         openSettings: () => desktop.openPrivacyPane("screenRecording"),
       });
-      if (ok) return true;
-      record("screen_access_blocked", { status });
-      await explain(screenRefused);
-      return false;
+      if (!ok) await showScreenPermissionDialog(status);
+      return ok;
     },
     async mayReadWindows() {
       const { ok } = await ensureAccessibility({
@@ -91,13 +99,11 @@ export function createDesktopSight(
         isTrusted: privacy.accessibilityTrusted,
         openSettings: () => desktop.openPrivacyPane("accessibility"),
       });
-      if (ok) return true;
-      record("accessibility_access_blocked", {});
-      await explain(accessibilityRefused);
-      return false;
+      if (!ok) await showAccessibilityDialog();
+      return ok;
     },
     async captureScreen(context) {
-      return captures.encodeCapture(await captures.captureScreenPng(), context, mostCaptureWidth);
+      return captures.encodeCapture(await captures.captureScreenPng(), context, maxCaptureSize);
     },
     async captureWindow(context) {
       const { png, miss } = await captures.captureWindowPng(context);
@@ -107,7 +113,7 @@ export function createDesktopSight(
           `morvane-mivo: window capture produced no pixels (${miss.reason}): front app ${frontApp || "<unknown>"}, title ${windowTitle || "<none>"}`,
         );
       }
-      return { capture: captures.encodeCapture(png, context, mostCaptureWidth), miss };
+      return { capture: captures.encodeCapture(png, context, maxCaptureSize), miss };
     },
   };
 }

@@ -1,5 +1,6 @@
 /** Captures that wait in the overlay for the user to say what is to be done with them. */
 import { errorText, textOf } from "../../../common/records.ts";
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import { captureAndChat } from "../../context/desktop/captureAndChat.ts";
 import { type CaptureMode, capturePlan } from "../../context/desktop/capturePlan.ts";
 import { captureView, type ScreenCapture } from "../../context/desktop/captures.ts";
@@ -66,16 +67,18 @@ export function createOverlayCaptures(
     return { ...withoutPicture, ...capture, context, mode };
   }
 
+  async function captureWindowOrScreen(context: DesktopContext) {
+    if (!(await sight.mayCapture())) return withoutPicture;
+    const { capture, miss } = await sight.captureWindow(context).catch(() => noWindow);
+    const screen = capture ? null : await sight.captureScreen(context).catch(() => null);
+    return { ...(capture ?? screen ?? withoutPicture), windowMiss: miss, substituted: screen !== null };
+  }
+
   /** Without a picture there is still what the window in front tells. */
   async function investigationCapture(): Promise<CaptureRecord> {
     const { context, contextExtra } = await investigationContext(sight, settings.store.load());
-    const intent = { kind: "investigation" } as const;
-    const about = { context, contextExtra, mode: "investigate", intent };
-    if (!(await sight.mayCapture())) return { ...withoutPicture, ...about };
-    const { capture, miss } = await sight.captureWindow(context).catch(() => noWindow);
-    const screen = capture ? null : await sight.captureScreen(context).catch(() => null);
-    const picture = capture ?? screen ?? withoutPicture;
-    return { ...picture, ...about, windowMiss: miss, substituted: screen !== null };
+    const picture = await captureWindowOrScreen(context);
+    return { ...picture, context, contextExtra, mode: "investigate", intent: { kind: "investigation" } };
   }
 
   /** One at a time: an impatient second press only finds the overlay. */
