@@ -15,7 +15,7 @@ export function startToolbelts(
   { tools, toolTrials }: { tools: ToolRegistryService; toolTrials: ToolTrials | null },
 ): Pick<ToolbeltStore, "list"> {
   const store = new ToolbeltStore(env.MORVANE_MIVO_TOOLBELTS_FILE || join(userDataDir, "toolbelts.json"));
-  const prompts = createInstallPromptQueue({
+  const installPromptQueue = createInstallPromptQueue({
     askOnInstall: () => store.askOnInstall(),
     notify: (names) => tell("toolbeltInstallPrompt", { tools: names }),
   });
@@ -35,7 +35,7 @@ export function startToolbelts(
       }),
       askOnInstall: store.askOnInstall(),
       defaultToolbeltId,
-      pendingInstallPrompt: prompts.pending(),
+      pendingInstallPrompt: installPromptQueue.pending(),
     };
   }
   function change(run: () => void): ToolbeltReply {
@@ -76,18 +76,20 @@ export function startToolbelts(
     change(() => {
       if (typeof asks !== "boolean") throw new Error("askOnInstall must be true or false");
       store.setAskOnInstall(asks);
-      if (!asks) prompts.resolve();
+      if (!asks) installPromptQueue.resolve();
     }),
   );
   pages.handle("resolveToolbeltInstallPrompt", (_, names) =>
-    change(() => prompts.resolve(Array.isArray(names) ? names : undefined)),
+    change(() => installPromptQueue.resolve(Array.isArray(names) ? names : undefined)),
   );
 
   /** A tool that is only tried out isn't there to stay. */
   function installedToolObserver(registry: ToolRegistry): void {
     const trials = toolTrials?.names() ?? [];
     try {
-      prompts.note(store.observeTools([...registry.names()].filter((name) => !trials.includes(name))));
+      installPromptQueue.note(
+        store.observeTools([...registry.names()].filter((name) => !trials.includes(name))),
+      );
     } catch (error) {
       // The tools themselves are there all the same.
       log(`morvane-mivo: new tools not noted: ${errorText(error)}`);

@@ -143,7 +143,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     rememberDeniedApproval: (id, key) => void store.rememberDeniedApproval(id, key),
     // The small window says that the other one is needed.
     showApprovalSurface: () => showChatWindow({ show: !windows.get("mini"), quiet: true }),
-    requestApproval: (fields, signal) => approvals.request(fields, signal),
+    requestApproval: (fields, signal) => approvals.requestApproval(fields, signal),
   });
   const tasks = createSeparateTasks({ services, decider: approvalDecider, jobs: jobs.tasks, notifications });
   const triggerDraftStore: TriggerDrafts = createTriggerDraftStore({
@@ -154,7 +154,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     state: chat,
     decider: approvalDecider,
     feedback: options.feedback,
-    denySessionApprovals: (id) => void approvals.denySession(id),
+    denySessionApprovals: (id) => void approvals.denySessionApprovals(id),
     broadcastBusy: events.broadcastBusy,
     onNewSession: ({ id }) => toolTrials?.claim(id),
     cancelTriggerDraft: () => void cancelTriggerDraft(triggerDraftStore),
@@ -203,7 +203,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     runner,
     denials: denialMemory,
     stopTask(id) {
-      if (jobs.stop(id)) approvals.denySession(id);
+      if (jobs.stop(id)) approvals.denySessionApprovals(id);
     },
     onPutAway: (id) => toolTrials?.release(id),
     traceModel,

@@ -65,7 +65,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
   pages.handle("submit", (_, prompt, given) => {
     const capture = options.takeCapture();
     const voice = isRecord(given) && Boolean(given.voice);
-    options.startShown({ ...captureRequest(textOf(prompt), capture), voice });
+    options.startShown({ ...overlayTurnRequest(textOf(prompt), capture), voice });
     return true as const;
   });
 
@@ -162,16 +162,16 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
   });
   pages.handle("stopJob", (_, id) => {
     if (id === chat.currentSession?.id && chat.currentSession?.busy) runner.stopCurrentTurn();
-    else if (jobs.stop(id)) approvals.denySession(id);
+    else if (jobs.stop(id)) approvals.denySessionApprovals(id);
     return true as const;
   });
 
   pages.handle("approve", (_, { id, always }) =>
-    approvals.resolve(id, { verdict: "run", always: always === true }),
+    approvals.resolveApproval(id, { verdict: "run", always: always === true }),
   );
-  pages.handle("deny", (_, { id }) => approvals.resolve(id, { verdict: "deny", source: "human" }));
+  pages.handle("deny", (_, { id }) => approvals.resolveApproval(id, { verdict: "deny", source: "human" }));
   pages.handle("report", (_, { id, aspect }) =>
-    approvals.resolve(id, { verdict: "report", aspect: reportAspectId(aspect) }),
+    approvals.resolveApproval(id, { verdict: "report", aspect: reportAspectId(aspect) }),
   );
   pages.handle("pendingApprovals", () => ({
     sessionId: chat.currentSession?.id ?? null,
@@ -181,7 +181,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
 }
 
 /** What is asked of a capture; one that was made for a tool names it. */
-function captureRequest(prompt: string, capture: CaptureRecord | null): ChatTurnRequest {
+function overlayTurnRequest(prompt: string, capture: CaptureRecord | null): ChatTurnRequest {
   const { intent, contextExtra } = capture ?? {};
   if (!intent) return { prompt, capture };
   if (intent.kind === "tool") {

@@ -20,14 +20,14 @@ export function startMachineScan(
   const scanFile = env.MORVANE_MIVO_SCAN_FILE?.trim() || join(userDataDir, "system-scan.json");
   const quit = new AbortController();
   const loginShell = ensureLoginShellEnv({ env });
-  let known: SystemScan | null = null;
+  let cachedSystemScan: SystemScan | null = null;
   /** Before the login shell has told its search path, a scan may miss what the user installed. */
   let isPathKnown = false;
 
   function machine(): MachineShape {
-    if (!known && !isPathKnown && isScanStale(readSystemScan(scanFile))) return scanMachineShape();
-    known ??= loadOrRefreshScan(scanFile);
-    return known.scan;
+    if (!cachedSystemScan && !isPathKnown && isScanStale(readSystemScan(scanFile))) return scanMachineShape();
+    cachedSystemScan ??= loadOrRefreshScan(scanFile);
+    return cachedSystemScan.scan;
   }
 
   // After the first window, which nobody should wait for.

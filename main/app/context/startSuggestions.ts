@@ -22,7 +22,7 @@ import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { InstinctsArea } from "./startInstincts.ts";
 
-const mostProposals = 3;
+const speculationMax = 3;
 const mostStarters = 4;
 const precedentsLookedAt = 25;
 
@@ -90,7 +90,7 @@ export function startSuggestions(
       repeated: true,
     });
     return proposeIntents(precedents, {
-      max: mostProposals,
+      max: speculationMax,
       destination: memory.destinationAnchor(),
       instincts: instincts.ofOthers(signature),
     });
@@ -108,7 +108,7 @@ export function startSuggestions(
         starters: currentStarterSuggestions(),
         learnedPreferenceLabels: preferences.labels(),
       },
-      { max: mostProposals + mostStarters },
+      { max: speculationMax + mostStarters },
     );
   }
   const feed = () => currentSuggestionFeed(isSpeculating() ? speculateSuggestions() : []);
@@ -144,7 +144,7 @@ export function startSuggestions(
   settings.changes.on("suggestions", sendSuggestions);
   instincts.onChanged(sendSuggestions);
   captures.onCaptured(() => {
-    if (isSpeculating()) predictions.count(speculateSuggestions());
+    if (isSpeculating()) predictions.mergePredictions(speculateSuggestions());
   });
   account?.onSynced(() => {
     void preferences.syncPreferencesWithConsole();
@@ -162,6 +162,6 @@ export function startSuggestions(
       const locator = textOf(isRecord(destination) ? destination.locator : destination);
       if (locator) memory?.noteDestinationOutcome(locator);
     },
-    mergePredictions: predictions.count,
+    mergePredictions: predictions.mergePredictions,
   };
 }

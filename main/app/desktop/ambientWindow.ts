@@ -18,8 +18,8 @@ import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { MiniWindow } from "../windows/miniWindow.ts";
 
-const bubble = { width: 280, height: 44 };
-const gap = 12;
+const ambientBubble = { width: 280, height: 44 };
+const ambientBubbleGap = 12;
 const listSize = { width: 320, height: 260 };
 /** To the edges of the screen. */
 const margin = 24;
@@ -42,10 +42,10 @@ export function createAmbientWindow(
   { shell, env, pages, tell, windows }: Program,
   { settings, telemetry, suggestions, miniWindow }: AmbientWindowOptions,
 ): AmbientWindow {
-  let isForced = false;
+  let ambientForced = false;
   /** It holds bubbles beside another window. */
-  let isAnchored = false;
-  let requests = newRequestSequence();
+  let ambientAnchored = false;
+  let ambientRequests = newRequestSequence();
   let testFrontWindowRect: WindowRect | null = null;
 
   function showAmbientWindow(): void {
@@ -66,29 +66,29 @@ export function createAmbientWindow(
     windows.add("ambient", window);
     window.on("pageLoaded", () => void refreshAmbient());
     window.on("closed", () => {
-      isForced = false;
-      isAnchored = false;
+      ambientForced = false;
+      ambientAnchored = false;
     });
     void window.loadPage("ambient");
   }
 
   const ambientSuggestionList = (): IntentProposal[] =>
-    isForced || settings.store.load().speculation ? suggestions.speculateSuggestions() : [];
+    ambientForced || settings.store.load().speculation ? suggestions.speculateSuggestions() : [];
 
   /** The newest one counts: what an older one finds out later is void. */
   async function refreshAmbient(): Promise<void> {
     const window = windows.get("ambient");
     if (!window) return;
-    const begun = beginRequest(requests);
-    requests = begun.state;
+    const begun = beginRequest(ambientRequests);
+    ambientRequests = begun.state;
     const shown = ambientSuggestionList();
-    const isEmpty = shown.length === 0 && !isForced;
+    const isEmpty = shown.length === 0 && !ambientForced;
     const anchor = isEmpty ? null : await frontWindow();
-    const commit = commitRequest(requests, begun.request);
+    const commit = commitRequest(ambientRequests, begun.request);
     if (!commit.accepted || window.destroyed) return;
-    requests = commit.state;
+    ambientRequests = commit.state;
     const placements = placeBubbles(window, shown.length, anchor);
-    tell("ambient", { suggestions: shown, layout: placements && { bubble, placements } });
+    tell("ambient", { suggestions: shown, layout: placements && { bubble: ambientBubble, placements } });
     suggestions.noteShown("ambient", shown);
     if (isEmpty) return window.hide();
     positionAmbient();
@@ -109,12 +109,12 @@ export function createAmbientWindow(
     const displays = shell.displays.all().map(({ workArea }) => workArea);
     const placements = layoutBubbles(
       Array.from({ length: count }, () => ({ anchor })),
-      { bubble, gap, displays },
+      { bubble: ambientBubble, gap: ambientBubbleGap, displays },
     );
-    const area = placementBounds(placements, bubble);
-    isAnchored = area !== null && placements.some((placement) => placement.anchored);
-    window.passPointer(isAnchored, { forwardMoves: true });
-    if (!area || !isAnchored) return null;
+    const area = placementBounds(placements, ambientBubble);
+    ambientAnchored = area !== null && placements.some((placement) => placement.anchored);
+    window.passPointer(ambientAnchored, { forwardMoves: true });
+    if (!area || !ambientAnchored) return null;
     window.setBounds(area);
     return placements.map((placement) => ({
       ...placement,
@@ -126,11 +126,11 @@ export function createAmbientWindow(
   /** In the corner, below the small window when that is there. */
   function positionAmbient(): void {
     const window = windows.get("ambient");
-    if (!window || isAnchored) return;
+    if (!window || ambientAnchored) return;
     const mini = windows.get("mini");
     const above = mini?.visible ? mini.bounds : null;
     const { workArea } = above ? shell.displays.matching(above) : shell.displays.primary();
-    const top = above ? above.y + above.height + gap : workArea.y + margin;
+    const top = above ? above.y + above.height + ambientBubbleGap : workArea.y + margin;
     const lowest = workArea.y + workArea.height - listSize.height;
     window.setBounds({
       ...listSize,
@@ -149,7 +149,7 @@ export function createAmbientWindow(
   pages.handle("ambientSuggestions", () => ({ suggestions: ambientSuggestionList() }));
   pages.handle("ambientInteractive", (_, interactive) => {
     const window = windows.get("ambient");
-    if (!window || !isAnchored) return false;
+    if (!window || !ambientAnchored) return false;
     window.passPointer(interactive !== true, { forwardMoves: true });
     return true;
   });
@@ -171,7 +171,7 @@ export function createAmbientWindow(
   return {
     syncAmbientWindow,
     forceSuggestions() {
-      isForced = true;
+      ambientForced = true;
       if (windows.get("ambient")) void refreshAmbient();
       else showAmbientWindow();
       telemetry.record("force_suggestions", { count: suggestions.speculateSuggestions().length });

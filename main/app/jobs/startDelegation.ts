@@ -47,7 +47,7 @@ export function startDelegation(
   };
   tools.feed(() => {
     const frontier = chosen();
-    return { ...(frontier && { frontier }), ...(frontier?.target && { dispatch: agents.dispatch }) };
+    return { ...(frontier && { frontier }), ...(frontier?.target && { dispatchAgent: agents.dispatch }) };
   });
   tools.rebuildToolRegistry();
   const detect = cachedHarnessDetection();

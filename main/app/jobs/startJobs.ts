@@ -33,7 +33,7 @@ export function startJobs(
   { shell, env, userDataDir, log, pages, tell, atQuit }: Program,
   { settings, notifications }: JobsOptions,
 ): JobsArea {
-  const keepAwake = createKeepAwakeHolder(shell.power);
+  const powerSaveGuard = createKeepAwakeHolder(shell.power);
   const notifyOfJobs = createJobNotifier({
     file: env.MORVANE_MIVO_JOBS_NOTIFIED_FILE || join(userDataDir, "jobs-notified.json"),
     notify: notifications.add,
@@ -54,7 +54,7 @@ export function startJobs(
     for (const run of followers) run();
   }
 
-  const syncKeepAwake = () => keepAwake.sync(shouldKeepAwake(tasks.running.size));
+  const syncKeepAwake = () => powerSaveGuard.sync(shouldKeepAwake(tasks.running.size));
 
   function broadcastJobs(): void {
     syncKeepAwake();

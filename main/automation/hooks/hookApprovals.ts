@@ -17,7 +17,7 @@ import type { HookStore } from "./hookStore.ts";
 export interface HookApprovalOptions {
   services: Pick<TurnServices, "registry" | "settings" | "sessions">;
   store: HookStore;
-  approvals: Pick<PendingApprovals, "request">;
+  approvals: Pick<PendingApprovals, "requestApproval">;
   /** Makes the window that can show the question, without bringing it up. */
   prepareWindow(): void;
   onChange(hookId: string, invocationId: string): void;
@@ -67,7 +67,7 @@ export function hookApprovalDecider(
     }
     tellStatus("waiting_approval");
     prepareWindow();
-    const decision = await approvals.request(
+    const decision = await approvals.requestApproval(
       {
         ...approvalFields({ ...call, sessionId }, assessment, toolMeta, []),
         reason: assessment.reason ?? unapprovedReason,

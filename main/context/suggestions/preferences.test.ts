@@ -120,6 +120,10 @@ test("an expired token is renewed once; a console that knows more leaves nothing
 test("a tool counts once for each suggestion that names it, also after a restart", () => {
   const path = join(temporaryFolder(), "predictions.json");
   writeFileSync(path, '{"grep":2.5,"bad":"x","none":0}');
-  createPredictionStore(path).count([{ tools: ["read_file", " read_file", ""] }, { tools: ["grep"] }, {}]);
+  createPredictionStore(path).mergePredictions([
+    { tools: ["read_file", " read_file", ""] },
+    { tools: ["grep"] },
+    {},
+  ]);
   expect(createPredictionStore(path).counts()).toEqual({ grep: 3, read_file: 1 });
 });

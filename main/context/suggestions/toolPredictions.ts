@@ -32,14 +32,14 @@ export function normalizePredictions(value: unknown): ToolPredictions {
 export interface PredictionStore {
   counts(): ToolPredictions;
   /** Counts the tools of suggestions that were just shown. */
-  count(suggestions: readonly { tools?: unknown }[]): void;
+  mergePredictions(suggestions: readonly { tools?: unknown }[]): void;
 }
 
 export function createPredictionStore(path: string): PredictionStore {
   let counts = normalizePredictions(readJsonFile(path));
   return {
     counts: () => counts,
-    count(suggestions) {
+    mergePredictions(suggestions) {
       if (suggestions.length === 0) return;
       counts = countToolPredictions(counts, suggestions);
       try {

@@ -33,7 +33,7 @@ export interface AgentJobs {
 }
 
 export function createAgentJobs({ jobs, settings, env, runtime }: AgentJobsOptions): AgentJobs {
-  const running = new Map<string, AgentJobHandle>();
+  const agentHandles = new Map<string, AgentJobHandle>();
   return {
     async dispatch(request) {
       const { target } = request;
@@ -42,19 +42,19 @@ export function createAgentJobs({ jobs, settings, env, runtime }: AgentJobsOptio
       const hasRuntime = runtime && delegationTargets[target].harness === "claude";
       const agent = hasRuntime ? dispatchAgentOnRuntime(jobs, task, runtime) : dispatchAgent(jobs, task);
       const { jobId, label } = agent;
-      running.set(jobId, agent);
-      void agent.done.then(() => running.delete(jobId));
+      agentHandles.set(jobId, agent);
+      void agent.done.then(() => agentHandles.delete(jobId));
       return { jobId, label };
     },
     answer(given) {
       const { jobId, requestId, answer } = isRecord(given) ? given : {};
       const answers = normalizeQuestionAnswers(answer);
       if (typeof jobId !== "string" || typeof requestId !== "string" || !answers) return false;
-      return running.get(jobId)?.answer?.(requestId, answers) ?? false;
+      return agentHandles.get(jobId)?.answer?.(requestId, answers) ?? false;
     },
-    stop: (jobId) => running.get(jobId)?.stop() ?? false,
+    stop: (jobId) => agentHandles.get(jobId)?.stop() ?? false,
     stopAll() {
-      for (const agent of running.values()) agent.stop();
+      for (const agent of agentHandles.values()) agent.stop();
     },
   };
 }

@@ -51,7 +51,7 @@ export interface ToolRegistryInputs {
   /** The agent that larger work can be handed to. */
   frontier?: FrontierConfig;
   /** Starts that agent on work that goes on after the turn. */
-  dispatch?: AgentDispatcher;
+  dispatchAgent?: AgentDispatcher;
   watches?: WatchService;
   connectorErrorContext?: ConnectorErrorLookup;
   userTools?: readonly UserToolDefinition[];
@@ -96,12 +96,12 @@ const builtInTools: readonly ToolSource[] = [
   ({ userTools = [], exec }) => createUserShellTools(userTools, { exec }),
 ];
 
-function delegationTools({ frontier, dispatch }: ToolRegistryInputs): ToolDefinition[] {
+function delegationTools({ frontier, dispatchAgent }: ToolRegistryInputs): ToolDefinition[] {
   const target = frontierTarget(frontier);
   if (!target) return [];
   return [
     ...(frontier?.runner ? [createDelegateTool({ ...frontier, target, runner: frontier.runner })] : []),
-    ...(dispatch ? [createDispatchAgentTool({ target, dispatch })] : []),
+    ...(dispatchAgent ? [createDispatchAgentTool({ target, dispatch: dispatchAgent })] : []),
   ];
 }
 

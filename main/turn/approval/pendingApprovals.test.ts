@@ -47,14 +47,14 @@ it("settles each approval once, by whoever is first", async () => {
   const { approvals, sent } = approvalsAt({ minute: 0 });
   const controller = new AbortController();
   const [first, second, third] = [
-    approvals.request(fields),
-    approvals.request({ ...fields, sessionId: "task" }, controller.signal),
-    approvals.request(fields),
+    approvals.requestApproval(fields),
+    approvals.requestApproval({ ...fields, sessionId: "task" }, controller.signal),
+    approvals.requestApproval(fields),
   ];
-  expect(approvals.resolve("ap_1", { verdict: "run" })).toBe(true);
-  expect(approvals.resolve("ap_1", { verdict: "deny", source: "human" })).toBe(false);
+  expect(approvals.resolveApproval("ap_1", { verdict: "run" })).toBe(true);
+  expect(approvals.resolveApproval("ap_1", { verdict: "deny", source: "human" })).toBe(false);
   controller.abort();
-  expect(approvals.denySession("chat")).toBe(1);
+  expect(approvals.denySessionApprovals("chat")).toBe(1);
   expect(await Promise.all([first, second, third])).toEqual([
     { verdict: "run" },
     { verdict: "deny" },
@@ -66,8 +66,8 @@ it("settles each approval once, by whoever is first", async () => {
 it("reminds the user of what the chat waits for, until it is answered", () => {
   const clock = { minute: 0 };
   const { approvals, notices, checks } = approvalsAt(clock);
-  void approvals.request(fields);
-  void approvals.request({ ...fields, sessionId: "task" });
+  void approvals.requestApproval(fields);
+  void approvals.requestApproval({ ...fields, sessionId: "task" });
   for (clock.minute of [1, 10]) for (const check of checks) check();
   approvals.denyAll();
   expect(checks.size).toBe(0);

@@ -38,18 +38,18 @@ interface Pending {
 export class PendingApprovals {
   readonly #options: PendingApprovalsOptions;
   readonly #pending = new Map<string, Pending>();
-  #count = 0;
+  #approvalCounter = 0;
 
   constructor(options: PendingApprovalsOptions) {
     this.#options = options;
   }
 
-  request(fields: ApprovalFields, signal?: AbortSignal): Promise<ApprovalDecision> {
+  requestApproval(fields: ApprovalFields, signal?: AbortSignal): Promise<ApprovalDecision> {
     const { home, notifier, send, ensureWindow, isForeground } = this.#options;
-    const id = `ap_${++this.#count}`;
+    const id = `ap_${++this.#approvalCounter}`;
     const request: ApprovalRequest = { id, ...fields, cwdLabel: tildePath(fields.cwd, home) };
     return new Promise((settle) => {
-      const abort = () => void this.resolve(id, { verdict: "deny" });
+      const abort = () => void this.resolveApproval(id, { verdict: "deny" });
       this.#pending.set(id, { request, settle, signal, abort });
       if (signal?.aborted) return abort();
       signal?.addEventListener("abort", abort, { once: true });
@@ -63,7 +63,7 @@ export class PendingApprovals {
   }
 
   /** False when nothing waits under that id; a second answer changes nothing. */
-  resolve(id: string, decision: ApprovalDecision): boolean {
+  resolveApproval(id: string, decision: ApprovalDecision): boolean {
     const pending = this.#pending.get(id);
     if (!pending) return false;
     const { request, settle, signal, abort } = pending;
@@ -80,7 +80,7 @@ export class PendingApprovals {
     return true;
   }
 
-  denySession(sessionId: string): number {
+  denySessionApprovals(sessionId: string): number {
     return this.#deny((request) => request.sessionId === sessionId);
   }
 
@@ -94,7 +94,7 @@ export class PendingApprovals {
 
   #deny(isMeant: (request: ApprovalRequest) => boolean): number {
     const ids = [...this.#pending].filter(([, { request }]) => isMeant(request)).map(([id]) => id);
-    for (const id of ids) this.resolve(id, { verdict: "deny" });
+    for (const id of ids) this.resolveApproval(id, { verdict: "deny" });
     return ids.length;
   }
 }
