@@ -4,7 +4,7 @@ import type { DataFinding, FindingSeverity } from "../../../../../common/devData
 import { relativeTime } from "../../../../shared/text/relativeTime.ts";
 import styles from "./DeveloperPages.module.css";
 
-const severityWords: Record<FindingSeverity, string> = {
+const findingSeverityBadges: Record<FindingSeverity, string> = {
   ok: "OK",
   gap: "GAP",
   off: "OFF",
@@ -16,7 +16,7 @@ export function FindingList({ findings }: { findings: readonly DataFinding[] }) 
     <ul className={styles.findings}>
       {findings.map(({ id, title, severity, detail }) => (
         <li key={id}>
-          <b data-severity={severity}>{severityWords[severity]}</b> <strong>{title}</strong>
+          <b data-severity={severity}>{findingSeverityBadges[severity]}</b> <strong>{title}</strong>
           <p>{detail}</p>
         </li>
       ))}
@@ -24,21 +24,14 @@ export function FindingList({ findings }: { findings: readonly DataFinding[] }) 
   );
 }
 
-export function StatTiles({
-  tiles,
-}: {
-  tiles: readonly (readonly [label: string, value: string, hint?: string])[];
-}) {
+/** One figure of a `dl` of them. */
+export function StatTile({ label, value, hint }: { label: string; value: string; hint?: string }) {
   return (
-    <dl className={styles.tiles}>
-      {tiles.map(([label, value, hint]) => (
-        <div key={label}>
-          <dt>{label}</dt>
-          <dd>{value}</dd>
-          {hint && <dd>{hint}</dd>}
-        </div>
-      ))}
-    </dl>
+    <div>
+      <dt>{label}</dt>
+      <dd>{value}</dd>
+      {hint && <dd>{hint}</dd>}
+    </div>
   );
 }
 

@@ -2,7 +2,7 @@
 import type { GlobalDevDataReport } from "../../../../../common/devData.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
-import { DataTable, FindingList, numberOrDash, numberText, StatTiles, timeText } from "./DataPieces.tsx";
+import { DataTable, FindingList, numberOrDash, numberText, StatTile, timeText } from "./DataPieces.tsx";
 import styles from "./DeveloperPages.module.css";
 
 export interface GlobalDataProps {
@@ -58,26 +58,24 @@ function GlobalReport({ report }: { report: GlobalDevDataReport }) {
   return (
     <>
       <FindingList findings={health} />
-      <StatTiles
-        tiles={[
-          ["Account", account ?? "—", identityArn ?? "not resolved"],
-          [
-            "Reports",
-            numberOrDash(feedback.total, feedback.total > 0),
-            `${numberText(feedback.withScreenshot)} with a screenshot`,
-          ],
-          [
-            "Reputation cells",
-            numberOrDash(reputation.total, reputation.total > 0),
-            `${numberText(reputation.decisions)} prompted decisions`,
-          ],
-          [
-            "Rollup days",
-            numberOrDash(rollups.objects, rollups.objects > 0),
-            rollups.rows[0] ? `newest ${rollups.rows[0].dt}` : "none written",
-          ],
-        ]}
-      />
+      <dl className={styles.tiles}>
+        <StatTile label="Account" value={account ?? "—"} hint={identityArn ?? "not resolved"} />
+        <StatTile
+          label="Reports"
+          value={numberOrDash(feedback.total, feedback.total > 0)}
+          hint={`${numberText(feedback.withScreenshot)} with a screenshot`}
+        />
+        <StatTile
+          label="Reputation cells"
+          value={numberOrDash(reputation.total, reputation.total > 0)}
+          hint={`${numberText(reputation.decisions)} prompted decisions`}
+        />
+        <StatTile
+          label="Rollup days"
+          value={numberOrDash(rollups.objects, rollups.objects > 0)}
+          hint={rollups.rows[0] ? `newest ${rollups.rows[0].dt}` : "none written"}
+        />
+      </dl>
       <details open>
         <summary>User reports, newest first</summary>
         <DataTable

@@ -5,18 +5,18 @@ import { Button } from "../../../../shared/controls/controls.tsx";
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
 import { useShownSettings } from "../rows/panelContext.ts";
 import { SettingsSection } from "../rows/SettingRows.tsx";
-import { DataTable, FindingList, numberOrDash, numberText, StatTiles, timeText } from "./DataPieces.tsx";
+import { DataTable, FindingList, numberOrDash, numberText, StatTile, timeText } from "./DataPieces.tsx";
 import styles from "./DeveloperPages.module.css";
 import { GlobalData } from "./GlobalData.tsx";
 
-const tabs = {
+const devDataTabs = {
   health: "Collection health",
   usage: "Turn usage",
   sessions: "Sessions",
   observations: "Observations",
   global: "Global (AWS)",
 } as const;
-type Tab = keyof typeof tabs;
+type Tab = keyof typeof devDataTabs;
 
 export type Loaded<Report> = Report | "idle" | "loading" | "unavailable";
 
@@ -47,7 +47,7 @@ export function LocalDataPage() {
     >
       <div className={styles.page}>
         <div className={styles.bar}>
-          {Object.entries(tabs).map(([id, label]) => (
+          {Object.entries(devDataTabs).map(([id, label]) => (
             <Button key={id} aria-pressed={id === tab} onClick={() => setTab(id as Tab)}>
               {label}
               {id === "health" && gaps > 0 && <b className={styles.badge}>{gaps}</b>}
@@ -80,26 +80,30 @@ function LocalData({ report, tab }: { report: Loaded<DevDataReport>; tab: Exclud
       const waits = numberText(episodes.approvalWaits);
       return (
         <>
-          <StatTiles
-            tiles={[
-              ["Episodes", numberText(episodes.total), `oldest ${timeText(episodes.oldestTs)}`],
-              [
-                "Measured",
-                numberText(episodes.measured),
-                `${numberText(episodes.unmeasured)} predate the instrumentation`,
-              ],
-              [
-                "Tokens (prompt + completion)",
-                numberOrDash(episodes.tokenTotal, episodes.withTokens > 0),
-                `${prompt} prompt · ${completion} completion`,
-              ],
-              [
-                "Approval wait",
-                episodes.approvalWaits > 0 ? `${numberText(Math.round(episodes.approvalMs / 1000))}s` : "—",
-                `${waits} waits · excluded from latency`,
-              ],
-            ]}
-          />
+          <dl className={styles.tiles}>
+            <StatTile
+              label="Episodes"
+              value={numberText(episodes.total)}
+              hint={`oldest ${timeText(episodes.oldestTs)}`}
+            />
+            <StatTile
+              label="Measured"
+              value={numberText(episodes.measured)}
+              hint={`${numberText(episodes.unmeasured)} predate the instrumentation`}
+            />
+            <StatTile
+              label="Tokens (prompt + completion)"
+              value={numberOrDash(episodes.tokenTotal, episodes.withTokens > 0)}
+              hint={`${prompt} prompt · ${completion} completion`}
+            />
+            <StatTile
+              label="Approval wait"
+              value={
+                episodes.approvalWaits > 0 ? `${numberText(Math.round(episodes.approvalMs / 1000))}s` : "—"
+              }
+              hint={`${waits} waits · excluded from latency`}
+            />
+          </dl>
           <p>
             {numberText(episodes.unmeasured)} episodes carry no usage block,{" "}
             {numberText(episodes.withoutTokens)} measured turns reported no tokens, and{" "}
@@ -120,13 +124,11 @@ function LocalData({ report, tab }: { report: Loaded<DevDataReport>; tab: Exclud
       const types = Object.entries(sessions.eventCounts);
       return (
         <>
-          <StatTiles
-            tiles={[
-              ["Sessions", numberText(sessions.count)],
-              ["Events", numberText(sessions.eventTotal)],
-              ["Event types", numberText(types.length)],
-            ]}
-          />
+          <dl className={styles.tiles}>
+            <StatTile label="Sessions" value={numberText(sessions.count)} />
+            <StatTile label="Events" value={numberText(sessions.eventTotal)} />
+            <StatTile label="Event types" value={numberText(types.length)} />
+          </dl>
           <DataTable
             heads={["Event type", "Count"]}
             rows={types.map(([type, count]) => [type, numberText(count)])}
@@ -148,13 +150,18 @@ function LocalData({ report, tab }: { report: Loaded<DevDataReport>; tab: Exclud
     case "observations":
       return (
         <>
-          <StatTiles
-            tiles={[
-              ["Observations", numberText(observations.total), `newest ${timeText(observations.newestTs)}`],
-              ["With a window title", numberOrDash(observations.withTitle, observations.total > 0)],
-              ["Applications", numberText(observations.byApp.length)],
-            ]}
-          />
+          <dl className={styles.tiles}>
+            <StatTile
+              label="Observations"
+              value={numberText(observations.total)}
+              hint={`newest ${timeText(observations.newestTs)}`}
+            />
+            <StatTile
+              label="With a window title"
+              value={numberOrDash(observations.withTitle, observations.total > 0)}
+            />
+            <StatTile label="Applications" value={numberText(observations.byApp.length)} />
+          </dl>
           <DataTable
             heads={["Application", "Rows", "With title"]}
             rows={observations.byApp.map(({ app, count, withTitle }) => [
