@@ -5,7 +5,7 @@ import { Button } from "../../../shared/controls/controls.tsx";
 import { Pause, Play, Plus } from "../../../shared/controls/icons.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { SectionHeading } from "../tools/cards/pieces.tsx";
-import { ActivityDot, HookStatusPill, Messages } from "./HookPieces.tsx";
+import { HookActivityDot, HookStatusPill, Messages } from "./HookPieces.tsx";
 import styles from "./Hooks.module.css";
 import type { HooksPanel } from "./model/hooksPanel.ts";
 import { foundHooks, hookActivity, hookSourceLine, hookTimeText } from "./model/hookWords.ts";
@@ -70,7 +70,7 @@ function HookListRow({ panel, hook }: { panel: HooksPanel; hook: HookSummary }) 
     <li>
       <button type="button" className={styles.main} onClick={() => void panel.open(id)}>
         <span className={styles.name}>
-          <ActivityDot activity={hookActivity(hook)} />
+          <HookActivityDot activity={hookActivity(hook)} />
           <b dir="auto">{name}</b>
           <HookStatusPill status={status} />
         </span>

@@ -9,7 +9,7 @@ import {
   hookStatusWords,
   hookTimeText,
   invocationActivity,
-  invocationStatusWords,
+  invocationStatusLabel,
 } from "./model/hookWords.ts";
 
 export function HookStatusPill({ status }: { status: HookStatusView }) {
@@ -22,7 +22,7 @@ const hookActivityWords: Record<Activity, string> = {
   viewed: "Activity viewed",
 };
 
-export function ActivityDot({
+export function HookActivityDot({
   activity,
   words = hookActivityWords,
 }: {
@@ -47,12 +47,12 @@ export function InvocationRow({ run, words, onOpen, ...button }: InvocationRowPr
   return (
     <li>
       <button type="button" className={styles.run} onClick={onOpen} {...button}>
-        <ActivityDot activity={invocationActivity(run)} words={words} />
+        <HookActivityDot activity={invocationActivity(run)} words={words} />
         <span dir="auto">
           {summary || "Hook event"}
           <small>{hookTimeText(eventAt ?? receivedAt ?? "")}</small>
         </span>
-        <small data-status={status}>{invocationStatusWords[status]}</small>
+        <small data-status={status}>{invocationStatusLabel[status]}</small>
         <small className={styles.duration}>{durationText(durationMs)}</small>
       </button>
     </li>

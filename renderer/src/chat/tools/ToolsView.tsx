@@ -177,7 +177,7 @@ export function ToolsView({
               busy={busyTools}
               sortKey={sortKey}
               onSort={view.sortBy}
-              onInstall={(name) => void view.install(name)}
+              onInstall={(name) => void view.installStarterTool(name)}
               onTry={onTryTool}
             />
           )}

@@ -117,7 +117,7 @@ export function opensComposerAnyway(form: TriggerForm): boolean {
 }
 
 /** What a trigger does, in a line of a list. */
-export function triggerSummary({ prompt, captures }: Pick<Trigger, "prompt" | "captures">): string {
+export function triggerMetaLine({ prompt, captures }: Pick<Trigger, "prompt" | "captures">): string {
   const text = prompt.replace(/\s+/g, " ").trim();
   if (captures.length === 0) return text;
   return `${text} · Captures ${captures.map((kind) => captureLabels[kind]).join(", ")}`;

@@ -33,7 +33,7 @@ export function hookSourceLine({ source, executor }: Pick<HookSummary, "source" 
 
 export const hookStatusWords = { active: "Active", paused: "Paused", deleted: "Deleted hook" } as const;
 
-export const invocationStatusWords: Record<InvocationStatusView, string> = {
+export const invocationStatusLabel: Record<InvocationStatusView, string> = {
   queued: "Queued",
   running: "Running",
   waiting_approval: "Waiting for approval",

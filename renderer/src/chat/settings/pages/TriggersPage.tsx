@@ -6,7 +6,7 @@ import { Plus, Zap } from "../../../../shared/controls/icons.ts";
 import { displayAccelerator } from "../../../../shared/shortcuts/chordDisplay.ts";
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
 import { TriggerEditor } from "../../triggers/TriggerEditor.tsx";
-import { triggerSummary } from "../../triggers/triggerEditing.ts";
+import { triggerMetaLine } from "../../triggers/triggerEditing.ts";
 import { useShownSettings } from "../rows/panelContext.ts";
 import rowStyles from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SettingsSection } from "../rows/SettingRows.tsx";
@@ -42,7 +42,7 @@ function Triggers() {
           <i aria-hidden>{trigger.icon || <Zap size={14} />}</i>
           <div>
             <b>{trigger.name}</b>
-            <span>{triggerSummary(trigger)}</span>
+            <span>{triggerMetaLine(trigger)}</span>
           </div>
           {trigger.hotkey && <kbd>{displayAccelerator(trigger.hotkey, platform)}</kbd>}
           {!trigger.pinned && <small>Not in the trigger bar</small>}

@@ -7,7 +7,7 @@ import type { AddToolRow } from "../model/addTools.ts";
 import type { InstalledToolRow } from "../model/installedTools.ts";
 import { costWord, countText, percentText, timesText } from "../model/toolWords.ts";
 import styles from "./Cards.module.css";
-import { Badge, TierBadge, Warning } from "./pieces.tsx";
+import { Badge, TierBadge, ToolWarnings, Warning } from "./pieces.tsx";
 
 export function EnableSwitch({
   name,
@@ -129,7 +129,7 @@ export function InstalledToolCard(props: InstalledToolCardProps) {
         <ToolBadges tool={tool} />
         <p className={styles.description}>{toolBlurb(name) || fencedText(description)}</p>
         {!available && unavailableReason && <Warning>{unavailableReason}</Warning>}
-        {tool.permissionWarnings.length > 0 && <Warning>{tool.permissionWarnings.join(" ")}</Warning>}
+        <ToolWarnings warnings={tool.permissionWarnings} />
         <UseFacts tool={tool} />
         {removable && (
           <div className={styles.actions}>
@@ -195,7 +195,7 @@ export function AddToolCard({ tool, busy, onInstall, onTry }: AddToolCardProps) 
           )}
         </div>
         <p className={styles.description}>{toolBlurb(name) || description}</p>
-        {tool.permissionWarnings.length > 0 && <Warning>{tool.permissionWarnings.join(" ")}</Warning>}
+        <ToolWarnings warnings={tool.permissionWarnings} />
         <p
           className={styles.facts}
           title={

@@ -61,6 +61,10 @@ export function Warning({ children }: { children: ReactNode }) {
   );
 }
 
+export function ToolWarnings({ warnings }: { warnings: readonly string[] }) {
+  return warnings.length > 0 && <Warning>{warnings.join(" ")}</Warning>;
+}
+
 export function SectionHeading({
   title,
   sub,
@@ -91,7 +95,7 @@ export function LabeledValue({ label, children }: { label: string; children: Rea
   );
 }
 
-const connectorIcons: Readonly<Record<string, typeof Cloud>> = {
+const connectorIconKinds: Readonly<Record<string, typeof Cloud>> = {
   spreadsheet: FileSpreadsheet,
   table: Table2,
   desktop: Monitor,
@@ -101,7 +105,7 @@ const connectorIcons: Readonly<Record<string, typeof Cloud>> = {
 };
 
 export function ConnectorIcon({ icon = "", size = 18 }: { icon?: string; size?: number }) {
-  const Icon = Object.hasOwn(connectorIcons, icon) ? connectorIcons[icon] : undefined;
+  const Icon = Object.hasOwn(connectorIconKinds, icon) ? connectorIconKinds[icon] : undefined;
   return Icon ? <Icon size={size} aria-hidden className={styles.picture} /> : null;
 }
 

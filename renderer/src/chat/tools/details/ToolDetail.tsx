@@ -6,7 +6,7 @@ import { Button } from "../../../../shared/controls/controls.tsx";
 import { ArrowLeft } from "../../../../shared/controls/icons.ts";
 import { nowTicker, relativeTime } from "../../../../shared/text/relativeTime.ts";
 import { toolBlurb, toolTitle } from "../../../../shared/text/toolTitle.ts";
-import { LabeledValue, OutsideLink, SectionHeading, Warning } from "../cards/pieces.tsx";
+import { LabeledValue, OutsideLink, SectionHeading, ToolWarnings, Warning } from "../cards/pieces.tsx";
 import { EnableSwitch, RunToolButton, ToolBadges } from "../cards/ToolCards.tsx";
 import { type InstalledToolRow, relatedToolGroups, toolOrigin } from "../model/installedTools.ts";
 import { countText, percentText } from "../model/toolWords.ts";
@@ -71,7 +71,7 @@ export function ToolDetail(props: ToolDetailProps) {
           <LabeledValue label="Needs">{needsText(tool)}</LabeledValue>
         </dl>
         {!available && unavailableReason && <Warning>{unavailableReason}</Warning>}
-        {tool.permissionWarnings.length > 0 && <Warning>{tool.permissionWarnings.join(" ")}</Warning>}
+        <ToolWarnings warnings={tool.permissionWarnings} />
       </section>
       <section>
         <SectionHeading title="Usage" />

@@ -12,8 +12,8 @@ test("a tool is added, switched and taken away by what changes alone", async () 
     saveSettings: () => ({ userToolErrors: ["bad"] }),
   });
   const view = createToolsView(api, ask);
-  await view.install("disk_free");
-  await view.install("rm_rf");
+  await view.installStarterTool("disk_free");
+  await view.installStarterTool("rm_rf");
   await view.switchTool("disk_free", false);
   await view.remove("disk_free");
   ask.mockResolvedValue(true);

@@ -45,7 +45,7 @@ export interface ToolsView {
   search(text: string): void;
   sortBy(key: AddToolSortKey): void;
   open(detail: ToolsDetail | null): void;
-  install(name: string): Promise<void>;
+  installStarterTool(name: string): Promise<void>;
   switchTool(name: string, enabled: boolean): Promise<void>;
   /** Once the user has said so. */
   remove(name: string): Promise<void>;
@@ -153,7 +153,7 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
     search: (query) => store.set({ query, detail: null }),
     sortBy: (sortKey) => store.set({ sortKey }),
     open,
-    async install(name) {
+    async installStarterTool(name) {
       const starter = starterToolCatalog.find((tool) => tool.name === name);
       if (!starter) return;
       const { description, command, tier, manifest } = starter;
