@@ -8,7 +8,7 @@ const mostCharacters = 1_536_000;
 export const imageLimitText = `You can attach up to ${mostImages} images per message.`;
 const tooLargeText = "Each image must be smaller than 768 KiB.";
 const tooManyBytesText = "Attached images must total less than 1500 KiB.";
-const typeText = "Attach a PNG, JPEG, WebP, or GIF image copied from this device.";
+export const imageTypeText = "Attach a PNG, JPEG, WebP, or GIF image copied from this device.";
 
 export type CheckedImages = { ok: true; dataUrls: string[] } | { ok: false; error: string };
 
@@ -33,7 +33,7 @@ export function validateImageAttachments(attachments: unknown): CheckedImages {
 
 /** What is wrong with one image; empty when nothing is. */
 export function imageAttachmentProblem(dataUrl: string): string {
-  if (!isImageDataUrl(dataUrl)) return typeText;
+  if (!isImageDataUrl(dataUrl)) return imageTypeText;
   return dataUrl.length > mostImageCharacters ? tooLargeText : "";
 }
 

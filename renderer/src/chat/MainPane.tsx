@@ -141,7 +141,7 @@ function Conversation({ root }: { root: ChatRoot }) {
           text={emptyText}
           workingDirectory={workingDirectory}
           suggestions={suggestions}
-          onChooseFolder={() => void root.chooseWorkingDirectory()}
+          onChooseWorkingDirectory={() => void root.chooseWorkingDirectory()}
         />
       )}
     </div>
@@ -173,7 +173,7 @@ function Transcript({ root }: { root: ChatRoot }) {
   const firstCard = useRef<HTMLElement>(null);
   const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");
   useFollowScroll(scroller, promptsSent, events.at(-1)?.type);
-  const onPick = useCallback((text: string) => root.pickReading(text), [root]);
+  const onPickReading = useCallback((text: string) => root.pickReading(text), [root]);
 
   return (
     <>
@@ -193,8 +193,8 @@ function Transcript({ root }: { root: ChatRoot }) {
             liveTurn={liveTurn}
             approvals={shown}
             status={turnStatusLine(liveTurn, shown.length, waitedMs, escalation)}
-            onPick={onPick}
-            onResolve={root.resolveApproval}
+            onPickReading={onPickReading}
+            onResolveApproval={root.resolveApproval}
             onOpenAllowlist={() => root.openSettingsAt("safety")}
             firstCard={firstCard}
           />

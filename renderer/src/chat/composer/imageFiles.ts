@@ -1,12 +1,10 @@
 /** Turns pasted and dropped files into images that go along with a message. */
-import { imageAttachmentProblem } from "../../../../common/sessions/imageAttachments.ts";
+import { imageAttachmentProblem, imageTypeText } from "../../../../common/sessions/imageAttachments.ts";
 import { mayBeImage, readAsDataUrl } from "../../../shared/controls/transferredFiles.ts";
 import type { ComposerImage } from "../state/chatState.ts";
 
-const unusableText = "Attach a PNG, JPEG, WebP, or GIF image copied from this device.";
-
 export async function readImageFile(file: File): Promise<ComposerImage> {
-  if (!mayBeImage(file.type)) throw new Error(unusableText);
+  if (!mayBeImage(file.type)) throw new Error(imageTypeText);
   const dataUrl = await readAsDataUrl(file);
   const problem = imageAttachmentProblem(dataUrl);
   if (problem) throw new Error(problem);

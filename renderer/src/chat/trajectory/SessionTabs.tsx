@@ -17,14 +17,14 @@ export function SessionTabs({
 }) {
   const [showTrajectory, setShowTrajectory] = useState(false);
   const [trajectoryTargetCallId, setTarget] = useState("");
-  const onReached = useCallback(() => setTarget(""), []);
+  const onFocusedCall = useCallback(() => setTarget(""), []);
   const open = useCallback((callId: string) => {
     setTarget(callId);
     setShowTrajectory((isShown) => !isShown);
   }, []);
   const links = useMemo<CallLinks>(
-    () => ({ trajectoryTargetCallId, onReached, open }),
-    [trajectoryTargetCallId, onReached, open],
+    () => ({ trajectoryTargetCallId, onFocusedCall, open }),
+    [trajectoryTargetCallId, onFocusedCall, open],
   );
   const choose = (tab: "conversation" | "trajectory") => {
     setTarget("");

@@ -119,7 +119,7 @@ interface RunSectionProps {
 }
 
 function RunSection({ run, entries, wanted }: RunSectionProps) {
-  const { onReached, open } = useCallLinks();
+  const { onFocusedCall, open } = useCallLinks();
   const { ordinal, prompt, origin, status, omittedEntries } = run;
   return (
     <section className={styles.run} aria-label={`Run ${ordinal}`}>
@@ -139,7 +139,7 @@ function RunSection({ run, entries, wanted }: RunSectionProps) {
             key={entry.id}
             entry={entry}
             isWanted={entry === wanted}
-            onReached={onReached}
+            onReached={onFocusedCall}
             onOpenCall={open}
           />
         ))}

@@ -5,14 +5,14 @@ export interface CallLinks {
   /** The call that is to be brought into view; empty for none. */
   trajectoryTargetCallId: string;
   /** It is in view now. */
-  onReached(): void;
+  onFocusedCall(): void;
   /** Shows a call on the other side. */
   open(callId: string): void;
 }
 
 const CallLinksContext = createContext<CallLinks>({
   trajectoryTargetCallId: "",
-  onReached: () => {},
+  onFocusedCall: () => {},
   open: () => {},
 });
 export const CallLinksProvider = CallLinksContext.Provider;
@@ -20,8 +20,8 @@ export const useCallLinks = () => useContext(CallLinksContext);
 
 /** For the element of a call: it comes into view once it is asked for. */
 export function useCallInView<Element extends HTMLElement>(callId: string) {
-  const { trajectoryTargetCallId, onReached } = useCallLinks();
-  return useInView<Element>(callId !== "" && trajectoryTargetCallId === callId, onReached);
+  const { trajectoryTargetCallId, onFocusedCall } = useCallLinks();
+  return useInView<Element>(callId !== "" && trajectoryTargetCallId === callId, onFocusedCall);
 }
 
 export function useInView<Element extends HTMLElement>(isWanted: boolean, onReached: () => void) {

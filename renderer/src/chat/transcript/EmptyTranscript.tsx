@@ -11,12 +11,12 @@ export function EmptyTranscript({
   text,
   workingDirectory,
   suggestions,
-  onChooseFolder,
+  onChooseWorkingDirectory,
 }: {
   text: string;
   workingDirectory: WorkingFolderView | null;
   suggestions: readonly SuggestedIntent[];
-  onChooseFolder: () => void;
+  onChooseWorkingDirectory: () => void;
 }) {
   const api = usePageApi();
   return (
@@ -26,7 +26,7 @@ export function EmptyTranscript({
         <div className={styles.folder} data-tone={workingDirectory.tone}>
           <Folder size={15} />
           {workingDirectory.text}
-          <Button onClick={onChooseFolder}>
+          <Button onClick={onChooseWorkingDirectory}>
             {workingDirectory.usable ? "Change folder" : "Choose folder…"}
           </Button>
         </div>

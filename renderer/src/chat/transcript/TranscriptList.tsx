@@ -18,24 +18,33 @@ export interface TranscriptListProps {
   liveTurn: boolean;
   approvals: readonly ApprovalRequest[];
   status: TurnStatus | null;
-  onPick: (text: string) => void;
-  onResolve: ApprovalCardProps["onResolve"];
+  onPickReading: (text: string) => void;
+  onResolveApproval: ApprovalCardProps["onResolve"];
   onOpenAllowlist: () => void;
   firstCard: RefObject<HTMLElement | null>;
 }
 
 export function TranscriptList(props: TranscriptListProps) {
-  const { events, sessionId, liveTurn, approvals, status, onPick, onResolve, onOpenAllowlist, firstCard } =
-    props;
+  const {
+    events,
+    sessionId,
+    liveTurn,
+    approvals,
+    status,
+    onPickReading,
+    onResolveApproval,
+    onOpenAllowlist,
+    firstCard,
+  } = props;
   return (
     <div className={styles.list}>
-      <TranscriptRows {...{ events, sessionId, liveTurn, onPick }} />
+      <TranscriptRows {...{ events, sessionId, liveTurn, onPickReading }} />
       {approvals.map((request, index) => (
         <ApprovalCard
           key={request.id}
           request={request}
           takesFocus={index === 0}
-          onResolve={onResolve}
+          onResolve={onResolveApproval}
           onOpenAllowlist={onOpenAllowlist}
           cardRef={index === 0 ? firstCard : undefined}
         />
@@ -57,12 +66,12 @@ function TurnMarker({ blocked }: { blocked: boolean }) {
   return <i title={blocked ? "Waiting for you" : "Working…"} />;
 }
 
-type RowsProps = Pick<TranscriptListProps, "events" | "sessionId" | "liveTurn" | "onPick">;
+type RowsProps = Pick<TranscriptListProps, "events" | "sessionId" | "liveTurn" | "onPickReading">;
 
 const turnsAtOnce = 5;
 
 /** The last turns stand at once, the earlier ones come above them in the next frames. */
-function TranscriptRows({ events, sessionId, liveTurn, onPick }: RowsProps) {
+function TranscriptRows({ events, sessionId, liveTurn, onPickReading }: RowsProps) {
   const known = useRef<readonly TranscriptTurn[]>([]);
   const turns = useMemo(() => {
     known.current = turnsOf(events, known.current);
@@ -76,7 +85,7 @@ function TranscriptRows({ events, sessionId, liveTurn, onPick }: RowsProps) {
     return (
       <TranscriptTurnRows
         key={turn.start}
-        {...{ turn, sessionId, rewound, ratings, onPick }}
+        {...{ turn, sessionId, rewound, ratings, onPickReading }}
         isLive={isLast && liveTurn}
         isPast={!isLast}
       />

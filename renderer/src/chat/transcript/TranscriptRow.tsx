@@ -37,7 +37,7 @@ export interface TranscriptRowProps {
   sessionId: string | null;
   /** A later prompt has made suggestions pointless. */
   isPast: boolean;
-  onPick: (text: string) => void;
+  onPickReading: (text: string) => void;
   result?: StoredEvent;
   output?: string;
   status?: StoredEvent;
@@ -54,7 +54,7 @@ export interface TranscriptRowProps {
 }
 
 export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowProps) {
-  const { event, sessionId, isPast, onPick } = props;
+  const { event, sessionId, isPast, onPickReading } = props;
   switch (event.type) {
     case "session_started":
       return <SessionStartRow event={event} sessionId={sessionId} />;
@@ -125,9 +125,9 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
     case "file_rewind":
       return <FileRewindRow event={event} />;
     case "next_actions":
-      return isPast ? null : <NextActionsRow suggestions={event.suggestions} onPick={onPick} />;
+      return isPast ? null : <NextActionsRow suggestions={event.suggestions} onPick={onPickReading} />;
     case "did_you_mean":
-      return isPast ? null : <DidYouMeanRow candidates={event.candidates} onPick={onPick} />;
+      return isPast ? null : <DidYouMeanRow candidates={event.candidates} onPick={onPickReading} />;
     default:
       return null;
   }

@@ -21,7 +21,7 @@ export interface TranscriptTurnRowsProps {
   /** The turns whose changes were taken back. */
   rewound: ReadonlySet<unknown>;
   ratings: TranscriptRatings;
-  onPick: (text: string) => void;
+  onPickReading: (text: string) => void;
 }
 
 /** What the user said of calls and answers before. */
@@ -40,7 +40,7 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
   isPast,
   rewound,
   ratings,
-  onPick,
+  onPickReading,
 }: TranscriptTurnRowsProps) {
   const rowProps = useMemo(() => {
     const { resultForCall, hoistedResults } = pairToolResults(events);
@@ -57,7 +57,7 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
       return {
         event,
         sessionId,
-        onPick,
+        onPickReading,
         isPast,
         result,
         hoisted: hoistedResults.has(index),
@@ -67,7 +67,7 @@ export const TranscriptTurnRows = memo(function TranscriptTurnRows({
         ...(type === "file_changes" && { rewound: rewound.has(event.turnId) }),
       };
     };
-  }, [start, events, sessionId, isPast, rewound, ratings, onPick]);
+  }, [start, events, sessionId, isPast, rewound, ratings, onPickReading]);
   const { trajectoryTargetCallId } = useCallLinks();
   const items = useMemo(() => groupTranscript(events, isLive), [events, isLive]);
 

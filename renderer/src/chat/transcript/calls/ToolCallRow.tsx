@@ -84,18 +84,18 @@ export function ToolCallRow({
 
 export function ToolStepLabel({ tool }: { tool: unknown }) {
   const title = toolTitle(tool);
-  const open = useToolPages()(textOf(tool));
+  const onOpenToolDetail = useToolPages()(textOf(tool));
   if (!title) return null;
   return (
     <>
       <Wrench size={13} />
-      {open ? (
+      {onOpenToolDetail ? (
         <button
           type="button"
           className={styles.toolName}
           title={`About ${title}`}
           aria-label={`About the ${title} tool`}
-          onClick={open}
+          onClick={onOpenToolDetail}
         >
           {title}
         </button>
