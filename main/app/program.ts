@@ -108,8 +108,8 @@ function onAppReady(program: Program, contents: ProgramContents): void {
     const tools = startTools(program);
     tools.feed(() => ({ jobs: jobs.registry }));
     settings.changes.on("retention", ({ after }) => {
-      sessions.retention.setRetentionDays(after.sessionRetentionDays);
-      sessions.store.cleanup();
+      sessions.retentionPolicy.setRetentionDays(after.sessionRetentionDays);
+      sessions.sessionStore.cleanup();
     });
     settings.changes.on("tools", tools.rebuildToolRegistry);
     void loginShell.then(({ source }) => {
@@ -150,7 +150,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
       telemetry,
       account,
       notifications,
-      retention: sessions.retention,
+      retentionPolicy: sessions.retentionPolicy,
       captures,
       chat: sessions.chat,
       tools,
@@ -225,7 +225,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
         services,
         notifications,
         remote,
-        retentionPolicy: sessions.retention,
+        retentionPolicy: sessions.retentionPolicy,
         routines,
         recentEpisodes: context.recentEpisodes,
       }),

@@ -42,7 +42,7 @@ export function startHooks(program: Program, options: HooksOptions): void {
     prepareWindow: () => showChatWindow({ show: false }),
     onChange: (hookId, invocationId) => tellChange(hookId, "changed", invocationId),
   });
-  const dispatcher = createHookDispatcher({
+  const hookDispatcher = createHookDispatcher({
     store,
     runInvocation: runner.runHookInvocation,
     onChange: (hookId) => tellChange(hookId, "changed", store.invocations(hookId)[0]?.id),
@@ -52,10 +52,10 @@ export function startHooks(program: Program, options: HooksOptions): void {
     home,
     onEvent(hookId, event) {
       const path = textOf(recordOf(event.payload).path);
-      if (!runner.isWriting(hookId, path)) dispatcher.dispatch(hookId, event);
+      if (!runner.isWriting(hookId, path)) hookDispatcher.dispatch(hookId, event);
     },
     onPaused({ id, name }, reason) {
-      dispatcher.stop(id, { abort: false });
+      hookDispatcher.stop(id, { abort: false });
       tellChange(id, "paused");
       const title = `Hook paused: ${name}`;
       notifications.add({ kind: "HOOK_PAUSED", title, detail: reason, link: "settings" });
@@ -65,10 +65,10 @@ export function startHooks(program: Program, options: HooksOptions): void {
   // Windows that are closing hear nothing of it.
   atQuit("hooks", () => {
     sources.dispose();
-    dispatcher.dispose();
+    hookDispatcher.dispose();
     store.flush();
   });
   settings.changes.on("hooks", () => tellChange("", "settings"));
-  registerHookHandlers(program, { hooks, dispatcher, sources, settings, chats });
+  registerHookHandlers(program, { hooks, dispatcher: hookDispatcher, sources, settings, chats });
   sources.sync();
 }

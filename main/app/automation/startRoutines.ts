@@ -33,7 +33,7 @@ export function startRoutines(
     assess: (name, args, context) => registry().assess(name, args, context),
     availability: (name) => registry().availability(name, machine),
   });
-  const engine = new RoutineEngine({
+  const routineEngine = new RoutineEngine({
     store: new RoutineStore({ file: env.MORVANE_MIVO_ROUTINES_FILE || join(userDataDir, "routines.json") }),
     registry: { ...view(tools.current), names: () => tools.current().names() },
     author: createRoutineAuthor({
@@ -41,7 +41,7 @@ export function startRoutines(
       morvane: inferenceRoutineAuthor(settings.model.client),
     }),
   });
-  tools.feed(() => ({ routineTools: (others) => engine.tools(view(() => others)) }));
+  tools.feed(() => ({ routineTools: (others) => routineEngine.tools(view(() => others)) }));
   tools.rebuildToolRegistry();
-  return engine;
+  return routineEngine;
 }

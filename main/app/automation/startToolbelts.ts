@@ -14,16 +14,18 @@ export function startToolbelts(
   { env, userDataDir, pages, tell, log }: Program,
   { tools, toolTrials }: { tools: ToolRegistryService; toolTrials: ToolTrials | null },
 ): Pick<ToolbeltStore, "list"> {
-  const store = new ToolbeltStore(env.MORVANE_MIVO_TOOLBELTS_FILE || join(userDataDir, "toolbelts.json"));
+  const toolbeltStore = new ToolbeltStore(
+    env.MORVANE_MIVO_TOOLBELTS_FILE || join(userDataDir, "toolbelts.json"),
+  );
   const installPromptQueue = createInstallPromptQueue({
-    askOnInstall: () => store.askOnInstall(),
+    askOnInstall: () => toolbeltStore.askOnInstall(),
     notify: (names) => tell("toolbeltInstallPrompt", { tools: names }),
   });
 
   function snapshot(): ToolbeltSnapshot {
     const installed = tools.current().names();
     return {
-      toolbelts: store.list().map((toolbelt) => {
+      toolbelts: toolbeltStore.list().map((toolbelt) => {
         const isDefault = toolbelt.id === defaultToolbeltId;
         const rows = toolbelt.tools.map((name) => {
           const available = installed.has(name);
@@ -33,7 +35,7 @@ export function startToolbelts(
         const unavailableCount = rows.filter(({ available }) => !available).length;
         return { ...toolbelt, isDefault, deletable: !isDefault, tools: rows, unavailableCount };
       }),
-      askOnInstall: store.askOnInstall(),
+      askOnInstall: toolbeltStore.askOnInstall(),
       defaultToolbeltId,
       pendingInstallPrompt: installPromptQueue.pending(),
     };
@@ -53,29 +55,29 @@ export function startToolbelts(
   pages.handle("listToolbelts", snapshot);
   pages.handle("createToolbelt", (_, input) => {
     const { name, tools: names } = recordOf(input);
-    return change(() => store.create(name, names));
+    return change(() => toolbeltStore.create(name, names));
   });
   pages.handle("renameToolbelt", (_, input) => {
     const { id, name } = recordOf(input);
-    return change(() => store.rename(id, name));
+    return change(() => toolbeltStore.rename(id, name));
   });
-  pages.handle("deleteToolbelt", (_, id) => change(() => store.remove(id)));
+  pages.handle("deleteToolbelt", (_, id) => change(() => toolbeltStore.remove(id)));
   pages.handle("addToolbeltTool", (_, input) => {
     const { id, tool } = recordOf(input);
-    return change(() => store.addTool(id, tool));
+    return change(() => toolbeltStore.addTool(id, tool));
   });
   pages.handle("removeToolbeltTool", (_, input) => {
     const { id, tool } = recordOf(input);
-    return change(() => store.removeTool(id, tool));
+    return change(() => toolbeltStore.removeTool(id, tool));
   });
   pages.handle("reorderToolbeltTools", (_, input) => {
     const { id, tools: order } = recordOf(input);
-    return change(() => store.reorder(id, order));
+    return change(() => toolbeltStore.reorder(id, order));
   });
   pages.handle("setToolbeltAskOnInstall", (_, asks) =>
     change(() => {
       if (typeof asks !== "boolean") throw new Error("askOnInstall must be true or false");
-      store.setAskOnInstall(asks);
+      toolbeltStore.setAskOnInstall(asks);
       if (!asks) installPromptQueue.resolve();
     }),
   );
@@ -88,7 +90,7 @@ export function startToolbelts(
     const trials = toolTrials?.names() ?? [];
     try {
       installPromptQueue.note(
-        store.observeTools([...registry.names()].filter((name) => !trials.includes(name))),
+        toolbeltStore.observeTools([...registry.names()].filter((name) => !trials.includes(name))),
       );
     } catch (error) {
       // The tools themselves are there all the same.
@@ -97,5 +99,5 @@ export function startToolbelts(
   }
 
   tools.onRebuild(installedToolObserver);
-  return store;
+  return toolbeltStore;
 }

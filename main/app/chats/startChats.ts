@@ -73,13 +73,20 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
   const { settings, telemetry, sessions, tools, jobs, context, connectors, toolTrials } = options;
   const { notifications, captures, hooks, routineSkill } = options;
-  const { store, snapshots, chat, traceModel } = sessions;
+  const { sessionStore, fileSnapshots, chat, traceModel } = sessions;
   const { showChatWindow } = options.chatWindow;
   const { isPackaged } = shell.app;
 
   const denialMemory = new DenialMemory();
   const trackedHelpers = new Set<BackgroundProcess>();
-  const events = createSessionEvents({ store, chat, tell, backgroundTasks: jobs.tasks.running, log, hooks });
+  const events = createSessionEvents({
+    store: sessionStore,
+    chat,
+    tell,
+    backgroundTasks: jobs.tasks.running,
+    log,
+    hooks,
+  });
   const turnCapabilities: TurnCapabilities = {
     ...desktopCapabilities(shell, trackedHelpers),
     probes: createDiagnosticProbes({ settings: () => settings.store.load(), env }),
@@ -90,8 +97,8 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     settings: () => settings.store.load(),
     client: settings.model.client,
     registry: tools.current,
-    sessions: store,
-    snapshots,
+    sessions: sessionStore,
+    snapshots: fileSnapshots,
     home,
     userDataDir,
     capabilities: turnCapabilities,
@@ -139,8 +146,8 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     log,
     record: services.record,
     denials: denialMemory,
-    deniedApprovals: (id) => store.deniedApprovals(id),
-    rememberDeniedApproval: (id, key) => void store.rememberDeniedApproval(id, key),
+    deniedApprovals: (id) => sessionStore.deniedApprovals(id),
+    rememberDeniedApproval: (id, key) => void sessionStore.rememberDeniedApproval(id, key),
     // The small window says that the other one is needed.
     showApprovalSurface: () => showChatWindow({ show: !windows.get("mini"), quiet: true }),
     requestApproval: (fields, signal) => approvals.requestApproval(fields, signal),
@@ -184,7 +191,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     },
     triggerDraftStore,
     tasks,
-    store,
+    store: sessionStore,
     events,
     chat,
     runner,
@@ -194,8 +201,8 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const removal = registerSessionHandlers(pages, {
     shell,
     hooks,
-    store,
-    snapshots,
+    store: sessionStore,
+    snapshots: fileSnapshots,
     events,
     chat,
     windows,

@@ -8,9 +8,9 @@ import { testClock } from "../doubles/testMode.ts";
 import type { Program } from "../process/programFrame.ts";
 
 export interface SessionsArea {
-  store: SessionStore;
-  snapshots: FileSnapshotStore;
-  retention: RetentionPolicy;
+  sessionStore: SessionStore;
+  fileSnapshots: FileSnapshotStore;
+  retentionPolicy: RetentionPolicy;
   /** The chat that the user is in. */
   chat: ChatState;
   /** Whether requests to the model service are kept in the sessions' logs. */
@@ -19,18 +19,24 @@ export interface SessionsArea {
 
 /** What is kept of past chats, as long as the settings say. */
 export function startSessions({ env, userDataDir, log }: Program, settings: SettingsStore): SessionsArea {
-  const retention = new RetentionPolicy(settings.load().sessionRetentionDays);
+  const retentionPolicy = new RetentionPolicy(settings.load().sessionRetentionDays);
   const traceModel = () => settings.load().sessionModelTrace === true;
   const folder = env.MORVANE_MIVO_STATE_DIR || join(userDataDir, "sessions");
-  const store = new SessionStore(folder, {
+  const sessionStore = new SessionStore(folder, {
     ...testClock(env),
     modelTraceEnabled: traceModel,
-    retentionPolicy: retention,
+    retentionPolicy,
     // Also when the machine's policy or a project says so, and not the user.
     cleanupOnStart:
       settings.hasStored("sessionRetentionDays") || "sessionRetentionDays" in settings.load().settingsSources,
   });
-  const snapshots = new FileSnapshotStore(folder);
-  void snapshots.cleanup().catch(() => {});
-  return { store, snapshots, retention, chat: createChatState({ sessions: store, log }), traceModel };
+  const fileSnapshots = new FileSnapshotStore(folder);
+  void fileSnapshots.cleanup().catch(() => {});
+  return {
+    sessionStore,
+    fileSnapshots,
+    retentionPolicy,
+    chat: createChatState({ sessions: sessionStore, log }),
+    traceModel,
+  };
 }

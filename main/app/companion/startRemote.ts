@@ -47,7 +47,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     };
   }
 
-  const remote = createRemoteService({
+  const remoteService = createRemoteService({
     services,
     platform: shell.app.platform,
     config: relayConfig,
@@ -57,7 +57,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     onInvalidFrame: rarely((detail) =>
       log(`morvane-mivo: rejected a remote frame ${JSON.stringify(detail)}`),
     ),
-    onPresence: () => tell("remotePresence", remote.status()),
+    onPresence: () => tell("remotePresence", remoteService.status()),
     onError: (detail) =>
       log(`morvane-mivo: relay error: ${clipText(textOf(detail.message ?? detail.error ?? detail.code))}`),
     isFamiliar: ({ kind, destination }) => kind === "watch" || isFamiliar(destination ?? ""),
@@ -102,9 +102,9 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     return answer === 1;
   }
 
-  pages.handle("remoteStatus", remote.status);
+  pages.handle("remoteStatus", remoteService.status);
   pages.handle("stopIncoming", (_, id): true => {
-    remote.stopIncoming(textOf(id));
+    remoteService.stopIncoming(textOf(id));
     return true;
   });
   pages.handle("setRemote", (_, given) => handleSetRemote(given));
@@ -119,28 +119,28 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     const error = url === null ? null : await relayError(url);
     if (url !== null && !error) patch.remoteRelayUrl = url;
     await settings.changes.change(patch, ["remote devices", "notice"]);
-    return { status: remote.status(), settings: settings.currentSettingsView(), error };
+    return { status: remoteService.status(), settings: settings.currentSettingsView(), error };
   }
 
   const syncRemote = () => {
-    remote.sync();
-    tell("remotePresence", remote.status());
+    remoteService.sync();
+    tell("remotePresence", remoteService.status());
   };
   settings.changes.on("remote devices", syncRemote);
-  jobs.onChange(() => remote.publishJobs(jobs.registry.list()));
+  jobs.onChange(() => remoteService.publishJobs(jobs.registry.list()));
   jobs.stoppedBy((id) => {
-    const isIncoming = remote.status().incoming.some(({ sessionId }) => sessionId === id);
-    if (isIncoming) remote.stopIncoming(id);
+    const isIncoming = remoteService.status().incoming.some(({ sessionId }) => sessionId === id);
+    if (isIncoming) remoteService.stopIncoming(id);
     return isIncoming;
   });
-  atQuit("remote devices", remote.close);
+  atQuit("remote devices", remoteService.close);
   try {
     syncRemote();
   } catch (error) {
     log(`morvane-mivo: remote sync failed: ${errorText(error)}`);
   }
-  remote.publishJobs(jobs.registry.list());
-  return remote;
+  remoteService.publishJobs(jobs.registry.list());
+  return remoteService;
 }
 
 const mostLines = 5;

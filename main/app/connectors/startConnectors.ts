@@ -134,7 +134,7 @@ export function startConnectors(
       .catch((error) => log(`morvane-mivo: connectors not connected: ${errorText(error)}`));
   }
 
-  const distribution = attempt("tool distribution", () =>
+  const toolDistribution = attempt("tool distribution", () =>
     startDistribution(program, { settings, runtime: installed, catalog: catalog() }),
   );
   /** Waits for nothing, since it is also asked about connectors that don't come up. */
@@ -143,7 +143,7 @@ export function startConnectors(
       platform,
       connectors: installed.composedConnectors(),
       states: connectionManager.state(),
-      installations: distribution?.installations() ?? [],
+      installations: toolDistribution?.installations() ?? [],
     });
   pages.handle("runtimeComposition", composition);
 

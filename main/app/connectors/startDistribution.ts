@@ -27,7 +27,7 @@ export function startDistribution(
 ): ToolDistribution {
   const folder = join(userDataDir, "tool-distribution");
   const { platform, scriptRuntime } = shell.app;
-  const distribution = new ToolDistribution({
+  const toolDistribution = new ToolDistribution({
     sources: [new BuiltinCatalogSource(catalog)],
     cache: new CatalogSnapshotCache(env.MORVANE_MIVO_CATALOG_CACHE || join(folder, "catalog.json")),
     sourceStore: new CatalogSourceStore(env.MORVANE_MIVO_CATALOG_SOURCES || join(folder, "sources.json")),
@@ -44,7 +44,7 @@ export function startDistribution(
     runtime,
   });
   registerCatalogIpc(pages, {
-    distribution,
+    distribution: toolDistribution,
     warn: log,
     confinementGrantor() {
       const { account, installId } = settings.store.load();
@@ -52,8 +52,8 @@ export function startDistribution(
       return trimmed(email) || trimmed(name) || `local operator (${installId || "this device"})`;
     },
   });
-  distribution
+  toolDistribution
     .sync()
     .catch((error) => log(`morvane-mivo: catalog sync failed: ${codeOf(error, "sync-failed")}`));
-  return distribution;
+  return toolDistribution;
 }

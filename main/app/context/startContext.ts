@@ -40,7 +40,7 @@ export interface ContextOptions {
   telemetry: TelemetryArea;
   account: AccountArea | null;
   notifications: NotificationsArea;
-  retention: RetentionPolicy;
+  retentionPolicy: RetentionPolicy;
   captures: OverlayCaptures;
   chat: ChatState;
   tools: ToolRegistryService;
@@ -49,27 +49,27 @@ export interface ContextOptions {
 /** Whatever of it can't start is missing, and turns go on without. */
 export function startContext(program: Program, options: ContextOptions): ContextArea {
   const { settings, telemetry } = options;
-  const memory = program.attempt("memory", () => startMemory(program, options));
-  const activity = program.attempt("activity history", () => startActivityHistory(program, settings));
-  registerActivityHistoryHandlers(program.pages, () => activity ?? null);
-  const machine = program.attempt("machine scan", () => startMachineScan(program, memory));
+  const crossSessionMemory = program.attempt("memory", () => startMemory(program, options));
+  const activityHistory = program.attempt("activity history", () => startActivityHistory(program, settings));
+  registerActivityHistoryHandlers(program.pages, () => activityHistory ?? null);
+  const machine = program.attempt("machine scan", () => startMachineScan(program, crossSessionMemory));
   const instincts = startInstincts(settings, telemetry, options.notifications);
   program.pages.handle("trending", instincts.trending);
-  const readRecentEpisodes = (limit: number) => memory?.recentEpisodes(limit) ?? [];
+  const readRecentEpisodes = (limit: number) => crossSessionMemory?.recentEpisodes(limit) ?? [];
   registerUsageHandlers(program.pages, readRecentEpisodes);
   const suggestions = startSuggestions(program, {
     ...options,
-    memory,
+    memory: crossSessionMemory,
     instincts,
     machine,
   });
   return {
     forTurns: {
       memory: {
-        sessions: memory,
+        sessions: crossSessionMemory,
         instincts: instincts.communityInstinctsFor,
         askFields: createAskFields(settings.store),
-        activityText: activity?.text,
+        activityText: activityHistory?.text,
       },
       suggestions: {
         nextActions: (events) => unblockSuggestions(lastTurnOutcome(events)),
@@ -79,13 +79,13 @@ export function startContext(program: Program, options: ContextOptions): Context
       installed: () => machine?.().tools ?? [],
     },
     suggestions,
-    isFamiliar: (path) => memory?.isFamiliar(path) ?? false,
+    isFamiliar: (path) => crossSessionMemory?.isFamiliar(path) ?? false,
     memories: (limit) => ({
-      workingDirectories: memory?.workingFolders() ?? [],
-      destinations: memory?.destinations() ?? [],
+      workingDirectories: crossSessionMemory?.workingFolders() ?? [],
+      destinations: crossSessionMemory?.destinations() ?? [],
       episodes: readRecentEpisodes(limit),
-      facts: memory?.facts() ?? [],
+      facts: crossSessionMemory?.facts() ?? [],
     }),
-    recentEpisodes: memory ? readRecentEpisodes : undefined,
+    recentEpisodes: crossSessionMemory ? readRecentEpisodes : undefined,
   };
 }

@@ -29,17 +29,17 @@ export function startInstincts(
   telemetry: Pick<TelemetryArea, "telemetryUrl">,
   notifications: Pick<NotificationsArea, "noteTrendingChanges">,
 ): InstinctsArea {
-  const community = createInstinctsCache();
+  const communityInstincts = createInstinctsCache();
   const followers: (() => void)[] = [];
   const usageUrl = () => (telemetryConsent(store.load()).toolSafety ? telemetry.telemetryUrl : "");
-  const refresh = (bucket?: string) => community.refresh({ usageUrl: usageUrl(), bucket });
+  const refresh = (bucket?: string) => communityInstincts.refresh({ usageUrl: usageUrl(), bucket });
 
   async function trending(): Promise<TrendingTool[]> {
-    const known = community.instincts();
+    const known = communityInstincts.instincts();
     const judged = await refresh();
-    notifications.noteTrendingChanges(community.trending());
+    notifications.noteTrendingChanges(communityInstincts.trending());
     if (!isDeepStrictEqual(judged, known)) for (const run of followers) run();
-    return community.trending();
+    return communityInstincts.trending();
   }
 
   void trending();
@@ -48,7 +48,7 @@ export function startInstincts(
   function ofOthers(signature: MemorySignature): CommunityInstincts | null {
     if (!usageUrl()) return null;
     const bucket = instinctBucket(signature);
-    const shared = community.instinctsFor(bucket);
+    const shared = communityInstincts.instinctsFor(bucket);
     // Serves who asks next.
     void refresh(bucket);
     return shared;

@@ -11,20 +11,20 @@ const readAheadMs = 1500;
 /** What the program remembers of earlier sessions. */
 export function startMemory(
   { env, home, userDataDir, log, atQuit, attempt }: Program,
-  { retention: retentionPolicy, tools }: { retention: RetentionPolicy; tools: ToolRegistryService },
+  { retentionPolicy, tools }: { retentionPolicy: RetentionPolicy; tools: ToolRegistryService },
 ): CrossSessionMemory {
   const folder = env.MORVANE_MIVO_MEMORY_DIR?.trim() || join(userDataDir, "memory");
   const store = openMemoryStore(folder, { env, log, retentionPolicy });
-  const memory = new CrossSessionMemory({ store, home, retentionPolicy });
-  const locateBindings = memory.locateBindings();
+  const crossSessionMemory = new CrossSessionMemory({ store, home, retentionPolicy });
+  const locateBindings = crossSessionMemory.locateBindings();
   tools.feed(() => ({ locateBindings }));
   tools.rebuildToolRegistry();
   // Reading a long memory for the first time takes a moment, which the first ask shouldn't wait for.
-  const recall = () => memory.retrieval(memory.signatureFor({ intent: "anything" }));
+  const recall = () => crossSessionMemory.retrieval(crossSessionMemory.signatureFor({ intent: "anything" }));
   const reading = setTimeout(() => void attempt("memory", recall), readAheadMs).unref();
   atQuit("memory", () => {
     clearTimeout(reading);
     store.close();
   });
-  return memory;
+  return crossSessionMemory;
 }

@@ -14,7 +14,7 @@ export function startCrashReports(
   { settings, telemetry }: { settings: SettingsArea; telemetry: TelemetryArea },
 ): void {
   const { version: appVersion, platform, arch } = shell.app;
-  const report = createCrashReporter({
+  const crashReporter = createCrashReporter({
     enabled: () => telemetryConsent(settings.store.load()).productAnalytics,
     diagnostics: () => ({ appVersion, platform, arch }),
     foldHome: telemetry.foldHome,
@@ -28,11 +28,11 @@ export function startCrashReports(
 
   function processGone(type: string, name: string, reason: string, exitCode: number): void {
     if (!crashKinds.has(reason)) return;
-    void report(new Error(`${type} process gone: ${reason} (exit code ${exitCode})`), name);
+    void crashReporter(new Error(`${type} process gone: ${reason} (exit code ${exitCode})`), name);
   }
 
   shell.app.on("uncaughtError", (error, waitFor) => {
-    waitFor(report(error, "main"));
+    waitFor(crashReporter(error, "main"));
     // The report has just been counted, and there is no later time for that.
     waitFor(telemetry.flush());
   });
@@ -48,6 +48,6 @@ export function startCrashReports(
       stack: textOf(stack),
     });
     const place = typeof surface === "string" ? surface.slice(0, 40) : "window";
-    return report(error, `renderer:${place}`);
+    return crashReporter(error, `renderer:${place}`);
   });
 }

@@ -35,8 +35,8 @@ export interface FeedbackArea {
 export function startFeedback(program: Program, options: FeedbackOptions): FeedbackArea {
   const { shell, env, pages } = program;
   const { telemetry, captures, context } = options;
-  const { store, chat } = options.sessions;
-  const form = createFeedbackForm(program, { ...options, store, chat });
+  const { sessionStore, chat } = options.sessions;
+  const form = createFeedbackForm(program, { ...options, store: sessionStore, chat });
   const files = createFeedbackFiles();
 
   async function send(report: FeedbackReport) {
@@ -47,7 +47,7 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
   }
 
   const ratings = createRatings({
-    store,
+    store: sessionStore,
     record: telemetry.record,
     askFields: (id) =>
       (chat.currentSession?.id === id &&

@@ -40,7 +40,7 @@ export function startFeeds(
 ): FeedsArea {
   const feedsUrl = env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds;
   const file = join(userDataDir, "feeds.json");
-  const feeds = new DeliveryFeeds({
+  const deliveryFeeds = new DeliveryFeeds({
     url: feedsUrl,
     appVersion: shell.app.version,
     platform: shell.app.platform,
@@ -60,12 +60,12 @@ export function startFeeds(
   function applyFeedChanges(changed: readonly string[]): void {
     if (changed.length === 0) return;
     for (const [feed, run] of followers) if (changed.includes(feed)) attempt(`${feed} feed`, run);
-    tell("feedsChanged", feeds.status());
+    tell("feedsChanged", deliveryFeeds.status());
   }
 
   /** Each revision is told once, however often it is found. */
   function raiseFeedNotices({ applied, available }: FeedCheckResult): void {
-    const rows = feeds.status().feeds.flatMap(({ items }) => items);
+    const rows = deliveryFeeds.status().feeds.flatMap(({ items }) => items);
     for (const { key, title, version, revision, notes, offered, history } of rows) {
       const previous = history[0]?.previousVersion;
       if (applied.includes(key) && previous) {
@@ -88,7 +88,7 @@ export function startFeeds(
   }
 
   async function check(): Promise<FeedCheckResult> {
-    const result = await feeds.check();
+    const result = await deliveryFeeds.check();
     applyFeedChanges(result.changed);
     raiseFeedNotices(result);
     return result;
@@ -98,32 +98,32 @@ export function startFeeds(
     const { errors, applied, available } = await check();
     for (const error of errors) log(`morvane-mivo: feed check — ${error}`);
     for (const item of applied) telemetry.record("feed_item_applied", { item });
-    if (available.length > 0) tell("feedsChanged", feeds.status());
+    if (available.length > 0) tell("feedsChanged", deliveryFeeds.status());
   }
 
   function loadCachedFeeds(): void {
-    const { applied, errors } = feeds.loadCached();
+    const { applied, errors } = deliveryFeeds.loadCached();
     for (const error of errors) log(`morvane-mivo: feed not applied — ${error}`);
     if (applied.length > 0) log(`morvane-mivo: applied from cache — ${applied.join(", ")}`);
   }
 
   async function update(key: string): Promise<FeedUpdate> {
-    const outcome = await feeds.update(key);
+    const outcome = await deliveryFeeds.update(key);
     if (outcome.status === "applied") applyFeedChanges([key.split("/")[0] ?? ""]);
     return outcome;
   }
 
-  pages.handle("feedsStatus", () => feeds.status());
+  pages.handle("feedsStatus", () => deliveryFeeds.status());
   pages.handle("checkFeeds", async () => {
     await check();
-    return feeds.status();
+    return deliveryFeeds.status();
   });
   pages.handle("updateFeedItem", async (_, key) => ({
     ...(await update(textOf(key))),
-    state: feeds.status(),
+    state: deliveryFeeds.status(),
   }));
 
-  if (feeds.enabled) {
+  if (deliveryFeeds.enabled) {
     loadCachedFeeds();
     setImmediate(() => void checkFeedsNow());
     setInterval(() => void checkFeedsNow(), feedCheckInterval).unref();
@@ -132,6 +132,6 @@ export function startFeeds(
     follow: (feed, run) => void followers.push([feed, run]),
     check,
     update,
-    status: () => feeds.status(),
+    status: () => deliveryFeeds.status(),
   };
 }

@@ -13,14 +13,14 @@ export interface WatchesOptions {
 
 /** The conditions that the agent waits for. */
 export function startWatches({ log, atQuit }: Program, { jobs, tools, services }: WatchesOptions): void {
-  const watches = createWatchRunner({
+  const watchRunner = createWatchRunner({
     jobs: jobs.registry,
     runPoll: (job, signal) => runWatchPoll(services, job, signal),
     log: (text) => log(`morvane-mivo: ${text}`),
   });
-  jobs.stoppedBy(watches.stop);
-  tools.feed(() => ({ watches }));
+  jobs.stoppedBy(watchRunner.stop);
+  tools.feed(() => ({ watches: watchRunner }));
   tools.rebuildToolRegistry();
-  atQuit("watches", watches.dispose);
-  watches.resume();
+  atQuit("watches", watchRunner.dispose);
+  watchRunner.resume();
 }

@@ -48,7 +48,7 @@ export function startNotifications(
   const mayBeKept = ({ kind }: NotificationItem) =>
     store.load().sessionRetentionDays > 0 || !kind.startsWith("PERSONAL_");
   const file = env.MORVANE_MIVO_NOTIFICATIONS_FILE || join(userDataDir, "notifications.json");
-  const center = createNotificationCenter({
+  const notificationCenter = createNotificationCenter({
     store: {
       read() {
         try {
@@ -64,21 +64,23 @@ export function startNotifications(
     },
     onChange: (feed) => tell("notifications", feed),
   });
-  changes.on("retention", center.save);
+  changes.on("retention", notificationCenter.save);
   let trendingSnapshot: unknown[] | null = null;
-  pages.handle("notificationsFeed", center.feed);
-  pages.handle("markNotificationsSeen", (_, through) => center.markSeen(through));
+  pages.handle("notificationsFeed", notificationCenter.feed);
+  pages.handle("markNotificationsSeen", (_, through) => notificationCenter.markSeen(through));
   return {
-    ...center,
+    ...notificationCenter,
     announceFeatures(isOnboarded) {
-      if (!isOnboarded) return center.skipAnnouncements(featureAnnouncements.map(({ key }) => key));
+      if (!isOnboarded)
+        return notificationCenter.skipAnnouncements(featureAnnouncements.map(({ key }) => key));
       for (const { key, ...notice } of featureAnnouncements) {
-        center.announceOnce(key, { kind: "FEATURE_ANNOUNCEMENT", ...notice });
+        notificationCenter.announceOnce(key, { kind: "FEATURE_ANNOUNCEMENT", ...notice });
       }
     },
     noteTrendingChanges(trending) {
       if (!Array.isArray(trending) || trending.length === 0) return;
-      for (const notice of toolReputationNotices(trendingSnapshot ?? [], trending)) center.add(notice);
+      for (const notice of toolReputationNotices(trendingSnapshot ?? [], trending))
+        notificationCenter.add(notice);
       trendingSnapshot = trending;
     },
   };

@@ -12,7 +12,7 @@ export function startAgentServer(program: Program, options: McpOperationsOptions
   const { store, changes } = options.settings;
   const endpoint = localMcpEndpoint(env, home);
   const ops = createMcpOperations(program, options);
-  const server = createLocalMcpServer({ ops, endpoint, onLog: log });
+  const localMcpServer = createLocalMcpServer({ ops, endpoint, onLog: log });
 
   // Confined commands don't see what comes into this folder after their start, if there is the folder.
   if (isSocketPath(endpoint)) {
@@ -21,10 +21,10 @@ export function startAgentServer(program: Program, options: McpOperationsOptions
     );
   }
   function syncLocalMcpServer(): void {
-    if (!store.load().mcpServer) return void server.stop();
-    server.start().catch((error) => log(`[mivo-mcp] not started: ${errorText(error)}`));
+    if (!store.load().mcpServer) return void localMcpServer.stop();
+    localMcpServer.start().catch((error) => log(`[mivo-mcp] not started: ${errorText(error)}`));
   }
   changes.on("agent server", syncLocalMcpServer);
-  atQuit("agent server", () => void server.stop());
+  atQuit("agent server", () => void localMcpServer.stop());
   syncLocalMcpServer();
 }

@@ -29,20 +29,20 @@ export interface ModelConnection {
 }
 
 export function createModelConnection(options: ModelConnectionOptions): ModelConnection {
-  let client = new ModelClient({ env: {} });
+  let modelClient = new ModelClient({ env: {} });
 
   function warm(): void {
-    void client.warm();
-    void client.refreshCapabilities();
+    void modelClient.warm();
+    void modelClient.refreshCapabilities();
   }
 
   const resolve = (saved: StoredSettings) =>
     resolveConnection({ saved, env: options.env, home: options.home });
 
   const connection: ModelConnection = {
-    client: () => client,
+    client: () => modelClient,
     warm() {
-      if (client.configured) return warm();
+      if (modelClient.configured) return warm();
       // The user may have put a key into the credentials file meanwhile.
       if (!resolve(options.settings()).apiKey) return;
       connection.rebuildModelClient();
@@ -64,11 +64,11 @@ export function createModelConnection(options: ModelConnectionOptions): ModelCon
           ...registryRoutes(options.audience(), baseUrl, model),
         ],
       });
-      client = next;
+      modelClient = next;
       warm();
       const known = next.servedModels().join("\n");
       void next.refreshServedModels().then((models) => {
-        if (next === client && models.join("\n") !== known) options.onModelsChanged();
+        if (next === modelClient && models.join("\n") !== known) options.onModelsChanged();
       });
       return resolved;
     },
