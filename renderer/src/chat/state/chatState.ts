@@ -98,6 +98,9 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
 /** Stands where a conversation has no rows. */
 export const startText = "Describe a task below, or press the hotkey anywhere to act on your screen.";
 
+/** The same for a chat that is about to begin. */
+export const newChatText = "New chat — describe a task and press ⏎.";
+
 export const askMode: SessionApprovalView = { mode: "default", folder: null };
 
 export function initialChatState(stored: {

@@ -5,10 +5,12 @@ import type { RootContext } from "./rootContext.ts";
 export interface Drafts {
   /** The program shows another chat: its own draft takes the place of what is in the composer. */
   move(to: string | null): void;
-  /** What is in the composer is there again in the next new chat. */
-  setAside(): void;
+  /** The composer is wanted for something else: its draft is there again the next time that its chat is shown. */
+  putAway(): void;
   /** The user goes there: what they write goes along, behind what was kept there. */
   join(to: string | null): void;
+  /** What was kept there is void. */
+  drop(id: string | null): void;
 }
 
 export function createDrafts(
@@ -23,29 +25,31 @@ export function createDrafts(
     return draft ?? { text: "", images: [] };
   };
 
-  return {
+  const drafts: Drafts = {
     move(to) {
-      const { draftText: text, images } = store.get();
-      const from = continuedSession(store.get());
-      if (from === to) return;
-      if (text.trim() || images.length > 0) kept.set(from, { text, images });
-      if (text.trim()) leaveComposer();
-      const draft = take(to);
-      store.set({ images: draft.images });
-      changeDraft(draft.text);
+      if (continuedSession(store.get()) === to) return;
+      if (store.get().draftText.trim()) leaveComposer();
+      drafts.putAway();
+      const { text, images } = take(to);
+      store.set({ images });
+      changeDraft(text);
     },
-    setAside() {
+    putAway() {
       const { draftText: text, images } = store.get();
-      if (text.trim() || images.length > 0) kept.set(null, { text, images });
+      if (text.trim() || images.length > 0) kept.set(continuedSession(store.get()), { text, images });
       store.set({ images: [] });
       changeDraft("");
     },
     join(to) {
+      // Nothing may be added to what a trigger has prepared.
+      if (to === null && store.get().activePrefillKey) return drafts.move(to);
       const draft = take(to);
       if (!draft.text && draft.images.length === 0) return;
       const { draftText, images } = store.get();
       store.set({ images: [...draft.images, ...images] });
       changeDraft([draft.text, draftText].filter((text) => text.trim()).join("\n\n"));
     },
+    drop: (id) => void kept.delete(id),
   };
+  return drafts;
 }

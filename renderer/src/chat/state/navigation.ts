@@ -4,7 +4,7 @@ import type { SessionEventMessage } from "../../../../common/pages/pageRecords.t
 import { errorText } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { SettingsPageId } from "../settings/model/settingsNav.ts";
-import { beginsTurn, startText } from "./chatState.ts";
+import { beginsTurn, newChatText, startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { Drafts } from "./drafts.ts";
 import type { RootContext } from "./rootContext.ts";
@@ -15,7 +15,8 @@ export interface Navigation {
   bringUp(id: string): Promise<void>;
   /** Shows the current chat's rows as they come. */
   followConversation(): () => void;
-  startNewChat(): Promise<void>;
+  /** With `isPrefilled` the composer is emptied for a trigger: what is in it stays with its chat. */
+  startNewChat(options?: { isPrefilled: boolean }): Promise<void>;
   newChatInProject(folder: string): Promise<void>;
   goHome(): void;
   /** Shows the runs of a hook in place of a conversation. */
@@ -141,12 +142,13 @@ export function createNavigation(
         for (const end of ends) end();
       };
     },
-    async startNewChat() {
+    async startNewChat({ isPrefilled } = { isPrefilled: false }) {
       opening++;
       navigation.closeSettings();
       dropQueue();
       context.dropTriggerOpener();
-      drafts.join(null);
+      if (isPrefilled) drafts.putAway();
+      else drafts.join(null);
       store.set({
         composeNew: true,
         shownSession: null,
@@ -155,7 +157,7 @@ export function createNavigation(
         hookActivityId: null,
         events: [],
         composerError: "",
-        emptyText: "New chat — describe a task and press ⏎.",
+        emptyText: newChatText,
       });
       focusComposer();
       await environment.chooseWorkingDirectory(null);

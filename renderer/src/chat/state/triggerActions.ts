@@ -1,8 +1,9 @@
 /** The user's triggers, and what a pulled one has put into the composer. */
 import type { PrefillMessage } from "../../../../common/pages/pageRecords.ts";
 import type { Trigger } from "../../../../common/triggers/trigger.ts";
-import { continuedSession } from "./chatState.ts";
+import { continuedSession, newChatText } from "./chatState.ts";
 import type { Drafts } from "./drafts.ts";
+import type { Navigation } from "./navigation.ts";
 import type { RootContext } from "./rootContext.ts";
 
 export interface TriggerActions {
@@ -17,7 +18,7 @@ export interface TriggerActions {
 }
 
 export interface TriggerActionsOptions {
-  startNewChat(): Promise<void>;
+  startNewChat: Navigation["startNewChat"];
   changeDraft(text: string): void;
   drafts: Drafts;
 }
@@ -33,9 +34,7 @@ export function createTriggerActions(
   function applyComposerPrefill({ text, prefillKey, inputRange }: PrefillMessage): void {
     if (!prefillKey || prefillKey === store.get().activePrefillKey) return;
     prefillGeneration++;
-    void startNewChat();
-    // What the user had begun to write is there again in the next chat.
-    drafts.setAside();
+    void startNewChat({ isPrefilled: true });
     changeDraft(text);
     store.set({
       activePrefillKey: prefillKey,
@@ -46,15 +45,21 @@ export function createTriggerActions(
 
   context.dropTriggerOpener = () => {
     const { activePrefillKey } = store.get();
-    if (!activePrefillKey) return;
+    // While another chat is brought up, the draft waits for the next new one.
+    if (!activePrefillKey || continuedSession(store.get()) !== null) return;
     void api.clearTriggerOpener(activePrefillKey).catch(() => {});
     forget();
   };
 
   function forget({ keepsText = false } = {}): void {
     store.set({ activePrefillKey: null });
+    if (keepsText) return;
     // Another chat may have been brought up, with a text of its own.
-    if (!keepsText && continuedSession(store.get()) === null) changeDraft("");
+    if (continuedSession(store.get()) !== null) drafts.drop(null);
+    else {
+      store.set({ emptyText: newChatText });
+      changeDraft("");
+    }
   }
 
   return {
