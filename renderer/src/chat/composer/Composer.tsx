@@ -17,7 +17,7 @@ import { filesFromTransfer, transferHasImages } from "../../../shared/controls/t
 import { useStore } from "../../../shared/state/store.ts";
 import { enterAction } from "../../../shared/text/composerKeys.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
-import { isShownTurnRunning } from "../state/chatState.ts";
+import { isShownTurnRunning, submitRoute } from "../state/chatState.ts";
 import { starterToolCatalog } from "../tools/model/starterTools.ts";
 import { VoiceSettingsMessage } from "../voice/VoiceSettingsMessage.tsx";
 import { isLiveActive } from "../voice/voice.ts";
@@ -52,12 +52,12 @@ export interface ComposerProps {
 }
 
 export function Composer({ root, composerRef }: ComposerProps) {
-  const { draftText, liveVisible, toolsEnabled, error, queue, triggers } = useStore(root.store, (state) => ({
+  const { draftText, liveVisible, toolsEnabled, error, queued, triggers } = useStore(root.store, (state) => ({
     draftText: state.draftText,
     liveVisible: isShownTurnRunning(state),
     toolsEnabled: state.settings?.toolsEnabled !== false,
     error: state.composerError,
-    queue: state.queue,
+    queued: submitRoute(state) === "follow-up" ? state.queue.length : 0,
     triggers: state.triggers,
   }));
   const images = useComposerImages(root);
@@ -188,9 +188,9 @@ export function Composer({ root, composerRef }: ComposerProps) {
           {error}
         </p>
       )}
-      {queue.length > 0 && (
+      {queued > 0 && (
         <p className={styles.hint} role="status">
-          {queue.length === 1 ? "1 message waits" : `${queue.length} messages wait`} for this turn to end.
+          {queued === 1 ? "1 message waits" : `${queued} messages wait`} for this turn to end.
         </p>
       )}
       <FolderPickers root={root} />

@@ -244,6 +244,7 @@ describe("a notice", () => {
     ["the other task has ended", () => main.busy("a", "idle")],
     ["its message is given up", () => write("")],
     ["another chat is shown", () => root.goHome()],
+    ["a folder is chosen", () => root.chooseWorkingDirectory("/a")],
     ["the program shows another chat", () => main.approval({ id: "ap", sessionId: "a" })],
   ])("goes when %s", async (_, happens) => {
     await refused();
@@ -330,7 +331,8 @@ describe("an approval", () => {
 describe("a trigger's draft", () => {
   const prefill = { text: "File ", triggerId: "tr_a", prefillKey: "td_1", inputRange: { start: 5, end: 5 } };
 
-  it("takes the composer's place, is sent as it stands, and leaves what was written there", async () => {
+  it("takes the composer's place, is sent as it stands, and leaves what was written with its chat", async () => {
+    await root.showSession("b");
     write("half a thought");
     main.send("onComposerPrefill", prefill);
     expect(state()).toMatchObject({
@@ -348,12 +350,26 @@ describe("a trigger's draft", () => {
       return { ok: true };
     };
     write("File a crash ");
+    expect(state().composerError).toBe("");
     expect(await root.submitPrompt()).toBe(true);
     expect(main.called("startChat").at(-1)).toEqual(["File a crash ", undefined, "td_1", []]);
     expect(state().draftText).toBe("");
-    await root.startNewChat();
+    await root.showSession("b");
     expect(state().draftText).toBe("half a thought");
     expect(main.called("clearTriggerOpener")).toEqual([]);
+  });
+
+  it("waits with its pictures while the program shows another chat", async () => {
+    main.send("onComposerPrefill", prefill);
+    root.store.set({ images: [image] });
+    main.approval({ id: "ap", sessionId: "a" });
+    await settled();
+    expect(state()).toMatchObject({ shownSession: "a", draftText: "", images: [] });
+    write("for a");
+    await root.startNewChat();
+    expect(state().draftText).toBe("File ");
+    await root.submitPrompt(state().images);
+    expect(main.called("startChat")).toEqual([["File ", undefined, "td_1", [image]]]);
   });
 
   it("goes when the user goes elsewhere, and stays as a text when it has grown old", async () => {

@@ -69,7 +69,8 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
         if (sessionId !== target()) return;
         // What was asked before the choice is out of date.
         draftFolderAsk();
-        store.set({ draftFolder });
+        // What couldn't be done without a folder can be tried again.
+        store.set({ draftFolder, ...(path !== null && { composerError: "" }) });
       } catch {
         await environment.resolveDraftFolder();
       }

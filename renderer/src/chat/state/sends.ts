@@ -1,5 +1,5 @@
 /** Hands messages to the main process. What isn't taken stays in the composer. */
-import { type DraftError, isDraftError } from "../../../shared/text/draftErrors.ts";
+import { isDraftError } from "../../../shared/text/draftErrors.ts";
 import {
   type ComposerImage,
   continuedSession,
@@ -7,7 +7,7 @@ import {
   type QueuedMessage,
   submitRoute,
 } from "./chatState.ts";
-import { busyText } from "./notices.ts";
+import { busyText, draftTexts } from "./notices.ts";
 import type { RootContext } from "./rootContext.ts";
 
 interface NewChat {
@@ -32,13 +32,6 @@ export interface Sends {
   dropQueue(): void;
 }
 
-/** Why a trigger's draft isn't sent yet. */
-const draftTexts: Record<DraftError, string> = {
-  "input-required": "Add the required one-line input in the Trigger slot before sending.",
-  "draft-mismatch": "Keep the Trigger text intact and add your input in its slot, or start a new chat.",
-  "token-mismatch": "That Trigger draft expired or was replaced. Pull it again to continue.",
-  expired: "That Trigger draft expired or was replaced. Pull it again to continue.",
-};
 const refusalText = (error: string) => (isDraftError(error) ? draftTexts[error] : error);
 
 const retryText = "Mivo could not send this message. The images are still attached so you can retry.";

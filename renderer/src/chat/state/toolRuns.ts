@@ -2,6 +2,7 @@
 import { toolMention } from "../../../../common/tools/toolMention.ts";
 import { toolTitle } from "../../../shared/text/toolTitle.ts";
 import type { StarterTool } from "../tools/model/starterTools.ts";
+import { newChatText } from "./chatState.ts";
 import type { Navigation } from "./navigation.ts";
 import type { RootContext } from "./rootContext.ts";
 import type { Sends } from "./sends.ts";
@@ -24,8 +25,11 @@ export function createToolRuns(
   return {
     runToolNow(name) {
       void startNewChat();
-      store.set({ emptyText: `Running ${toolTitle(name)}…` });
-      void startTask(toolMention(name));
+      const emptyText = `Running ${toolTitle(name)}…`;
+      store.set({ emptyText });
+      void startTask(toolMention(name)).then((isTaken) => {
+        if (!isTaken && store.get().emptyText === emptyText) store.set({ emptyText: newChatText });
+      });
     },
     askAboutConnector(id) {
       closeSettings();

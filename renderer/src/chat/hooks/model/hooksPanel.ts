@@ -100,7 +100,7 @@ export function createHooksPanel(api: PageApi, ask: (question: string) => Promis
   }
 
   async function act(busy: string, failure: string, run: () => Promise<void>): Promise<void> {
-    store.set({ busy, error: "" });
+    store.set({ busy, notice: "", error: "" });
     try {
       await run();
     } catch {
@@ -145,7 +145,7 @@ export function createHooksPanel(api: PageApi, ask: (question: string) => Promis
     },
     async open(id) {
       selected = id;
-      store.set({ view: "detail", hook: null, invocations: [], notice: "" });
+      store.set({ view: "detail", hook: null, invocations: [] });
       const failure = "This hook could not be loaded. Refresh and try again.";
       await act("open", failure, async () => {
         const [hook, invocations] = await Promise.all([api.getHook(id), api.hookInvocations(id)]);
@@ -154,7 +154,7 @@ export function createHooksPanel(api: PageApi, ask: (question: string) => Promis
     },
     showList() {
       selected = "";
-      store.set({ view: "list", hook: null, error: "" });
+      store.set({ view: "list", hook: null, notice: "", error: "" });
     },
     create() {
       selected = "";

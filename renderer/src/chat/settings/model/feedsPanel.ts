@@ -38,7 +38,7 @@ export function createFeedsPanel(api: PageApi): FeedsPanel {
     store,
     start() {
       void read();
-      return api.onFeedsChanged((status) => store.set({ status }));
+      return api.onFeedsChanged((status) => store.set({ status, message: "" }));
     },
     check: () => act(async () => ({ status: await api.checkFeeds() }), "Could not reach the update service."),
     update: (key) =>

@@ -111,7 +111,7 @@ export function createCatalogs(api: PageApi, onInstalled: () => void): Catalogs 
       store.set({ review: null });
       onInstalled();
     },
-    cancel: () => store.set({ review: null }),
+    cancel: () => store.set({ review: null, notice: "" }),
     async setConfinementOverride(keyId, isGranted) {
       const result = await change(
         keyId,

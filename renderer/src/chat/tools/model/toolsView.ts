@@ -86,7 +86,7 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
   function open(detail: ToolsDetail | null): void {
     const { loaded, tools } = store.get();
     const isMissing = loaded && detail?.kind === "tool" && !tools.some(({ name }) => name === detail.id);
-    store.set(isMissing ? { detail: null, query: detail.id } : { detail });
+    store.set({ error: "", ...(isMissing ? { detail: null, query: detail.id } : { detail }) });
   }
 
   async function reload(): Promise<void> {
@@ -150,7 +150,7 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
       });
     },
     reload,
-    search: (query) => store.set({ query, detail: null }),
+    search: (query) => store.set({ query, detail: null, error: "" }),
     sortBy: (sortKey) => store.set({ sortKey }),
     open,
     async installStarterTool(name) {
