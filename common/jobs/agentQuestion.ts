@@ -48,8 +48,12 @@ function agentQuestion(value: unknown, source: QuestionRequest["source"]): Agent
   if (!question) return null;
   if (source === "inferred") return { header: "", question, options: [], multiSelect: false };
   const header = textUpTo(value.header, 64);
-  const options = listOf(value.options, 2, mostChoices, questionOption);
+  const options = normalizeQuestionOptions(value.options);
   return header && options ? { header, question, options, multiSelect: value.multiSelect === true } : null;
+}
+
+function normalizeQuestionOptions(options: unknown): QuestionOption[] | null {
+  return listOf(options, 2, mostChoices, questionOption);
 }
 
 function questionOption(value: unknown): QuestionOption | null {

@@ -10,6 +10,7 @@ export type JobKind = (typeof jobKinds)[number];
 /** Only agents wait, for the user's answer; only watches expire. */
 export const jobStatuses = ["running", "done", "failed", "stopped", "waiting", "expired"] as const;
 export type JobStatus = (typeof jobStatuses)[number];
+const terminalJobStatuses: readonly JobStatus[] = ["done", "failed", "stopped", "expired"];
 
 export interface JobRecord {
   /** That of its session for a task. */
@@ -58,7 +59,7 @@ export interface JobWatch {
 
 /** Whether a job is over for good. */
 export function hasEnded({ status }: Pick<JobRecord, "status">): boolean {
-  return status !== "running" && status !== "waiting";
+  return terminalJobStatuses.includes(status);
 }
 
 /** What tools may know of the jobs. */

@@ -154,9 +154,9 @@ export interface FrontierConfig {
 }
 
 /** Starts a coding-agent program as a job of its own. */
-export type AgentDispatcher = (request: AgentDispatchRequest) => Promise<{ jobId: string; label: string }>;
+export type AgentDispatcher = (request: DispatchRequest) => Promise<{ jobId: string; label: string }>;
 
-export interface AgentDispatchRequest {
+export interface DispatchRequest {
   target: string;
   task: string;
   label?: string;

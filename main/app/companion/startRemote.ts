@@ -21,7 +21,7 @@ export interface RemoteOptions {
   settings: SettingsArea;
   services: TurnServices;
   jobs: JobsArea;
-  agents: Pick<AgentJobs, "answer"> | null;
+  agents: Pick<AgentJobs, "answerJobQuestion"> | null;
   account: AccountArea | null;
   /** Whether the user worked at a path lately. */
   isFamiliar(path: string): boolean;
@@ -53,7 +53,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     config: relayConfig,
     saveAllowlist: (rules) => void store.addAllowlistRules(rules),
     renewToken: async () => (await account?.renewManagementToken()) || null,
-    onJobAnswer: (answer) => agents?.answer(answer) ?? false,
+    onJobAnswer: (answer) => agents?.answerJobQuestion(answer) ?? false,
     onInvalidFrame: rarely((detail) =>
       log(`morvane-mivo: rejected a remote frame ${JSON.stringify(detail)}`),
     ),

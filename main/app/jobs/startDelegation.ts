@@ -20,7 +20,7 @@ export interface DelegationOptions {
   agentQuery?: AgentQuery;
 }
 
-export interface DelegationArea extends Pick<AgentJobs, "answer"> {
+export interface DelegationArea extends Pick<AgentJobs, "answerJobQuestion"> {
   /** The agent that the user chose, with how it is run once. */
   chosen(): FrontierConfig | undefined;
 }
@@ -47,7 +47,10 @@ export function startDelegation(
   };
   tools.feed(() => {
     const frontier = chosen();
-    return { ...(frontier && { frontier }), ...(frontier?.target && { dispatchAgent: agents.dispatch }) };
+    return {
+      ...(frontier && { frontier }),
+      ...(frontier?.target && { dispatchAgent: agents.launchAgentJob }),
+    };
   });
   tools.rebuildToolRegistry();
   const detect = cachedHarnessDetection();
@@ -57,7 +60,7 @@ export function startDelegation(
     if (refresh) tools.rebuildToolRegistry();
     return found;
   });
-  pages.handle("answerAgentQuestion", (_, answer) => agents.answer(answer));
+  pages.handle("answerAgentQuestion", (_, answer) => agents.answerJobQuestion(answer));
   atQuit("coding agents", agents.stopAll);
-  return { answer: agents.answer, chosen };
+  return { answerJobQuestion: agents.answerJobQuestion, chosen };
 }

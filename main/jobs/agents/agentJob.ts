@@ -1,13 +1,13 @@
 /** What every delegated agent has as a job, however it runs: its record, its output, and one end. */
 import type { QuestionAnswers } from "../../../common/jobs/agentQuestion.ts";
 import type { JobRecord, JobStatus } from "../../../common/jobs/jobRecord.ts";
-import type { AgentDispatchRequest } from "../../../common/tools/services.ts";
+import type { DispatchRequest } from "../../../common/tools/services.ts";
 import { frontierProvision } from "../../safety/contracts/provisionPresets.ts";
 import { matchProvision, requirementFromContract } from "../../safety/contracts/provisions.ts";
 import type { JobPatch, JobRegistry } from "../registry/jobRegistry.ts";
 import { buildFrontierLaunch, type FrontierLaunch } from "./frontierLaunch.ts";
 
-export interface AgentTask extends AgentDispatchRequest {
+export interface AgentTask extends DispatchRequest {
   model?: string;
   effort?: string;
   env?: NodeJS.ProcessEnv;
@@ -50,7 +50,7 @@ export function beginAgentJob(jobs: JobRegistry, request: AgentTask): AgentJob {
   const { target, task, cwd, capabilityContract: contract, from, label: given } = request;
   const launch = buildFrontierLaunch({ ...request, contract });
   const provision = frontierProvision(target);
-  const requirement = requirementFromContract(launch.contract, { surface: "frontier-detached" });
+  const requirement = requirementFromContract(launch.effectiveContract, { surface: "frontier-detached" });
   const decision = matchProvision(requirement, provision);
   if (!decision.allowed) {
     throw new Error(`frontier backend cannot provide this capability contract: ${decision.unmet.join(", ")}`);
@@ -63,7 +63,7 @@ export function beginAgentJob(jobs: JobRegistry, request: AgentTask): AgentJob {
     sessionId,
     target,
     destination: cwd,
-    capabilityContract: launch.contract,
+    capabilityContract: launch.effectiveContract,
     capabilityProvision: provision,
   });
 

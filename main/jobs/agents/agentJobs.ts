@@ -10,7 +10,7 @@ import {
   isDelegationTarget,
 } from "../../safety/agents/delegationTargets.ts";
 import type { JobRegistry } from "../registry/jobRegistry.ts";
-import type { AgentJobHandle } from "./agentJob.ts";
+import type { AgentJobHandle, AgentTask } from "./agentJob.ts";
 import { dispatchAgentOnRuntime } from "./agentOnRuntime.ts";
 import { dispatchAgent } from "./agentProcess.ts";
 import type { AgentRuntime } from "./agentRuntime.ts";
@@ -24,9 +24,9 @@ export interface AgentJobsOptions {
 }
 
 export interface AgentJobs {
-  dispatch: AgentDispatcher;
+  launchAgentJob: AgentDispatcher;
   /** What a page sends, an answer to a question. False when no agent waits for it. */
-  answer(given: unknown): boolean;
+  answerJobQuestion(given: unknown): boolean;
   /** False when no such agent runs. */
   stop(jobId: string): boolean;
   stopAll(): void;
@@ -35,18 +35,18 @@ export interface AgentJobs {
 export function createAgentJobs({ jobs, settings, env, runtime }: AgentJobsOptions): AgentJobs {
   const agentHandles = new Map<string, AgentJobHandle>();
   return {
-    async dispatch(request) {
+    async launchAgentJob(request) {
       const { target } = request;
       if (!isDelegationTarget(target)) throw new Error(`unknown frontier agent "${target}"`);
       const task = { ...request, env, ...agentModel(target, settings()) };
       const hasRuntime = runtime && delegationTargets[target].harness === "claude";
-      const agent = hasRuntime ? dispatchAgentOnRuntime(jobs, task, runtime) : dispatchAgent(jobs, task);
+      const agent = startAgentJob(jobs, task, hasRuntime ? runtime : null);
       const { jobId, label } = agent;
       agentHandles.set(jobId, agent);
       void agent.done.then(() => agentHandles.delete(jobId));
       return { jobId, label };
     },
-    answer(given) {
+    answerJobQuestion(given) {
       const { jobId, requestId, answer } = isRecord(given) ? given : {};
       const answers = normalizeQuestionAnswers(answer);
       if (typeof jobId !== "string" || typeof requestId !== "string" || !answers) return false;
@@ -57,6 +57,10 @@ export function createAgentJobs({ jobs, settings, env, runtime }: AgentJobsOptio
       for (const agent of agentHandles.values()) agent.stop();
     },
   };
+}
+
+function startAgentJob(jobs: JobRegistry, task: AgentTask, runtime: AgentRuntime | null): AgentJobHandle {
+  return runtime ? dispatchAgentOnRuntime(jobs, task, runtime) : dispatchAgent(jobs, task);
 }
 
 /** What an agent is asked to think with. */

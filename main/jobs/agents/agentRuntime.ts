@@ -3,6 +3,7 @@ import {
   mostQuestionCharacters,
   normalizeQuestionRequest,
   type QuestionAnswers,
+  type QuestionRequest,
 } from "../../../common/jobs/agentQuestion.ts";
 import { errorText, isRecord, textOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { textUpTo } from "../../../common/text/text.ts";
@@ -69,18 +70,13 @@ export function createAgentSdkRuntime({ query }: { query?: AgentQuery } = {}): A
       };
 
       function ask(input: UnknownRecord, id: string, signal: AbortSignal): Promise<StepVerdict> {
-        const { questions } = input;
-        const request = normalizeQuestionRequest({
-          requestId: `${jobId}:${id}`,
-          source: "structured",
-          questions,
-        });
+        const request = buildQuestionRequest(input, `${jobId}:${id}`);
         if (!request) {
           const message = "Mivo could not normalize Claude's question; the request was denied.";
           return Promise.resolve({ behavior: "deny", message });
         }
         const { requestId } = request;
-        const texts = (questions as UnknownRecord[]).map(({ question }) => textOf(question));
+        const texts = (input.questions as UnknownRecord[]).map(({ question }) => textOf(question));
         return new Promise((resolve) => {
           const settle = (verdict: StepVerdict) => {
             waiting.delete(requestId);
@@ -101,7 +97,10 @@ export function createAgentSdkRuntime({ query }: { query?: AgentQuery } = {}): A
       const checkStep: StepCheck = async (tool, input, { signal, toolUseID = "", requestId = toolUseID }) => {
         if (tool === askTool) return ask(input, requestId, signal);
         try {
-          checkCapabilityUse(launch.contract, { ...stepUse(tool, input, cwd), baseDestination: cwd });
+          checkCapabilityUse(launch.effectiveContract, {
+            ...stepUse(tool, input, cwd),
+            baseDestination: cwd,
+          });
         } catch (error) {
           return { behavior: "deny", message: errorText(error) };
         }
@@ -157,12 +156,16 @@ export function createAgentSdkRuntime({ query }: { query?: AgentQuery } = {}): A
   };
 }
 
+function buildQuestionRequest({ questions }: UnknownRecord, requestId: string): QuestionRequest | null {
+  return normalizeQuestionRequest({ requestId, source: "structured", questions });
+}
+
 function agentSdkOptions(
   { launch, cwd, model }: RuntimeTask,
   canUseTool: StepCheck,
   abortController: AbortController,
 ) {
-  const { tools, settings, additionalDirectories } = claudePermissions(launch.contract, cwd);
+  const { tools, settings, additionalDirectories } = claudePermissions(launch.effectiveContract, cwd);
   return {
     cwd,
     env: launch.env,
@@ -188,14 +191,14 @@ function stepUse(tool: string, input: UnknownRecord, cwd: string): CapabilityUse
     const url = trimmed(input.url);
     return { operation: "remote.read", destinations: url ? [url] : [], network: true };
   }
-  const operation = Object.hasOwn(stepOperations, tool) ? stepOperations[tool] : undefined;
+  const operation = Object.hasOwn(agentToolOperations, tool) ? agentToolOperations[tool] : undefined;
   if (!operation) throw new Error(`Claude tool ${tool} is not part of Mivo's contracted tool set`);
   const { file_path, notebook_path, path, directory, cwd: folder } = input;
   const paths = [file_path, notebook_path, path, directory, folder].map(trimmed).filter(Boolean);
   return { operation, destinations: [...new Set([cwd, ...paths])] };
 }
 
-const stepOperations: Record<string, string> = {
+const agentToolOperations: Record<string, string> = {
   Read: "filesystem.read",
   Glob: "filesystem.read",
   Grep: "filesystem.read",

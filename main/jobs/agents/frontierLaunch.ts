@@ -38,7 +38,7 @@ export interface FrontierLaunch {
   env: Record<string, string | undefined>;
   /** The task behind its contract. */
   prompt: string;
-  contract: EffectiveCapabilityContract;
+  effectiveContract: EffectiveCapabilityContract;
 }
 
 /** Throws when there is no such agent, and when the contract doesn't cover the start of it. */
@@ -72,7 +72,7 @@ export function buildFrontierLaunch({
     args: [...args, ...spec.args(prompt, { model, effort, capabilityContract: contract, cwd })],
     env: { ...contractEnv(contract, wholeEnv), MORVANE_MIVO_CAPABILITY_CONTRACT: contractJson(contract) },
     prompt,
-    contract,
+    effectiveContract: contract,
   };
 }
 

@@ -10,7 +10,7 @@ export type JobNotification = Pick<NotificationItem, "kind" | "title" | "detail"
 /** The note with the beginning of its title, and what it says when the job itself says nothing. */
 type Note = readonly [kind: NotificationKind, title: string, detail: string];
 
-const notes: Record<JobKind, Partial<Record<JobStatus, Note>>> = {
+const noteTexts: Record<JobKind, Partial<Record<JobStatus, Note>>> = {
   task: {
     done: ["BACKGROUND_JOB_DONE", "Background task finished", "Open the session to see what it did."],
     failed: ["BACKGROUND_JOB_FAILED", "Background task failed", "The task ended with an error."],
@@ -41,26 +41,39 @@ export function createJobNotifier({
   file,
   notify,
 }: JobNotifierOptions): (jobs: readonly JobRecord[]) => void {
-  const notifiedJobKeys = readNotifiedJobKeys(file);
+  let notifiedJobKeys = parseNotifiedKeys(readJsonFile(file));
   return (jobs) => {
-    const fresh = jobs.flatMap((job) => {
-      const note = notes[job.kind][job.status];
-      const keys = keysOf(job);
-      return note && !keys.some((key) => notifiedJobKeys.has(key)) ? [{ job, note, key: keys[0] }] : [];
-    });
-    if (fresh.length === 0) return;
-    for (const { key } of fresh) notifiedJobKeys.add(key);
+    const { notes, seen } = diffJobNotifications(jobs, notifiedJobKeys);
+    if (notes.length === 0) return;
+    notifiedJobKeys = seen;
     try {
-      writeJsonFile(file, { notified: [...notifiedJobKeys].slice(-mostKeys) });
+      writeJsonFile(file, { notified: [...seen].slice(-mostKeys) });
     } catch {
       // Nothing repeats until the next start, and the next note tries again.
     }
-    for (const { job, note } of fresh) notify(formatJobNotification(job, note));
+    for (const note of notes) notify(note);
   };
 }
 
-function readNotifiedJobKeys(file: string): Set<string> {
-  const stored = readJsonFile(file);
+/** What is to be told now, and the keys of all that was told then. */
+function diffJobNotifications(
+  jobs: readonly JobRecord[],
+  seen: ReadonlySet<string>,
+): { notes: JobNotification[]; seen: ReadonlySet<string> } {
+  const fresh = jobs.flatMap((job) => {
+    const note = noteTexts[job.kind][job.status];
+    const keys = keysOf(job);
+    return note && !keys.some((key) => seen.has(key))
+      ? [{ key: keys[0], note: formatJobNotification(job, note) }]
+      : [];
+  });
+  return {
+    notes: fresh.map(({ note }) => note),
+    seen: new Set([...seen, ...fresh.map(({ key }) => key)]),
+  };
+}
+
+function parseNotifiedKeys(stored: unknown): ReadonlySet<string> {
   const keys = isRecord(stored) ? stored.notified : stored;
   return new Set(Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : []);
 }

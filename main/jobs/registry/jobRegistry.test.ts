@@ -104,8 +104,9 @@ test("a task that the user stopped stays stopped, whatever it says in the end", 
 test("the agent is told of jobs with the end of their output", async () => {
   const jobs = registry();
   const { tailPath } = jobs.add({ id: "1", label: "Fix\nit", kind: "agent" });
-  const { appendTail } = createTaskJobs({ jobs, broadcast() {} });
-  const said = (output: string) => appendTail?.("1", { type: "tool_output", tool: "", callId: "", output });
+  const { appendJobTail } = createTaskJobs({ jobs, broadcast() {} });
+  const said = (output: string) =>
+    appendJobTail?.("1", { type: "tool_output", tool: "", callId: "", output });
   said(`${"x".repeat(9999)}end`);
   const [line = ""] = readFileSync(tailPath, "utf8").split("\n");
   expect(line).toMatch(/^\[\d+ chars elided: only the end of this event was kept\] x+end$/);

@@ -22,7 +22,7 @@ export function createTaskJobs({ jobs, broadcast }: TaskJobsOptions): RunningTas
     running,
     add: (job) => void jobs.add(job),
     finish: (task) => finishTaskJob(task, { jobs, active: running }),
-    appendTail(id, event) {
+    appendJobTail(id, event) {
       const line = tailLineOf(event);
       if (line) jobs.appendTail(id, line);
     },

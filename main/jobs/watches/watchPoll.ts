@@ -4,13 +4,15 @@ import type { CapabilityRequirement } from "../../../common/tools/capability.ts"
 import { traceCapabilityRouteRow } from "../../core/sessions/trace/traceRows.ts";
 import { watchProvision } from "../../safety/contracts/provisionPresets.ts";
 import { matchProvision } from "../../safety/contracts/provisions.ts";
+import type { PolicyVerdict } from "../../turn/approval/approvalPolicy.ts";
 import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
 import { programPart } from "../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { DecideRequest } from "../../turn/state/turnRequest.ts";
 import { checkWatchVerdict, type WatchVerdict, watchPollPrompt } from "./watchVerdict.ts";
 
-const mostRounds = 4;
+const watchPollMaxRounds = 4;
 
 const requirement: CapabilityRequirement = {
   version: 1,
@@ -50,25 +52,28 @@ export async function runWatchPoll(
     context: services.baseContext(),
     cwdHint: destination ?? "",
     signal,
-    maxRounds: mostRounds,
+    maxRounds: watchPollMaxRounds,
     onEvent: (event) => void events.push(event),
-    rules: {
-      decide({ name, args, place, forceApproval }) {
-        const settings = services.settings();
-        const standingReads = settings.liveConsentAccepted && settings.liveAutoApproveReads;
-        return decideToolCall({
-          call: { name, args, place },
-          registry: services.registry(),
-          settings,
-          grounds: {
-            surface: "watch",
-            consent: { standingReads },
-            denyNames: ["watch", "dispatch_agent", "delegate"],
-          },
-          forceApproval,
-        }).verdict;
-      },
-    },
+    rules: { decide: (request) => watchToolDecision(services, request) },
   });
   return checkWatchVerdict(text, events);
+}
+
+function watchToolDecision(
+  services: TurnServices,
+  { name, args, place, forceApproval }: DecideRequest,
+): PolicyVerdict {
+  const settings = services.settings();
+  const standingReads = settings.liveConsentAccepted && settings.liveAutoApproveReads;
+  return decideToolCall({
+    call: { name, args, place },
+    registry: services.registry(),
+    settings,
+    grounds: {
+      surface: "watch",
+      consent: { standingReads },
+      denyNames: ["watch", "dispatch_agent", "delegate"],
+    },
+    forceApproval,
+  }).verdict;
 }

@@ -25,22 +25,23 @@ export interface WatchRunner extends WatchService {
 }
 
 const minuteMs = 60_000;
-const firstPollMs = 30_000;
-const longestPauseMs = 10 * minuteMs;
+const watchFirstPollMs = 30_000;
+const watchBackoffFactor = 2;
+const watchBackoffCapMs = 10 * minuteMs;
 const longestPollMs = 10 * minuteMs;
-const mostUnclear = 3;
-const mostWatches = 10;
+const watchMaxUnclear = 3;
+const maxActiveWatches = 10;
 const mostLabelCharacters = 64;
 
 interface WatchState {
   /** How many polls there were. */
   attempt: number;
   /** Polls in a row that couldn't tell. */
-  unclear: number;
+  unclearStreak: number;
   lastState: string;
-  isPolling: boolean;
+  polling: boolean;
   /** The next poll comes at the deadline. */
-  isLast: boolean;
+  finalPoll: boolean;
   /** Calls the next poll off. */
   cancel(): void;
   /** Ends the poll that runs. */
@@ -56,27 +57,27 @@ export function createWatchRunner({
 }: WatchRunnerOptions): WatchRunner {
   const states = new Map<string, WatchState>();
 
-  function tell({ id }: JobRecord, text: string): void {
+  function appendWatchTailLine({ id }: JobRecord, text: string): void {
     jobs.appendTail(id, `[${new Date(now()).toISOString()}] ${text}`);
   }
 
   function drive(job: JobRecord): void {
     const state: WatchState = {
       attempt: 0,
-      unclear: 0,
+      unclearStreak: 0,
       lastState: "",
-      isPolling: false,
-      isLast: false,
+      polling: false,
+      finalPoll: false,
       cancel() {},
       controller: new AbortController(),
     };
     states.set(job.id, state);
-    arm(job, state, firstPollMs);
+    arm(job, state, watchBackoffMs(state.attempt));
   }
 
   function arm({ id, watch }: JobRecord, state: WatchState, pauseMs: number): void {
     const leftMs = Math.max(0, (watch?.deadlineAt ?? 0) - now());
-    state.isLast = pauseMs >= leftMs;
+    state.finalPoll = pauseMs >= leftMs;
     state.cancel();
     state.cancel = schedule(() => void poll(id), Math.min(pauseMs, leftMs));
   }
@@ -84,24 +85,24 @@ export function createWatchRunner({
   async function poll(id: string): Promise<void> {
     const state = states.get(id);
     const job = jobs.get(id);
-    if (!state || job?.status !== "running" || state.isPolling) return;
+    if (!state || job?.status !== "running" || state.polling) return;
     // The machine slept past it.
-    if (!state.isLast && isOver(job)) return expire(job, state);
-    state.isPolling = true;
+    if (!state.finalPoll && isOver(job)) return expire(job, state);
+    state.polling = true;
     const { verdict, summary } = await look(job, state);
-    state.isPolling = false;
+    state.polling = false;
     if (states.get(id) !== state) return;
-    tell(job, summary ? `${verdict} — ${summary}` : verdict);
-    state.unclear = verdict === "unclear" ? state.unclear + 1 : 0;
+    appendWatchTailLine(job, summary ? `${verdict} — ${summary}` : verdict);
+    state.unclearStreak = verdict === "unclear" ? state.unclearStreak + 1 : 0;
     if (verdict === "met") return finish(job, "done", summary || "the condition was met");
-    if (state.unclear >= mostUnclear) {
+    if (state.unclearStreak >= watchMaxUnclear) {
       const why = summary || "the checks kept coming back inconclusive";
       return finish(job, "failed", `I couldn't check this watch: ${why}`);
     }
     if (verdict === "not-met" && summary) state.lastState = summary;
-    if (state.isLast || isOver(job)) return expire(job, state);
+    if (state.finalPoll || isOver(job)) return expire(job, state);
     state.attempt++;
-    arm(job, state, Math.min(firstPollMs * 2 ** state.attempt, longestPauseMs));
+    arm(job, state, watchBackoffMs(state.attempt));
   }
 
   /** A service that hangs must not keep the watch far beyond its deadline. */
@@ -126,7 +127,7 @@ export function createWatchRunner({
 
   function expire(job: JobRecord, { lastState }: Pick<WatchState, "lastState">): void {
     const last = lastState && ` Last state: ${lastState}`;
-    tell(job, `expired — deadline reached.${last}`);
+    appendWatchTailLine(job, `expired — deadline reached.${last}`);
     finish(job, "expired", `I stopped watching before the condition was met; the deadline passed.${last}`);
   }
 
@@ -151,7 +152,7 @@ export function createWatchRunner({
       const condition = trimmed(given);
       if (!condition) throw new Error("watch: a condition is required");
       const count = jobs.list({ status: "running" }).filter(({ kind }) => kind === "watch").length;
-      if (count >= mostWatches) {
+      if (count >= maxActiveWatches) {
         throw new Error(`watch: already watching ${count} conditions; stop one first`);
       }
       const deadlineAt = now() + clampWatchDeadline(deadlineMins) * minuteMs;
@@ -165,7 +166,7 @@ export function createWatchRunner({
         watch: { condition, deadlineAt },
         capabilityProvision: watchProvision(),
       });
-      tell(job, `watching: ${condition} (deadline ${new Date(deadlineAt).toISOString()})`);
+      appendWatchTailLine(job, `watching: ${condition} (deadline ${new Date(deadlineAt).toISOString()})`);
       drive(job);
       return { jobId: job.id, label: job.label, deadlineAt };
     },
@@ -181,11 +182,11 @@ export function createWatchRunner({
         if (job.kind !== "watch" || states.has(job.id)) continue;
         if (!job.watch) finish(job, "failed", "this watch lost its condition across a restart");
         else if (isOver(job)) expire(job, { lastState: "" });
-        else if (states.size >= mostWatches) {
-          const reason = `Mivo can watch at most ${mostWatches} conditions at once`;
+        else if (states.size >= maxActiveWatches) {
+          const reason = `Mivo can watch at most ${maxActiveWatches} conditions at once`;
           finish(job, "failed", `not resumed: ${reason}; stop one and create this watch again`);
         } else {
-          tell(job, "resumed after restart");
+          appendWatchTailLine(job, "resumed after restart");
           drive(job);
           resumed++;
         }
@@ -197,6 +198,10 @@ export function createWatchRunner({
       for (const id of [...states.keys()]) forget(id);
     },
   };
+}
+
+function watchBackoffMs(attempt: number): number {
+  return Math.min(watchFirstPollMs * watchBackoffFactor ** attempt, watchBackoffCapMs);
 }
 
 /** In minutes, between one and a day. */

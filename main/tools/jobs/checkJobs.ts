@@ -95,12 +95,12 @@ function jobLines(job: ReportedJob, now: number): string[] {
     `- ${quoteText(label, id)} (${quoteText(kind)}, id ${quoteText(id)}) — ${quoteText(status)}, ${timing}`,
     ...part("waiting on", job.question),
     ...part("result", job.resultText),
-    ...(provision ? [`  execution: ${provisionLine(provision)}`] : []),
+    ...(provision ? [`  execution: ${formatProvisionLine(provision)}`] : []),
     ...part("recent output", job.tail),
   ];
 }
 
-function provisionLine(provision: NonNullable<JobRecord["capabilityProvision"]>): string {
+function formatProvisionLine(provision: NonNullable<JobRecord["capabilityProvision"]>): string {
   const { backend, approvals, cancellation, confinement, network, persistence, effects } = provision;
   const guarantees = Object.entries({
     approvals,

@@ -80,7 +80,7 @@ export interface TaskJobs {
   add(job: TaskJob): void;
   /** False when that couldn't be stored. */
   finish(task: FinishedTask): boolean;
-  appendTail?(id: string, event: SessionEvent): void;
+  appendJobTail?(id: string, event: SessionEvent): void;
   broadcast(): void;
 }
 
@@ -150,7 +150,7 @@ async function runTask(task: RunningTask): Promise<void> {
       onEvent(event) {
         recorder.onEvent(event);
         recordInvocation?.(event);
-        attempt(log, "job's tail not kept", () => jobs.appendTail?.(id, event));
+        attempt(log, "job's tail not kept", () => jobs.appendJobTail?.(id, event));
         append(event);
       },
     });
