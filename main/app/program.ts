@@ -7,7 +7,7 @@ import type { AgentQuery } from "../jobs/agents/agentRuntime.ts";
 import type { DesktopShell } from "../platform/desktopShell.ts";
 import { scheduleConfinementProbe } from "../safety/confinement/confinementProbes.ts";
 import { startAccount } from "./account/startAccount.ts";
-import { registerRoutineHandlers } from "./automation/routineHandlers.ts";
+import { registerRoutineIpc } from "./automation/routineHandlers.ts";
 import { openHooks, startHooks } from "./automation/startHooks.ts";
 import { startRoutines } from "./automation/startRoutines.ts";
 import { startToolbelts } from "./automation/startToolbelts.ts";
@@ -180,7 +180,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
       routineSkill: routines?.routineSkillForTools,
     });
     const { services } = chats;
-    const { tellCatalog } = registerRoutineHandlers(program, {
+    const { tellCatalog } = registerRoutineIpc(program, {
       engine: routines,
       shared: sharedRoutines,
       tools,

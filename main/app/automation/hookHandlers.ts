@@ -18,11 +18,12 @@ export interface HookHandlersOptions {
   chats: Pick<ChatsArea, "services" | "removal" | "sessionListRows">;
 }
 
-export function registerHookHandlers({ pages, env }: Program, options: HookHandlersOptions): void {
+export function registerHookIpc({ pages, env }: Program, options: HookHandlersOptions): void {
   const { hooks, dispatcher, sources, settings, chats } = options;
-  const { store, views, tellChange } = hooks;
+  const { store, views, notifyHookChanged } = hooks;
   const { sessions } = chats.services;
-  const takesTestEvents = env.MORVANE_MIVO_HOOKS_TEST === "1" && env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1";
+  const allowInjectedTestEvent =
+    env.MORVANE_MIVO_HOOKS_TEST === "1" && env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1";
 
   /** As it stands after the sources have followed a change, which may have paused it. */
   const detailOf = (id: string): HookDetail => views.detail(found(store.get(id)));
@@ -39,8 +40,8 @@ export function registerHookHandlers({ pages, env }: Program, options: HookHandl
       ...fields,
       policy: { ...recordOf(policy), shareGlobalApprovals: share },
     });
-    tellChange(id, "created");
-    sources.sync();
+    notifyHookChanged(id, "created");
+    sources.syncHookSources();
     return detailOf(id);
   });
 
@@ -49,8 +50,8 @@ export function registerHookHandlers({ pages, env }: Program, options: HookHandl
     const { id: hookId } = found(
       store.update(textOf(id), { ...changes, shareGlobalApprovals: sharingOf(execution) }),
     );
-    tellChange(hookId, "updated");
-    sources.sync();
+    notifyHookChanged(hookId, "updated");
+    sources.syncHookSources();
     return detailOf(hookId);
   });
 
@@ -58,33 +59,33 @@ export function registerHookHandlers({ pages, env }: Program, options: HookHandl
     found(store.pause(id));
     // What runs may end; what waits is dropped.
     dispatcher.stop(id, { abort: false });
-    sources.sync();
-    tellChange(id, "paused");
+    sources.syncHookSources();
+    notifyHookChanged(id, "paused");
     return detailOf(id);
   });
 
   pages.handle("resumeHook", (_, id) => {
     found(store.resume(id));
-    tellChange(id, "resumed");
-    sources.sync();
+    notifyHookChanged(id, "resumed");
+    sources.syncHookSources();
     return detailOf(id);
   });
 
   pages.handle("setHookVisibility", (_, { id, visible }) => {
     if (typeof visible !== "boolean") throw new Error("hook visibility must be true or false");
     found(store.update(id, { historyVisible: visible }));
-    tellChange(id, "changed");
+    notifyHookChanged(id, "changed");
     return detailOf(id);
   });
 
   pages.handle("alwaysApproveHook", (_, { id, ...key }) => {
     const approval = store.alwaysApprove(id, key);
-    if (approval) tellChange(id, "changed");
+    if (approval) notifyHookChanged(id, "changed");
     return approval;
   });
   pages.handle("revokeHookApproval", (_, { id, ...key }) => {
     const approval = store.revokeApproval(id, key);
-    if (approval) tellChange(id, "changed");
+    if (approval) notifyHookChanged(id, "changed");
     return approval;
   });
 
@@ -136,15 +137,15 @@ export function registerHookHandlers({ pages, env }: Program, options: HookHandl
         await settings.changes.change({ hookDeletionDisposition: disposition });
       }
     } finally {
-      sources.sync();
+      sources.syncHookSources();
     }
-    tellChange(id, "deleted");
+    notifyHookChanged(id, "deleted");
     const hook = detailOf(id);
     return { ok: true, hook, hooks: views.listSummaries(), sessions: chats.sessionListRows() } as const;
   });
 
   pages.handle("testHookEvent", (_, id, given) => {
-    const result = dispatcher.dispatch(id, testEvent(takesTestEvents ? recordOf(given) : {}));
+    const result = dispatcher.dispatch(id, testEvent(allowInjectedTestEvent ? recordOf(given) : {}));
     if (!result.accepted) return { ok: false, reason: result.reason } as const;
     return { ok: true, invocationId: result.invocation.id } as const;
   });

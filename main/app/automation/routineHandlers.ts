@@ -31,7 +31,7 @@ export interface RoutineHandlersOptions {
 
 const unavailable = { ok: false, error: "routines are unavailable" } as const;
 
-export function registerRoutineHandlers(
+export function registerRoutineIpc(
   { pages, tell, atQuit }: Program,
   options: RoutineHandlersOptions,
 ): {
@@ -42,15 +42,22 @@ export function registerRoutineHandlers(
   const quit = new AbortController();
   atQuit("routines", () => quit.abort());
 
-  const routines = (): ListedRoutine[] =>
-    (engine?.list() ?? []).map((routine) => {
-      const { toolName, graduated } = routine;
-      const isPinned = () =>
-        toolRuleAllowed(toolName, services.settings().allowlist, tools.current().describe(toolName));
-      return { ...routine, ladderState: !graduated ? "candidate" : isPinned() ? "pinned" : "skill" };
-    });
-  const catalog = (): CatalogRoutine[] =>
-    shared
+  const routineLadderState = ({
+    toolName,
+    graduated,
+  }: Pick<ListedRoutine, "toolName" | "graduated">): ListedRoutine["ladderState"] => {
+    if (!graduated) return "candidate";
+    const { allowlist } = services.settings();
+    return toolRuleAllowed(toolName, allowlist, tools.current().describe(toolName)) ? "pinned" : "skill";
+  };
+  const routinesListView = (): { routines: ListedRoutine[] } => ({
+    routines: (engine?.list() ?? []).map((routine) => ({
+      ...routine,
+      ladderState: routineLadderState(routine),
+    })),
+  });
+  const routineCatalogView = (): { catalog: CatalogRoutine[] } => ({
+    catalog: shared
       .sharedRoutineOffers((engine?.list() ?? []).map(({ name }) => name))
       .map(({ id, title, summary, provenance, routine, requires, delivered }) => ({
         id,
@@ -62,11 +69,12 @@ export function registerRoutineHandlers(
         requires,
         delivered,
         ...(engine && { derived: deriveRoutineCaution(routine, engine.facts) }),
-      }));
+      })),
+  });
   /** The answer after a change that may have made or taken a tool. */
   const changed = <Result extends object>(result: Result) => {
     tools.rebuildToolRegistry();
-    return { ok: true as const, ...result, routines: routines() };
+    return { ok: true as const, ...result, ...routinesListView() };
   };
   const refuse = <More extends object>(error: string, more?: More) => ({
     ok: false as const,
@@ -91,7 +99,7 @@ export function registerRoutineHandlers(
     return (usable && path) || "";
   }
 
-  function importRoutine(bundle: unknown): RoutineReply<ImportedRoutine> {
+  function handleRoutineImport(bundle: unknown): RoutineReply<ImportedRoutine> {
     if (!engine) return unavailable;
     const read = readRoutineBundle(bundle, engine.facts, { now: Date.now() });
     if (!read.routine) return refuse(read.reason);
@@ -101,56 +109,13 @@ export function registerRoutineHandlers(
     return changed({ routine, derived, missing });
   }
 
-  pages.handle("listRoutines", () => ({ routines: routines(), catalog: catalog() }));
-  pages.handle("routineCatalog", () => ({ catalog: catalog() }));
-  pages.handle("installCatalogRoutine", (_, id) => {
-    const found = shared.findSharedRoutine(textOf(id));
-    const answer = found ? importRoutine(found.bundle) : refuse("no such routine in the catalog");
-    return { ...answer, catalog: catalog() };
-  });
-  pages.handle("importRoutine", (_, bundle) => importRoutine(bundle));
-  pages.handle("exportRoutine", (_, id) => {
-    if (!engine) return unavailable;
-    const routine = engine.get(textOf(id));
-    if (!routine) return refuse("no such routine");
-    return { ok: true, bundle: writeRoutineBundle(routine) } as const;
-  });
+  function installSharedRoutine(id: string) {
+    const found = shared.findSharedRoutine(id);
+    const answer = found ? handleRoutineImport(found.bundle) : refuse("no such routine in the catalog");
+    return { ...answer, ...routineCatalogView() };
+  }
 
-  pages.handle("saveRoutine", (_, input, id) => {
-    if (!engine) return unavailable;
-    const routine = engine.save(input, { id: textOf(id) });
-    return routine ? changed({ routine }) : refuse("that is not a usable routine");
-  });
-  pages.handle("deleteRoutine", (_, id) => {
-    const ok = engine?.delete(textOf(id)) ?? false;
-    if (ok) tools.rebuildToolRegistry();
-    return { ok, routines: routines() };
-  });
-
-  pages.handle("attemptRoutine", async (_, request) => {
-    if (!engine) return unavailable;
-    const { id, params, dryRun: given, argumentOverrides }: UnknownRecord = { ...request };
-    const dryRun = given !== false;
-    const attempt = await engine.attempt(textOf(id), {
-      params: recordOf(params),
-      dryRun,
-      argumentOverrides: overridesOf(argumentOverrides),
-      ctx: stepContext(chatFolder()),
-    });
-    if (!attempt) return refuse("no such routine");
-    return dryRun ? { ok: true as const, ...attempt, routines: routines() } : changed(attempt);
-  });
-  pages.handle("patchRoutine", (_, request) => {
-    if (!engine) return unavailable;
-    const { id, stepId, candidateId } = textsOf(request, "id", "stepId", "candidateId");
-    if (!engine.get(id)) return refuse("no such routine");
-    const chosen = engine.patchesFor(id, stepId).find((patch) => patch.id === candidateId);
-    if (!chosen) return refuse("that patch is not on offer");
-    const routine = engine.patch(id, stepId, chosen);
-    return routine ? changed({ routine }) : refuse("the patch could not be applied");
-  });
-
-  pages.handle("draftRoutine", async (_, request) => {
+  async function draftRoutineFromSession(request: unknown) {
     if (!engine) return unavailable;
     const { sessionId, name, description } = textsOf(request, "sessionId", "name", "description");
     let rows: readonly unknown[];
@@ -168,7 +133,54 @@ export function registerRoutineHandlers(
     // Its name comes from the chat's title, which others may have, too.
     const routine = engine.saveNew(draft);
     return routine ? changed({ routine, notes }) : refuse("the draft could not be saved", { notes });
+  }
+
+  pages.handle("listRoutines", () => ({ ...routinesListView(), ...routineCatalogView() }));
+  pages.handle("routineCatalog", routineCatalogView);
+  pages.handle("installCatalogRoutine", (_, id) => installSharedRoutine(textOf(id)));
+  pages.handle("importRoutine", (_, bundle) => handleRoutineImport(bundle));
+  pages.handle("exportRoutine", (_, id) => {
+    if (!engine) return unavailable;
+    const routine = engine.get(textOf(id));
+    if (!routine) return refuse("no such routine");
+    return { ok: true, bundle: writeRoutineBundle(routine) } as const;
   });
+
+  pages.handle("saveRoutine", (_, input, id) => {
+    if (!engine) return unavailable;
+    const routine = engine.save(input, { id: textOf(id) });
+    return routine ? changed({ routine }) : refuse("that is not a usable routine");
+  });
+  pages.handle("deleteRoutine", (_, id) => {
+    const ok = engine?.delete(textOf(id)) ?? false;
+    if (ok) tools.rebuildToolRegistry();
+    return { ok, ...routinesListView() };
+  });
+
+  pages.handle("attemptRoutine", async (_, request) => {
+    if (!engine) return unavailable;
+    const { id, params, dryRun: given, argumentOverrides }: UnknownRecord = { ...request };
+    const dryRun = given !== false;
+    const attempt = await engine.attempt(textOf(id), {
+      params: recordOf(params),
+      dryRun,
+      argumentOverrides: overridesOf(argumentOverrides),
+      ctx: stepContext(chatFolder()),
+    });
+    if (!attempt) return refuse("no such routine");
+    return dryRun ? { ok: true as const, ...attempt, ...routinesListView() } : changed(attempt);
+  });
+  pages.handle("patchRoutine", (_, request) => {
+    if (!engine) return unavailable;
+    const { id, stepId, candidateId } = textsOf(request, "id", "stepId", "candidateId");
+    if (!engine.get(id)) return refuse("no such routine");
+    const chosen = engine.patchesFor(id, stepId).find((patch) => patch.id === candidateId);
+    if (!chosen) return refuse("that patch is not on offer");
+    const routine = engine.patch(id, stepId, chosen);
+    return routine ? changed({ routine }) : refuse("the patch could not be applied");
+  });
+
+  pages.handle("draftRoutine", (_, request) => draftRoutineFromSession(request));
   pages.handle("draftRoutineFromSentence", async (_, request) => {
     if (!engine) return unavailable;
     const given = textsOf(request, "sentence", "name", "description", "cwd");
@@ -177,7 +189,7 @@ export function registerRoutineHandlers(
     const draft = await engine.draftFromSentence({ ...given, cwd }, stepContext(cwd));
     return draft ? changed(draft) : refuse("the sentence did not produce a runnable routine");
   });
-  return { tellCatalog: () => tell("routineCatalogChanged", { catalog: catalog() }) };
+  return { tellCatalog: () => tell("routineCatalogChanged", routineCatalogView()) };
 }
 
 /** Fields that name things; empty where they are missing. */

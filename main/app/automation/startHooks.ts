@@ -10,7 +10,7 @@ import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { ChatWindow } from "../windows/chatWindow.ts";
-import { registerHookHandlers } from "./hookHandlers.ts";
+import { registerHookIpc } from "./hookHandlers.ts";
 
 export interface HooksOptions {
   hooks: KnownHooks;
@@ -34,18 +34,18 @@ export function startHooks(program: Program, options: HooksOptions): void {
   const { log, home, atQuit } = program;
   const { hooks, settings, chats, notifications } = options;
   const { showChatWindow } = options.chatWindow;
-  const { store, tellChange } = hooks;
+  const { store, notifyHookChanged } = hooks;
   const runner = createHookRunner({
     services: chats.services,
     store,
     approvals: chats.approvals,
     prepareWindow: () => showChatWindow({ show: false }),
-    onChange: (hookId, invocationId) => tellChange(hookId, "changed", invocationId),
+    onChange: (hookId, invocationId) => notifyHookChanged(hookId, "changed", invocationId),
   });
   const hookDispatcher = createHookDispatcher({
     store,
     runInvocation: runner.runHookInvocation,
-    onChange: (hookId) => tellChange(hookId, "changed", store.invocations(hookId)[0]?.id),
+    onChange: (hookId) => notifyHookChanged(hookId, "changed", store.invocations(hookId)[0]?.id),
   });
   const sources = createHookSources({
     store,
@@ -56,7 +56,7 @@ export function startHooks(program: Program, options: HooksOptions): void {
     },
     onPaused({ id, name }, reason) {
       hookDispatcher.stop(id, { abort: false });
-      tellChange(id, "paused");
+      notifyHookChanged(id, "paused");
       const title = `Hook paused: ${name}`;
       notifications.add({ kind: "HOOK_PAUSED", title, detail: reason, link: "settings" });
     },
@@ -68,7 +68,7 @@ export function startHooks(program: Program, options: HooksOptions): void {
     hookDispatcher.dispose();
     store.flush();
   });
-  settings.changes.on("hooks", () => tellChange("", "settings"));
-  registerHookHandlers(program, { hooks, dispatcher: hookDispatcher, sources, settings, chats });
-  sources.sync();
+  settings.changes.on("hooks", () => notifyHookChanged("", "settings"));
+  registerHookIpc(program, { hooks, dispatcher: hookDispatcher, sources, settings, chats });
+  sources.syncHookSources();
 }

@@ -2,7 +2,10 @@ import { join } from "node:path";
 import { errorText, recordOf } from "../../../common/records.ts";
 import type { ToolbeltReply, ToolbeltSnapshot } from "../../../common/tools/toolbelts.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
-import { createInstallPromptQueue } from "../../automation/toolbelts/installPrompts.ts";
+import {
+  createInstallPromptQueue,
+  type InstallPromptQueue,
+} from "../../automation/toolbelts/installPrompts.ts";
 import { defaultToolbeltId, ToolbeltError } from "../../automation/toolbelts/toolbeltRecords.ts";
 import { ToolbeltStore } from "../../automation/toolbelts/toolbeltStore.ts";
 import type { Program } from "../process/programFrame.ts";
@@ -11,9 +14,10 @@ import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 
 /** Lists of tools by which the user keeps order; tools that are new are offered for them. */
 export function startToolbelts(
-  { env, userDataDir, pages, tell, log }: Program,
+  program: Program,
   { tools, toolTrials }: { tools: ToolRegistryService; toolTrials: ToolTrials | null },
 ): Pick<ToolbeltStore, "list"> {
+  const { env, userDataDir, tell, log } = program;
   const toolbeltStore = new ToolbeltStore(
     env.MORVANE_MIVO_TOOLBELTS_FILE || join(userDataDir, "toolbelts.json"),
   );
@@ -22,10 +26,41 @@ export function startToolbelts(
     notify: (names) => tell("toolbeltInstallPrompt", { tools: names }),
   });
 
+  registerToolbeltIpc(program, {
+    store: toolbeltStore,
+    installPrompt: installPromptQueue,
+    installedToolNames: () => tools.current().names(),
+  });
+
+  /** A tool that is only tried out isn't there to stay. */
+  function installedToolObserver(registry: ToolRegistry): void {
+    const trials = toolTrials?.names() ?? [];
+    try {
+      installPromptQueue.note(
+        toolbeltStore.observeTools([...registry.names()].filter((name) => !trials.includes(name))),
+      );
+    } catch (error) {
+      // The tools themselves are there all the same.
+      log(`morvane-mivo: new tools not noted: ${errorText(error)}`);
+    }
+  }
+
+  tools.onRebuild(installedToolObserver);
+  return toolbeltStore;
+}
+
+function registerToolbeltIpc(
+  { pages, tell }: Program,
+  {
+    store,
+    installPrompt,
+    installedToolNames,
+  }: { store: ToolbeltStore; installPrompt: InstallPromptQueue; installedToolNames(): ReadonlySet<string> },
+): void {
   function snapshot(): ToolbeltSnapshot {
-    const installed = tools.current().names();
+    const installed = installedToolNames();
     return {
-      toolbelts: toolbeltStore.list().map((toolbelt) => {
+      toolbelts: store.list().map((toolbelt) => {
         const isDefault = toolbelt.id === defaultToolbeltId;
         const rows = toolbelt.tools.map((name) => {
           const available = installed.has(name);
@@ -35,9 +70,9 @@ export function startToolbelts(
         const unavailableCount = rows.filter(({ available }) => !available).length;
         return { ...toolbelt, isDefault, deletable: !isDefault, tools: rows, unavailableCount };
       }),
-      askOnInstall: toolbeltStore.askOnInstall(),
+      askOnInstall: store.askOnInstall(),
       defaultToolbeltId,
-      pendingInstallPrompt: installPromptQueue.pending(),
+      pendingInstallPrompt: installPrompt.pending(),
     };
   }
   function change(run: () => void): ToolbeltReply {
@@ -55,49 +90,33 @@ export function startToolbelts(
   pages.handle("listToolbelts", snapshot);
   pages.handle("createToolbelt", (_, input) => {
     const { name, tools: names } = recordOf(input);
-    return change(() => toolbeltStore.create(name, names));
+    return change(() => store.create(name, names));
   });
   pages.handle("renameToolbelt", (_, input) => {
     const { id, name } = recordOf(input);
-    return change(() => toolbeltStore.rename(id, name));
+    return change(() => store.rename(id, name));
   });
-  pages.handle("deleteToolbelt", (_, id) => change(() => toolbeltStore.remove(id)));
+  pages.handle("deleteToolbelt", (_, id) => change(() => store.remove(id)));
   pages.handle("addToolbeltTool", (_, input) => {
     const { id, tool } = recordOf(input);
-    return change(() => toolbeltStore.addTool(id, tool));
+    return change(() => store.addTool(id, tool));
   });
   pages.handle("removeToolbeltTool", (_, input) => {
     const { id, tool } = recordOf(input);
-    return change(() => toolbeltStore.removeTool(id, tool));
+    return change(() => store.removeTool(id, tool));
   });
   pages.handle("reorderToolbeltTools", (_, input) => {
     const { id, tools: order } = recordOf(input);
-    return change(() => toolbeltStore.reorder(id, order));
+    return change(() => store.reorder(id, order));
   });
   pages.handle("setToolbeltAskOnInstall", (_, asks) =>
     change(() => {
       if (typeof asks !== "boolean") throw new Error("askOnInstall must be true or false");
-      toolbeltStore.setAskOnInstall(asks);
-      if (!asks) installPromptQueue.resolve();
+      store.setAskOnInstall(asks);
+      if (!asks) installPrompt.resolve();
     }),
   );
   pages.handle("resolveToolbeltInstallPrompt", (_, names) =>
-    change(() => installPromptQueue.resolve(Array.isArray(names) ? names : undefined)),
+    change(() => installPrompt.resolve(Array.isArray(names) ? names : undefined)),
   );
-
-  /** A tool that is only tried out isn't there to stay. */
-  function installedToolObserver(registry: ToolRegistry): void {
-    const trials = toolTrials?.names() ?? [];
-    try {
-      installPromptQueue.note(
-        toolbeltStore.observeTools([...registry.names()].filter((name) => !trials.includes(name))),
-      );
-    } catch (error) {
-      // The tools themselves are there all the same.
-      log(`morvane-mivo: new tools not noted: ${errorText(error)}`);
-    }
-  }
-
-  tools.onRebuild(installedToolObserver);
-  return toolbeltStore;
 }

@@ -94,21 +94,24 @@ export function hookApprovalKey(
   tool: ToolDefinition | undefined,
 ): HookApprovalKey | null {
   if (!tool) return null;
-  const { name } = call;
-  const own = name === "run_command" ? commandShape(call) : ownShape(call, tool);
   // The name alone says nothing of what a call does.
+  const isKnownByName = !danger && !sensitive && !tool.approvalShape;
   const shape =
-    own || (danger || sensitive || tool.approvalShape ? "" : toolRuleKey(name, tool).replace(/^tool:/, ""));
+    hookApprovalShape(call, tool) ||
+    (isKnownByName ? toolRuleKey(call.name, tool).replace(/^tool:/, "") : "");
   if (!shape || shape.length > mostShapeCharacters) return null;
   // A new version of a tool is approved anew.
-  return { shape, tool: name, version: toolVersion(tool) };
+  return { shape, tool: call.name, version: toolVersion(tool) };
 }
 
-function commandShape({ command, args, place }: Pick<DecideRequest, "command" | "args" | "place">): string {
-  return alwaysAllowRules(command || trimmed(args.command), place).join(" && ");
-}
-
-function ownShape({ args }: Pick<DecideRequest, "args">, { approvalShape }: ToolDefinition): string {
+/** Empty for a tool that doesn't tell its calls apart. */
+function hookApprovalShape(
+  { name, command, args, place }: Pick<DecideRequest, "name" | "command" | "args" | "place">,
+  { approvalShape }: ToolDefinition,
+): string {
+  if (name === "run_command") {
+    return alwaysAllowRules(command || trimmed(args.command), place).join(" && ");
+  }
   if (typeof approvalShape !== "function") return trimmed(approvalShape);
   try {
     return trimmed(approvalShape(args));

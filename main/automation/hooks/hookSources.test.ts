@@ -120,7 +120,7 @@ test("a long interval goes on where it was when the program starts again", () =>
     const options = { store, home: "/", onEvent, onPaused: vi.fn(), log: vi.fn() };
     for (let start = 0; start < 2; start++) {
       const sources = createHookSources(options);
-      sources.sync();
+      sources.syncHookSources();
       vi.advanceTimersByTime(7 * 60 * minute);
       sources.dispose();
     }

@@ -21,7 +21,7 @@ export interface HookSourcesOptions {
 
 export interface HookSources {
   /** Opens and closes what the stored hooks ask for. */
-  sync(): void;
+  syncHookSources(): void;
   /** Nothing more comes from this hook's source until the next sync. */
   close(hookId: string): void;
   /** What has just happened is told of first, so that a run which can't begin any more is at least listed. */
@@ -35,7 +35,7 @@ interface OpenSource {
 }
 
 export function createHookSources({ store, home, onEvent, onPaused, log }: HookSourcesOptions): HookSources {
-  const open = new Map<string, OpenSource>();
+  const hookSourceHandles = new Map<string, OpenSource>();
 
   function openSource({ id, source, createdAt }: HookRecord): OpenSource["close"] {
     // An event comes from a timer or from the system, where nobody could catch what goes wrong.
@@ -53,28 +53,28 @@ export function createHookSources({ store, home, onEvent, onPaused, log }: HookS
       onEvent: take,
       // It may have been replaced by another of its name.
       onLost() {
-        open.delete(id);
-        sync();
+        hookSourceHandles.delete(id);
+        syncHookSources();
       },
     });
   }
 
   function close(hookId: string): void {
-    open.get(hookId)?.close();
-    open.delete(hookId);
+    hookSourceHandles.get(hookId)?.close();
+    hookSourceHandles.delete(hookId);
   }
 
-  function sync(): void {
+  function syncHookSources(): void {
     const enabled = store.list().filter(({ status }) => status === "enabled");
     const ids = new Set(enabled.map(({ id }) => id));
-    for (const id of [...open.keys()]) if (!ids.has(id)) close(id);
+    for (const id of [...hookSourceHandles.keys()]) if (!ids.has(id)) close(id);
     for (const hook of enabled) {
       const { source } = hook;
       // Opened anew, it would forget the files that are just arriving.
-      if (isDeepStrictEqual(open.get(hook.id)?.source, source)) continue;
+      if (isDeepStrictEqual(hookSourceHandles.get(hook.id)?.source, source)) continue;
       close(hook.id);
       try {
-        open.set(hook.id, { source, close: openSource(hook) });
+        hookSourceHandles.set(hook.id, { source, close: openSource(hook) });
       } catch (error) {
         const reason = errorText(error);
         log(`morvane-mivo: hook source unavailable (${hook.name}): ${reason}`);
@@ -85,13 +85,13 @@ export function createHookSources({ store, home, onEvent, onPaused, log }: HookS
   }
 
   return {
-    sync,
+    syncHookSources,
     close,
     dispose() {
-      for (const { close } of open.values()) {
+      for (const { close } of hookSourceHandles.values()) {
         attempt(log, "source of a hook not closed", () => close({ tellsRest: true }));
       }
-      open.clear();
+      hookSourceHandles.clear();
     },
   };
 }

@@ -38,12 +38,11 @@ export interface HookViews {
   historyRows(): HookHistoryRow[];
 }
 
-const statusViews: Record<HookStatus, { status: HookStatusView; sourceHealth: HookSummary["sourceHealth"] }> =
-  {
-    enabled: { status: "active", sourceHealth: "healthy" },
-    paused: { status: "paused", sourceHealth: "unknown" },
-    deleted: { status: "deleted", sourceHealth: "offline" },
-  };
+const sourceHealth: Record<HookStatus, HookSummary["sourceHealth"]> = {
+  enabled: "healthy",
+  paused: "unknown",
+  deleted: "offline",
+};
 
 const dayNames = ["Sundays", "Mondays", "Tuesdays", "Wednesdays", "Thursdays", "Fridays", "Saturdays"];
 const dayGroups: Record<string, string> = {
@@ -61,7 +60,8 @@ export function createHookViews({ store, settings, platform }: HookViewsOptions)
     return {
       id,
       name,
-      ...statusViews[hook.status],
+      status: hookStatusView(hook.status),
+      sourceHealth: sourceHealth[hook.status],
       source: hookSourceView(source),
       executor: { name: "This device", platform },
       latestInvocationAt: isoTime(hook.lastInvocationAt ?? runs[0]?.receivedAt),
@@ -132,10 +132,14 @@ function historyRow(hook: HookRecord, runs: readonly HookInvocation[]): HookHist
     hookId,
     latestInvocationAt,
     invocationCount,
-    hookStatus: statusViews[hook.status].status,
+    hookStatus: hookStatusView(hook.status),
     historyVisible,
     deletedHook,
   };
+}
+
+function hookStatusView(status: HookStatus): HookStatusView {
+  return status === "enabled" ? "active" : status;
 }
 
 function hookSourceView(source: HookSource): HookSourceView {

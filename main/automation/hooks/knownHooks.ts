@@ -7,7 +7,7 @@ export interface KnownHooks {
   store: HookStore;
   views: HookViews;
   /** Something about a hook, or about one of its runs, is new. */
-  tellChange(hookId: string, action: HookAction, invocationId?: string): void;
+  notifyHookChanged(hookId: string, action: HookAction, invocationId?: string): void;
   /** The user has opened the chat of a run. */
   markViewed(hookId: string, invocationId: string): void;
   /** The user's "always" for a call of a hook's run. */
@@ -24,7 +24,7 @@ export function openKnownHooks({ file, onChange, ...options }: KnownHooksOptions
   const store = new HookStore(file);
   store.stopLeftInvocations();
 
-  const tellChange: KnownHooks["tellChange"] = (hookId, action, invocationId) =>
+  const notifyHookChanged: KnownHooks["notifyHookChanged"] = (hookId, action, invocationId) =>
     onChange({
       kind: invocationId ? "invocation" : "hook",
       hookId,
@@ -35,17 +35,17 @@ export function openKnownHooks({ file, onChange, ...options }: KnownHooksOptions
   return {
     store,
     views: createHookViews({ ...options, store }),
-    tellChange,
+    notifyHookChanged,
     markViewed(hookId, invocationId) {
       const isUnread = store.invocations(hookId).some(({ id, unread }) => id === invocationId && unread);
       if (!isUnread) return;
       store.markInvocationViewed(invocationId);
-      tellChange(hookId, "changed", invocationId);
+      notifyHookChanged(hookId, "changed", invocationId);
     },
     approveForGood({ hookId, hookApprovalKey, hookInvocationId }) {
       if (!hookId || !hookApprovalKey) return;
       store.alwaysApprove(hookId, hookApprovalKey);
-      tellChange(hookId, "changed", hookInvocationId);
+      notifyHookChanged(hookId, "changed", hookInvocationId);
     },
   };
 }

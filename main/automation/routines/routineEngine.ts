@@ -162,9 +162,8 @@ export class RoutineEngine {
   }
 
   #observe(routine: Routine, tried: Routine, params: UnknownRecord) {
-    const typed = typedParams(tried, params);
-    const run = Object.fromEntries(tried.steps.map(({ id, args }) => [id, substituteArgs(args, typed)]));
-    const runs = [...(this.#observedRuns.get(routine.id) ?? []), run].slice(-mostObservedRuns);
+    const earlier = this.#observedRuns.get(routine.id) ?? [];
+    const runs = [...earlier, resolvedStepArgs(tried, params)].slice(-mostObservedRuns);
     this.#observedRuns.set(routine.id, runs);
     return proposeParameters(routine, runs, { now: this.#now() });
   }
@@ -234,6 +233,11 @@ export class RoutineEngine {
 
 function stepKey(id: string, stepId: string): string {
   return JSON.stringify([id, stepId]);
+}
+
+function resolvedStepArgs(routine: Routine, params: UnknownRecord): ObservedRun {
+  const typed = typedParams(routine, params);
+  return Object.fromEntries(routine.steps.map(({ id, args }) => [id, substituteArgs(args, typed)]));
 }
 
 function applyArgumentOverrides(

@@ -7,8 +7,8 @@ import { deriveRoutineCaution, type ToolFacts } from "../plan/routineCaution.ts"
 import { graduationRuns } from "../plan/routineRecords.ts";
 import { cleanRoutineProse } from "../plan/routineText.ts";
 
-/** What the user may change in a skill file. */
-export interface SkillFileEdit {
+/** What of a skill file the user may change. */
+export interface SkillFile {
   description?: string;
   effortClass?: EffortClass;
   prose: string;
@@ -18,14 +18,19 @@ export interface SkillFileEdit {
 export function skillFileNames(routines: readonly Routine[]): Map<string, string> {
   const taken = new Set<string>();
   return new Map(
-    routines.map(({ id, name }) => {
-      let stem = name.replaceAll("_", "-");
-      if (taken.has(stem)) stem += `-${id.replace(/[^A-Za-z0-9-]/g, "").slice(0, 12) || "dup"}`;
-      while (taken.has(stem)) stem += "-dup";
-      taken.add(stem);
-      return [id, `${stem}.md`];
+    routines.map((routine) => {
+      const file = skillFileName(routine, taken);
+      taken.add(file);
+      return [routine.id, file];
     }),
   );
+}
+
+function skillFileName({ id, name }: Routine, taken: ReadonlySet<string>): string {
+  let stem = name.replaceAll("_", "-");
+  if (taken.has(`${stem}.md`)) stem += `-${id.replace(/[^A-Za-z0-9-]/g, "").slice(0, 12) || "dup"}`;
+  while (taken.has(`${stem}.md`)) stem += "-dup";
+  return `${stem}.md`;
 }
 
 export function renderSkillFile(routine: Routine): string {
@@ -48,7 +53,7 @@ export function renderSkillFile(routine: Routine): string {
 
 const frontMatter = /^\ufeff?---\r?\n(.*?)\r?\n---(?:\r?\n|$)/s;
 
-export function parseSkillFile(text: string): SkillFileEdit {
+export function parseSkillFile(text: string): SkillFile {
   const [whole = "", head = ""] = frontMatter.exec(text) ?? [];
   const fields = new Map(
     head.split(/\r?\n/).flatMap((line) => {
