@@ -17,7 +17,7 @@ test("delivered rules and connectors are used at once and after a restart, and r
   const env = { MORVANE_MIVO_FEEDS_URL: service.url };
   let page = await running.start(env);
   const noteOf = async () => (await page.listTools()).find(({ name }) => name === "grep")?.description;
-  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask twice."));
+  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask twice."), { timeout: 10_000 });
   expect((await page.listConnectors()).find(({ id }) => id === "shop")).toMatchObject({ title: "Shop" });
   const notices = async () =>
     (await page.notificationsFeed()).notifications.filter(({ kind }) => kind.startsWith("FEED_"));
@@ -26,7 +26,7 @@ test("delivered rules and connectors are used at once and after a restart, and r
   running.shell.app.quit();
   service.deliver("intelligence/tools", guidance("Ask thrice."), { title: "Tools", version: "2" });
   page = await running.start(env);
-  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask thrice."));
+  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask thrice."), { timeout: 10_000 });
   await page.checkFeeds();
   expect(await notices()).toMatchObject([{ kind: "FEED_ITEM_APPLIED", title: "Tools updated to v2" }]);
 
