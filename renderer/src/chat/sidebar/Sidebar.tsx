@@ -114,13 +114,16 @@ function SessionList({ root }: { root: ChatRoot }) {
       )}
       {groups.map((group) => {
         const { key } = group;
-        const isFolded = !isPlain && collapsedGroups.includes(key);
+        // Who searches sees what was found, also in a group that is folded otherwise.
+        const isFolded = !isPlain && !isSearching && collapsedGroups.includes(key);
         const most = isSearching ? room : (pages[key] ?? 1) * sessionPageSize;
         const hidden = isSearching ? 0 : group.sessions.length - most;
         if (isSearching) room = Math.max(0, room - group.sessions.length);
         return (
           <section key={key}>
-            {!isPlain && <ProjectGroupHeader root={root} group={group} isFolded={isFolded} />}
+            {!isPlain && (
+              <ProjectGroupHeader root={root} group={group} isFolded={isFolded} canFold={!isSearching} />
+            )}
             {!isFolded && (
               <ul>
                 {group.sessions.slice(0, most).map((row) => {
@@ -169,10 +172,12 @@ function ProjectGroupHeader({
   root,
   group: { key, kind, name, detail, path, sessions },
   isFolded,
+  canFold,
 }: {
   root: ChatRoot;
   group: SessionGroup;
   isFolded: boolean;
+  canFold: boolean;
 }) {
   return (
     <header className={styles.group}>
@@ -180,6 +185,7 @@ function ProjectGroupHeader({
         type="button"
         title={detail || name}
         aria-expanded={!isFolded}
+        disabled={!canFold}
         onClick={({ currentTarget }) => keepInPlace(currentTarget, () => root.toggleGroup(key))}
       >
         {isFolded ? <ChevronRight size={13} /> : <ChevronDown size={13} />}
