@@ -17,7 +17,7 @@ import { type ToolPages, ToolPagesProvider } from "./transcript/rowParts/toolPag
 import { TriggerEditor } from "./triggers/TriggerEditor.tsx";
 
 export function ChatApp() {
-  const textbox = useRef<HTMLTextAreaElement>(null);
+  const composerRef = useRef<HTMLTextAreaElement>(null);
   const questions = useMemo(createQuestions, []);
   const root = useMemo(
     () =>
@@ -25,9 +25,9 @@ export function ChatApp() {
         api: pageApi(),
         storage: localStorage,
         ask: questions.ask,
-        focusComposer: () => textbox.current?.focus(),
+        focusComposer: () => composerRef.current?.focus(),
         leaveComposer: () => {
-          const box = textbox.current;
+          const box = composerRef.current;
           if (box && document.activeElement === box) box.closest("main")?.focus({ preventScroll: true });
         },
         narrow: new NarrowPage(560),
@@ -35,7 +35,7 @@ export function ChatApp() {
     [questions],
   );
   useEffect(() => {
-    textbox.current?.focus();
+    composerRef.current?.focus();
     return root.start();
   }, [root]);
   useEffect(() => {
@@ -75,7 +75,7 @@ export function ChatApp() {
           <div className={styles.shade} aria-hidden="true" onClick={() => root.setSidebarCollapsed(true)} />
         )}
         <ToolPagesProvider value={toolPages}>
-          <MainPane root={root} composerRef={textbox} />
+          <MainPane root={root} composerRef={composerRef} />
         </ToolPagesProvider>
       </div>
       {!settingsOpening && <AgentQuestionDialog questions={root.agentQuestions} />}

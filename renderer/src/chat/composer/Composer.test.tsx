@@ -17,7 +17,7 @@ let root: ChatRoot;
 let main: ReturnType<typeof fakeMain>;
 let answers: Answers;
 let page: ReturnType<typeof createRoot>;
-const textbox = createRef<HTMLTextAreaElement>();
+const composerRef = createRef<HTMLTextAreaElement>();
 
 beforeEach(async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
@@ -31,11 +31,11 @@ beforeEach(async () => {
   root = createChatRoot({ api: main.api, schedule: () => () => {} });
   root.store.set({ tools: [{ name: "grep", description: "Finds text", enabled: true } as ToolRow] });
   page = createRoot(document.querySelector("main") as HTMLElement);
-  await act(async () => page.render(<Composer root={root} composerRef={textbox} />));
+  await act(async () => page.render(<Composer root={root} composerRef={composerRef} />));
 });
 afterEach(() => act(() => page.unmount()));
 
-const box = () => textbox.current as HTMLTextAreaElement;
+const box = () => composerRef.current as HTMLTextAreaElement;
 const menu = () => document.querySelector('[role="listbox"]')?.textContent;
 const png = (name: string) => new File([new Uint8Array(3)], name, { type: "image/png" });
 

@@ -344,15 +344,15 @@ function ToolChips({
 }
 
 /** Marks what is to be filled in, as soon as the composer can be seen. */
-function useInputRange({ store }: ChatRoot, textbox: ComposerProps["composerRef"]): void {
+function useInputRange({ store }: ChatRoot, composerRef: ComposerProps["composerRef"]): void {
   const range = useStore(store, (state) => (state.settingsOpening ? null : state.triggerInputRange));
   useLayoutEffect(() => {
-    const box = textbox.current;
+    const box = composerRef.current;
     if (!range || !box) return;
     box.focus();
     box.setSelectionRange(range.start, range.end);
     store.set({ triggerInputRange: null });
-  }, [range, store, textbox]);
+  }, [range, store, composerRef]);
 }
 
 /** The installed ones, then those that could be added. */

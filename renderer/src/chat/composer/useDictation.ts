@@ -22,7 +22,7 @@ export interface ComposerDictation {
 /** Writes what the user says into the text that they have, and sends each utterance that is to run at once. */
 export function useDictation(
   root: ChatRoot,
-  textbox: RefObject<HTMLTextAreaElement | null>,
+  composerRef: RefObject<HTMLTextAreaElement | null>,
   sendDictated: () => void,
 ): ComposerDictation {
   const send = useRef(sendDictated);
@@ -38,7 +38,7 @@ export function useDictation(
     function write(said: string): void {
       if (isLeftAlone || (!written && !said)) return;
       const { draftText, activePrefillKey } = root.store.get();
-      const box = textbox.current;
+      const box = composerRef.current;
       // A trigger's text must stay as it is around what is filled in.
       const slot = activePrefillKey && box ? { start: box.selectionStart, end: box.selectionEnd } : null;
       const next = insertDictation(draftText, written ?? slot, said);

@@ -7,10 +7,12 @@ import styles from "./TriggerBar.module.css";
 
 /** The triggers that the user keeps at hand, where a new chat begins. */
 export function TriggerBar({ root }: { root: ChatRoot }) {
-  const { triggers, hidden } = useStore(root.store, (state) => ({
+  const { triggers, triggerBarHidden, triggerBarVisible } = useStore(root.store, (state) => ({
     triggers: state.triggers,
-    hidden: state.settings?.triggerBarHidden === true || continuedSession(state) !== null,
+    triggerBarHidden: state.settings?.triggerBarHidden === true,
+    triggerBarVisible: continuedSession(state) === null,
   }));
+  const hidden = triggerBarHidden || !triggerBarVisible;
   return (
     <div className={styles.bar} data-hidden={hidden} inert={hidden} role="toolbar" aria-label="Triggers">
       {triggers
