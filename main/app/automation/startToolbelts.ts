@@ -1,13 +1,14 @@
 import { join } from "node:path";
 import { errorText, recordOf } from "../../../common/records.ts";
 import type { ToolbeltReply, ToolbeltSnapshot } from "../../../common/tools/toolbelts.ts";
-import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
 import {
   createInstallPromptQueue,
+  createToolObserver,
   type InstallPromptQueue,
 } from "../../automation/toolbelts/installPrompts.ts";
 import { defaultToolbeltId, ToolbeltError } from "../../automation/toolbelts/toolbeltRecords.ts";
 import { ToolbeltStore } from "../../automation/toolbelts/toolbeltStore.ts";
+import { attempt } from "../../turn/state/attempt.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { ToolTrials } from "../tools/startUserTools.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
@@ -32,20 +33,15 @@ export function startToolbelts(
     installedToolNames: () => tools.current().names(),
   });
 
-  /** A tool that is only tried out isn't there to stay. */
-  function installedToolObserver(registry: ToolRegistry): void {
-    const trials = toolTrials?.names() ?? [];
-    try {
-      installPromptQueue.note(
-        toolbeltStore.observeTools([...registry.names()].filter((name) => !trials.includes(name))),
-      );
-    } catch (error) {
-      // The tools themselves are there all the same.
-      log(`morvane-mivo: new tools not noted: ${errorText(error)}`);
-    }
-  }
-
-  tools.onRebuild(installedToolObserver);
+  const installedToolObserver = createToolObserver({
+    store: toolbeltStore,
+    queue: installPromptQueue,
+    trialTools: () => toolTrials?.names() ?? [],
+  });
+  // The tools themselves are there all the same.
+  tools.onRebuild((registry) =>
+    attempt(log, "new tools not noted", () => installedToolObserver(registry.names())),
+  );
   return toolbeltStore;
 }
 

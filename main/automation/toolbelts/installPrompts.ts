@@ -1,5 +1,6 @@
 /** New tools that are offered for a toolbelt, until the user has answered. */
 import { toolNamesOf } from "./toolbeltRecords.ts";
+import type { ToolbeltStore } from "./toolbeltStore.ts";
 
 export interface InstallPromptQueue {
   /** Adds tools and tells of those that didn't wait yet. */
@@ -32,5 +33,24 @@ export function createInstallPromptQueue({ askOnInstall, notify }: InstallPrompt
       const answered = names && toolNamesOf(names);
       waiting = answered ? waiting.filter((name) => !answered.includes(name)) : [];
     },
+  };
+}
+
+export interface ToolObserverOptions {
+  store: Pick<ToolbeltStore, "observeTools">;
+  queue: Pick<InstallPromptQueue, "note">;
+  /** Tools that are only tried out aren't there to stay. */
+  trialTools(): readonly string[];
+}
+
+/** Is given the names of all tools whenever there may be new ones. */
+export function createToolObserver({
+  store,
+  queue,
+  trialTools,
+}: ToolObserverOptions): (installed: ReadonlySet<string>) => void {
+  return (installed) => {
+    const trials = trialTools();
+    queue.note(store.observeTools([...installed].filter((name) => !trials.includes(name))));
   };
 }
