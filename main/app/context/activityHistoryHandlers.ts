@@ -1,7 +1,7 @@
 import {
   type ActivityHistoryCleared,
   type ActivityHistoryStatus,
-  defaultActivityHistoryStatus as unavailable,
+  defaultActivityHistoryStatus as activityHistoryUnavailable,
 } from "../../../common/settings/activityHistory.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 
@@ -18,11 +18,16 @@ export function registerActivityHistoryHandlers(
   pages: PageHandlers,
   history: () => ActivityHistoryControl | null,
 ): void {
-  pages.handle("activityHistoryStatus", () => history()?.status() ?? unavailable);
-  pages.handle("activityHistoryPause", () => history()?.pause() ?? unavailable);
-  pages.handle("activityHistoryResume", () => history()?.resume() ?? unavailable);
+  pages.handle("activityHistoryStatus", () => history()?.status() ?? activityHistoryUnavailable);
+  pages.handle("activityHistoryPause", () => history()?.pause() ?? activityHistoryUnavailable);
+  pages.handle("activityHistoryResume", () => history()?.resume() ?? activityHistoryUnavailable);
   pages.handle(
     "activityHistoryClear",
-    () => history()?.clear() ?? { ok: false, status: unavailable, error: "Activity History is unavailable." },
+    () =>
+      history()?.clear() ?? {
+        ok: false,
+        status: activityHistoryUnavailable,
+        error: "Activity History is unavailable.",
+      },
   );
 }
