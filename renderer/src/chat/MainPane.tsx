@@ -86,7 +86,7 @@ export function MainPane({ root, composerRef }: MainPaneProps) {
         </div>
       )}
       <div className={styles.foot}>
-        <VoiceArea voice={root.voice} onOpenSettings={() => root.openSettingsAt("voice")} />
+        <VoiceArea voice={root.voice} onOpenVoiceSettings={() => root.openSettingsAt("voice")} />
         <TriggerBar root={root} />
         <Composer root={root} composerRef={composerRef} />
       </div>

@@ -6,7 +6,7 @@ import styles from "./voice.module.css";
 import { isLiveActive, type Voice } from "./voice.ts";
 
 /** What stands above the composer while the program listens or speaks. */
-export function VoiceArea({ voice, onOpenSettings }: { voice: Voice; onOpenSettings(): void }) {
+export function VoiceArea({ voice, onOpenVoiceSettings }: { voice: Voice; onOpenVoiceSettings(): void }) {
   const { liveActive, liveErr } = useStore(voice.store, (state) => ({
     liveActive: isLiveActive(state),
     liveErr: state.liveErr,
@@ -16,7 +16,7 @@ export function VoiceArea({ voice, onOpenSettings }: { voice: Voice; onOpenSetti
       {liveActive ? <LiveStrip voice={voice} /> : <SpeechPlayerBar player={voice.replies} />}
       {liveErr && (
         <p className={styles.error} role="alert">
-          <VoiceSettingsMessage message={liveErr} onOpenVoiceSettings={onOpenSettings} />
+          <VoiceSettingsMessage message={liveErr} onOpenVoiceSettings={onOpenVoiceSettings} />
         </p>
       )}
     </>
