@@ -86,6 +86,17 @@ export function runShellCases(
       expect(await inPage(window, `heard.length`)).toBe(50);
     });
 
+    test("what can't change arrives again in a page that loads anew", async () => {
+      const { shell, inPage } = host;
+      const row = Object.freeze({ title: "A chat" });
+      shell.channels.handle("mivo:list-sessions", () => [row]);
+      const window = await openChat();
+      const title = `mivo.listSessions().then(([row]) => row.title)`;
+      expect([await inPage(window, title), await inPage(window, title)]).toEqual(["A chat", "A chat"]);
+      await window.loadPage("chat");
+      expect(await inPage(window, title)).toBe("A chat");
+    });
+
     test("a window closes once, with its bounds readable, and the program goes on, whichever listener fails", async () => {
       const { shell } = host;
       const happened: string[] = [];

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fromWire, toWire } from "./wire.ts";
+import { createWireReader, createWireWriter, fromWire, toWire } from "./wire.ts";
 
 test("plain values, bytes and undefined arguments arrive as they were", () => {
   const values = [
@@ -11,4 +11,17 @@ test("plain values, bytes and undefined arguments arrive as they were", () => {
   ];
   expect(fromWire(toWire(values))).toEqual(values);
   expect(fromWire(toWire([{ gone: undefined }]))).toEqual([{}]);
+});
+
+test("a frozen record crosses once, also after a message that could not be written", () => {
+  const write = createWireWriter();
+  const read = createWireReader();
+  const row = Object.freeze({ title: "A chat", inner: Object.freeze({ $: "trap" }), none: undefined });
+  expect(() => write([row, 1n])).toThrow();
+  const [first, again] = read(write([row, row])) as unknown[];
+  expect(first).toEqual({ title: "A chat", inner: { $: "trap" } });
+  expect(again).toBe(first);
+  const known = write({ rows: [{ title: "Another" }, row] });
+  expect(known).not.toContain("A chat");
+  expect((read(known) as { rows: unknown[] }).rows[1]).toBe(first);
 });

@@ -1,46 +1,86 @@
 /** Carries plain values between a page and the main process as text: what JSON can hold, bytes and undefined. */
-import { isRecord } from "../records.ts";
+import { isRecord, type UnknownRecord } from "../records.ts";
 
 /** A record with this key means something other than itself. */
 const mark = "$";
 
 export function toWire(value: unknown): string {
-  return JSON.stringify(pack(value));
+  return createWireWriter()(value);
 }
 
 /** `readBase64` is for whoever has a faster way than a page. */
 export function fromWire(text: string, readBase64 = fromBase64): unknown {
-  const value: unknown = JSON.parse(text);
-  return text.includes(`"${mark}":`) ? unpack(value, readBase64) : value;
+  return createWireReader(readBase64)(text);
 }
 
-function pack(value: unknown): unknown {
-  if (value === undefined) return { [mark]: "undefined" };
-  if (value instanceof Uint8Array) return { [mark]: "bytes", base64: toBase64(value) };
-  if (Array.isArray(value)) return value.map(pack);
-  if (!isRecord(value)) return value;
-  const fields = Object.entries(value)
-    .filter(([, field]) => field !== undefined && typeof field !== "function")
-    .map(([key, field]): [string, unknown] => [key, pack(field)]);
-  return Object.hasOwn(value, mark) ? { [mark]: "record", fields } : Object.fromEntries(fields);
+/**
+ * Writes for one reader, who reads everything in the same order. A frozen record crosses once, and the reader keeps
+ * it: from then on its number stands for it, so that a long list costs little when most of its rows are known.
+ */
+export function createWireWriter(): (value: unknown) => string {
+  const numbers = new WeakMap<object, number>();
+  let count = 0;
+  return (value) => {
+    const fresh = new Map<object, number>();
+
+    function pack(part: unknown): unknown {
+      if (part === undefined) return { [mark]: "undefined" };
+      if (part instanceof Uint8Array) return { [mark]: "bytes", base64: toBase64(part) };
+      if (Array.isArray(part)) return changeParts(part, pack);
+      if (!isRecord(part)) return part;
+      if (!Object.isFrozen(part)) return packRecord(part);
+      const known = numbers.get(part) ?? fresh.get(part);
+      if (known !== undefined) return { [mark]: known };
+      const record = packRecord(part);
+      fresh.set(part, count);
+      return { [mark]: count++, record };
+    }
+
+    function packRecord(record: UnknownRecord): UnknownRecord {
+      const packed = changeParts(record, (field) => field && pack(field));
+      if (!Object.hasOwn(record, mark)) return packed;
+      return { [mark]: "record", fields: Object.entries(packed).filter(([, field]) => field !== undefined) };
+    }
+
+    const text = JSON.stringify(pack(value));
+    // Not before: what can't be written doesn't reach the reader.
+    for (const [record, number] of fresh) numbers.set(record, number);
+    return text;
+  };
 }
 
-function unpack(value: unknown, readBase64: typeof fromBase64): unknown {
-  const inner = (part: unknown) => unpack(part, readBase64);
-  if (Array.isArray(value)) return value.map(inner);
-  if (!isRecord(value)) return value;
-  switch (value[mark]) {
-    case undefined:
-      return Object.fromEntries(Object.entries(value).map(([key, field]) => [key, inner(field)]));
-    case "bytes":
-      return readBase64(String(value.base64));
-    case "record":
-      return Object.fromEntries(
-        (value.fields as [string, unknown][]).map(([key, field]) => [key, inner(field)]),
-      );
-    default:
-      return undefined;
+export function createWireReader(readBase64 = fromBase64): (text: string) => unknown {
+  const records: unknown[] = [];
+
+  function unpack(part: unknown): unknown {
+    if (typeof part !== "object" || part === null) return part;
+    if (!isRecord(part) || !Object.hasOwn(part, mark)) return changeParts(part, unpack);
+    const meaning = part[mark];
+    if (typeof meaning === "number") {
+      if (part.record) records[meaning] = Object.freeze(unpack(part.record));
+      return records[meaning];
+    }
+    if (meaning === "bytes") return readBase64(String(part.base64));
+    return meaning === "record" ? Object.fromEntries(unpack(part.fields) as [string, unknown][]) : undefined;
   }
+
+  return (text) => {
+    const value: unknown = JSON.parse(text);
+    return text.includes(`"${mark}":`) ? unpack(value) : value;
+  };
+}
+
+/** The same list or record when none of its parts becomes another. */
+function changeParts<Whole extends object>(whole: Whole, change: (part: unknown) => unknown): Whole {
+  const parts = whole as UnknownRecord;
+  let changed: UnknownRecord | null = null;
+  for (const key of Object.keys(parts)) {
+    const part = change(parts[key]);
+    if (part === parts[key]) continue;
+    changed ??= (Array.isArray(whole) ? [...whole] : { ...whole }) as UnknownRecord;
+    changed[key] = part;
+  }
+  return (changed ?? whole) as Whole;
 }
 
 function fromBase64(text: string): Uint8Array {

@@ -1,5 +1,6 @@
 /** The rows of the session list. */
 import { isRecord, textOf } from "../../../common/records.ts";
+import { newestFirst } from "../../../common/sessions/newestFirst.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import type { LogHead } from "./sessionLog.ts";
 
@@ -84,10 +85,8 @@ export function unreadableSessionRow(id: string, started: string, reason: string
   };
 }
 
-type TimedRow = { started?: string; latestInvocationAt?: unknown };
-
-/** Both lists in one, newest first; rows without a readable time go last. */
-export function mergeSessionLists<Row extends TimedRow, Extra extends TimedRow>(
+/** Both lists in one, newest first. */
+export function mergeSessionLists<Row extends { started: string }, Extra extends { started: string }>(
   rows: readonly Row[],
   extraRows: () => readonly Extra[],
 ): (Row | Extra)[] {
@@ -97,12 +96,5 @@ export function mergeSessionLists<Row extends TimedRow, Extra extends TimedRow>(
   } catch {
     // The sessions are worth showing without them.
   }
-  const timeOf = ({ latestInvocationAt, started }: TimedRow) => {
-    const time = Date.parse(textOf(latestInvocationAt || started));
-    return Number.isNaN(time) ? Number.NEGATIVE_INFINITY : time;
-  };
-  return [...rows, ...extra]
-    .map((row) => ({ row, time: timeOf(row) }))
-    .sort((a, b) => (a.time === b.time ? 0 : b.time - a.time))
-    .map(({ row }) => row);
+  return newestFirst([...rows, ...extra]);
 }

@@ -18,7 +18,7 @@ export class SessionListing {
   readonly #heads = new Map<string, { size: number; head: LogHead }>();
   readonly #metas = new Map<string, { mtimeMs: number; meta: SessionMeta }>();
   /** Of sessions whose first prompt is known: from then on only the store changes these, and says so. */
-  readonly #settled = new Map<string, Omit<SessionListFacts, "id" | "working">>();
+  readonly #settled = new Map<string, { facts: SessionListFacts; row: SessionListRow }>();
 
   /** Null for a folder without a log. */
   row(
@@ -27,7 +27,8 @@ export class SessionListing {
   ): SessionListRow | null {
     try {
       const settled = this.#settled.get(id);
-      if (settled) return sessionListRow({ ...settled, id, working });
+      if (settled?.row.working === working) return settled.row;
+      if (settled) return this.#settle({ ...settled.facts, working });
       const path = join(folder, logName);
       const log = fs.statSync(path, { throwIfNoEntry: false });
       if (!log?.isFile()) return null;
@@ -35,9 +36,8 @@ export class SessionListing {
       const hasImage = fs.existsSync(join(folder, screenshotName));
       const head = this.#head(id, path, log.size);
       const meta = this.#meta(id, join(folder, metaName), readMeta);
-      const facts = { head, meta, hasImage };
-      if (head.prompt) this.#settled.set(id, facts);
-      return sessionListRow({ ...facts, id, working });
+      const facts = { id, head, meta, hasImage, working };
+      return head.prompt ? this.#settle(facts) : sessionListRow(facts);
     } catch (error) {
       return unreadableSessionRow(id, folderTime(folder), (error as Error).message);
     }
@@ -47,6 +47,13 @@ export class SessionListing {
     this.#heads.delete(id);
     this.#metas.delete(id);
     this.#settled.delete(id);
+  }
+
+  /** The row is frozen: pages need it only once. */
+  #settle(facts: SessionListFacts): SessionListRow {
+    const row = Object.freeze(sessionListRow(facts));
+    this.#settled.set(facts.id, { facts, row });
+    return row;
   }
 
   /** A log only grows, so its first prompt stays what it was. */

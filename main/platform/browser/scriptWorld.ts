@@ -1,7 +1,7 @@
 /** A script of the program's own that runs in each document of a window, and what both sides say to each other. */
 import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
-import { toWire } from "../../../common/pages/wire.ts";
+import { createWireWriter } from "../../../common/pages/wire.ts";
 import { ignoreFailure } from "./browserPages.ts";
 import type { DevtoolsSession } from "./devtools.ts";
 import { pageOrigin } from "./pageServer.ts";
@@ -37,6 +37,7 @@ export async function joinScriptWorld(
   const receiverName = `mivo-${randomUUID()}`;
   const contexts = new Set<number>();
   let receiver: string | null = null;
+  let write = createWireWriter();
   let outbox: string[] = [];
 
   session.on("Runtime.executionContextCreated", async ({ context }) => {
@@ -45,6 +46,7 @@ export async function joinScriptWorld(
     const taken = await takeReceiver(session, context.id, receiverName);
     if (!taken || !contexts.has(context.id)) return;
     receiver = taken;
+    write = createWireWriter();
     onReady();
   });
   session.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
@@ -87,7 +89,7 @@ export async function joinScriptWorld(
       return receiver !== null;
     },
     post(message) {
-      if (receiver && outbox.push(toWire(message)) === 1) queueMicrotask(sendAll);
+      if (receiver && outbox.push(write(message)) === 1) queueMicrotask(sendAll);
     },
   };
 }

@@ -1,6 +1,6 @@
 /** Runs in every window page of the browser host before the page itself and connects it to the main process. */
 import type { FromPage, KeyChord, ToPage, Zoom } from "../../../common/pages/hostMessages.ts";
-import { fromWire, toWire } from "../../../common/pages/wire.ts";
+import { toWire } from "../../../common/pages/wire.ts";
 import { installBridge } from "../bridge.ts";
 import type { BridgePort } from "../bridgePort.ts";
 import { endBrowserHabits } from "./browserHabits.ts";
@@ -77,7 +77,7 @@ function connect(send: (message: FromPage) => void): void {
     }
   }
 
-  hearHost((messages) => (fromWire(messages) as ToPage[]).forEach(receive));
+  hearHost((messages) => (messages as ToPage[]).forEach(receive));
   installBridge(port);
 
   // The browser or the window manager draws a title bar with buttons; the page needs none of its own.

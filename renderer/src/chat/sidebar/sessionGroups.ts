@@ -1,4 +1,5 @@
 /** Puts past chats in groups by the project they worked in. */
+import { newestFirst } from "../../../../common/sessions/newestFirst.ts";
 import type { HistoryRow, SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
 import { folderName } from "../../../../common/sessions/workingFolder.ts";
 
@@ -10,7 +11,6 @@ export interface SessionGroup {
   name: string;
   detail: string;
   sessions: HistoryRow[];
-  latest: number;
 }
 
 /** They begin with a blank, which no path does. */
@@ -20,45 +20,32 @@ const unreadableKey = " unreadable";
 
 export const sessionPageSize = 10;
 
+/** Newest first, as are the chats in them; what can't be read comes last. */
 export function groupSessions(rows: readonly HistoryRow[]): SessionGroup[] {
   const groups = new Map<string, SessionGroup>();
-  for (const row of rows) {
-    const opened = groupOf(row);
-    const group = groups.get(opened.key) ?? opened;
-    groups.set(opened.key, group);
+  for (const row of newestFirst(rows)) {
+    const key = groupKey(row);
+    const group = groups.get(key) ?? openGroup(key, row);
+    groups.set(key, group);
     group.sessions.push(row);
-    group.latest = Math.max(group.latest, timeOf(row));
   }
-  for (const { sessions } of groups.values()) sessions.sort((one, other) => compareTimes(other, one));
-  return [...groups.values()].sort((one, other) => {
-    const isLast = ({ kind }: SessionGroup) => Number(kind === "unreadable");
-    return isLast(one) - isLast(other) || compare(other.latest, one.latest);
-  });
+  const isLast = ({ kind }: SessionGroup) => Number(kind === "unreadable");
+  return [...groups.values()].sort((one, other) => isLast(one) - isLast(other));
 }
 
-function groupOf(row: HistoryRow): SessionGroup {
-  const empty = { path: "", detail: "", sessions: [], latest: Number.NEGATIVE_INFINITY };
-  if (row.kind === "hook") return { ...empty, key: hooksKey, kind: row.kind, name: "Hooks" };
+function groupKey(row: HistoryRow): string {
+  if (row.kind === "hook") return hooksKey;
+  return row.kind === "unreadable" ? unreadableKey : row.projectPath || noProjectKey;
+}
+
+function openGroup(key: string, row: HistoryRow): SessionGroup {
+  const empty = { key, path: "", detail: "", sessions: [] };
+  if (row.kind === "hook") return { ...empty, kind: row.kind, name: "Hooks" };
   const { kind, projectPath, projectLabel } = row;
-  if (kind === "unreadable") return { ...empty, key: unreadableKey, kind, name: "Could not be read" };
-  if (!projectPath) return { ...empty, key: noProjectKey, kind: "none", name: "No project" };
+  if (kind === "unreadable") return { ...empty, kind, name: "Could not be read" };
+  if (!projectPath) return { ...empty, kind: "none", name: "No project" };
   const detail = projectLabel || projectPath;
-  const name = folderName(detail);
-  return { ...empty, key: projectPath, kind: "project", path: projectPath, name, detail };
-}
-
-function timeOf({ started }: HistoryRow): number {
-  const time = Date.parse(started);
-  return Number.isNaN(time) ? Number.NEGATIVE_INFINITY : time;
-}
-
-function compareTimes(one: HistoryRow, other: HistoryRow): number {
-  return compare(timeOf(one), timeOf(other));
-}
-
-/** A plain difference is no number where both are without a time. */
-function compare(one: number, other: number): number {
-  return one === other ? 0 : one - other;
+  return { ...empty, kind: "project", path: projectPath, name: folderName(detail), detail };
 }
 
 export type SessionStatus = "blocked" | "working" | "unread" | "idle";
