@@ -73,7 +73,7 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
 
   pages.handle("setHookVisibility", (_, { id, visible }) => {
     if (typeof visible !== "boolean") throw new Error("hook visibility must be true or false");
-    found(store.update(id, { historyVisible: visible }));
+    found(store.setHistoryVisible(id, visible));
     notifyHookChanged(id, "changed");
     return detailOf(id);
   });

@@ -142,6 +142,10 @@ export class HookStore {
     return this.update(id, { status: "enabled" });
   }
 
+  setHistoryVisible(id: string, visible: boolean): HookRecord | null {
+    return this.update(id, { historyVisible: visible });
+  }
+
   /** Its record stays, with its approvals and runs. */
   delete(id: string): HookRecord | null {
     const hook = this.get(id);
