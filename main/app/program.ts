@@ -66,13 +66,13 @@ export function runProgram(
 ): void {
   applyUserDataOverride(shell, env);
   if (handleInstallerEvent(shell.app)) return;
-  const log = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
+  const writeLog = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
   scheduleConfinementProbe();
-  shell.app.on("uncaughtError", (error) => log(`morvane-mivo: uncaught error: ${traceOf(error)}`));
+  shell.app.on("uncaughtError", (error) => writeLog(`morvane-mivo: uncaught error: ${traceOf(error)}`));
   shell.app.on("ready", () => {
     shell.app.setWindowsAppId(windowsAppId);
     if (!shell.app.takeSingleInstanceLock()) return shell.app.quit();
-    const program = createProgram(shell, env, log);
+    const program = createProgram(shell, env, writeLog);
     onAppReady(program, contents);
   });
 }
@@ -83,8 +83,8 @@ export function runProgram(
  */
 function onAppReady(program: Program, contents: ProgramContents): void {
   const { connectorCatalog = [], agentQuery, projectPath, iconPath = "" } = contents;
-  const { shell, env, log, pages } = program;
-  const loginShell = ensureLoginShellEnv({ env, onLog: (line) => log(`morvane-mivo: ${line}`) });
+  const { shell, env, writeLog, pages } = program;
+  const loginShell = ensureLoginShellEnv({ env, onLog: (line) => writeLog(`morvane-mivo: ${line}`) });
   registerWindowHandlers(pages, shell);
   const settings = startSettings(program, connectorCatalog);
   const telemetry = startTelemetry(program, settings);
@@ -270,7 +270,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
     onboarded,
     platform: shell.app.platform,
   });
-  log(`morvane-mivo: ready — press ${screenCaptureHotkey(settings.store.load(), env)} to capture`);
+  writeLog(`morvane-mivo: ready — press ${screenCaptureHotkey(settings.store.load(), env)} to capture`);
 }
 
 /** Brings the program back when the user asks for it, and lets go of the keyboard at the end. */

@@ -19,7 +19,7 @@ export interface AccountArea {
 
 /** The user's account at the maker's console. */
 export function startAccount(
-  { shell, env, home, log, pages, tell, atQuit }: Program,
+  { shell, env, home, writeLog, pages, tell, atQuit }: Program,
   { settings, telemetry }: { settings: SettingsArea; telemetry: TelemetryArea },
 ): AccountArea {
   const { store, changes } = settings;
@@ -63,7 +63,7 @@ export function startAccount(
   if (apiKey && managementToken) {
     account
       .syncAccountProfile(managementToken)
-      .catch(() => log("morvane-mivo: the account wasn't stored"))
+      .catch(() => writeLog("morvane-mivo: the account wasn't stored"))
       .then(tellSynced);
   }
   return {

@@ -20,23 +20,23 @@ export interface HookHandlersOptions {
 
 export function registerHookIpc({ pages, env }: Program, options: HookHandlersOptions): void {
   const { hooks, dispatcher, sources, settings, chats } = options;
-  const { store, views, notifyHookChanged } = hooks;
+  const { hookStore, hookViews, notifyHookChanged } = hooks;
   const { sessions } = chats.services;
   const allowInjectedTestEvent =
     env.MORVANE_MIVO_HOOKS_TEST === "1" && env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1";
 
   /** As it stands after the sources have followed a change, which may have paused it. */
-  const detailOf = (id: string): HookDetail => views.detail(found(store.get(id)));
+  const detailOf = (id: string): HookDetail => hookViews.detail(found(hookStore.get(id)));
 
-  pages.handle("listHooks", views.listSummaries);
+  pages.handle("listHooks", hookViews.listSummaries);
   pages.handle("getHook", (_, id) => detailOf(id));
-  pages.handle("hookInvocations", (_, id) => views.invocationRows(id));
-  pages.handle("hookApprovals", (_, id) => store.get(id)?.approvals ?? []);
+  pages.handle("hookInvocations", (_, id) => hookViews.invocationRows(id));
+  pages.handle("hookApprovals", (_, id) => hookStore.get(id)?.approvals ?? []);
 
   pages.handle("createHook", (_, input) => {
     const { execution, policy, ...fields } = recordOf(input);
     const share = sharingOf(execution) ?? sharingOf(policy) ?? false;
-    const { id } = store.create({
+    const { id } = hookStore.create({
       ...fields,
       policy: { ...recordOf(policy), shareGlobalApprovals: share },
     });
@@ -48,7 +48,7 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
   pages.handle("updateHook", (_, input) => {
     const { id, execution, ...changes } = recordOf(input);
     const { id: hookId } = found(
-      store.update(textOf(id), { ...changes, shareGlobalApprovals: sharingOf(execution) }),
+      hookStore.update(textOf(id), { ...changes, shareGlobalApprovals: sharingOf(execution) }),
     );
     notifyHookChanged(hookId, "updated");
     sources.syncHookSources();
@@ -56,7 +56,7 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
   });
 
   pages.handle("pauseHook", (_, id) => {
-    found(store.pause(id));
+    found(hookStore.pause(id));
     // What runs may end; what waits is dropped.
     dispatcher.stop(id, { abort: false });
     sources.syncHookSources();
@@ -65,7 +65,7 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
   });
 
   pages.handle("resumeHook", (_, id) => {
-    found(store.resume(id));
+    found(hookStore.resume(id));
     notifyHookChanged(id, "resumed");
     sources.syncHookSources();
     return detailOf(id);
@@ -73,18 +73,18 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
 
   pages.handle("setHookVisibility", (_, { id, visible }) => {
     if (typeof visible !== "boolean") throw new Error("hook visibility must be true or false");
-    found(store.setHistoryVisible(id, visible));
+    found(hookStore.setHistoryVisible(id, visible));
     notifyHookChanged(id, "changed");
     return detailOf(id);
   });
 
   pages.handle("alwaysApproveHook", (_, { id, ...key }) => {
-    const approval = store.alwaysApprove(id, key);
+    const approval = hookStore.alwaysApprove(id, key);
     if (approval) notifyHookChanged(id, "changed");
     return approval;
   });
   pages.handle("revokeHookApproval", (_, { id, ...key }) => {
-    const approval = store.revokeApproval(id, key);
+    const approval = hookStore.revokeApproval(id, key);
     if (approval) notifyHookChanged(id, "changed");
     return approval;
   });
@@ -114,7 +114,7 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
   async function putAwayRuns(id: string, disposition: HookDeletionDisposition): Promise<Set<string>> {
     const kept = new Set<string>();
     if (disposition === "keep") return kept;
-    for (const { sessionId } of store.invocations(id)) {
+    for (const { sessionId } of hookStore.invocations(id)) {
       if (!sessionId) continue;
       if (await sessions.hasAttendedTurn(sessionId)) kept.add(sessionId);
       else if (disposition === "archive") chats.removal.archive(sessionId);
@@ -126,13 +126,13 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
   pages.handle("deleteHook", async (_, { id, sessionDisposition, rememberDisposition }) => {
     const disposition = dispositionOf(sessionDisposition) ?? hooksSettings().deletionDisposition;
     if (disposition === "ask") return { ok: false, needsDisposition: true } as const;
-    found(store.get(id));
+    found(hookStore.get(id));
     // Looking through its chats takes a moment, in which nothing new may begin.
     sources.close(id);
     dispatcher.stop(id);
     try {
-      store.disposeInvocations(id, disposition, await putAwayRuns(id, disposition));
-      store.delete(id);
+      hookStore.disposeInvocations(id, disposition, await putAwayRuns(id, disposition));
+      hookStore.delete(id);
       if (rememberDisposition === true) {
         await settings.changes.change({ hookDeletionDisposition: disposition });
       }
@@ -141,7 +141,7 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
     }
     notifyHookChanged(id, "deleted");
     const hook = detailOf(id);
-    return { ok: true, hook, hooks: views.listSummaries(), sessions: chats.sessionListRows() } as const;
+    return { ok: true, hook, hooks: hookViews.listSummaries(), sessions: chats.sessionListRows() } as const;
   });
 
   pages.handle("testHookEvent", (_, id, given) => {

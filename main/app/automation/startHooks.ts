@@ -31,24 +31,24 @@ export function openHooks({ shell, env, userDataDir, tell }: Program, settings: 
 
 /** Standing instructions, which the agent carries out each time that a file appears or a time has come. */
 export function startHooks(program: Program, options: HooksOptions): void {
-  const { log, home, atQuit } = program;
+  const { writeLog, home, atQuit } = program;
   const { hooks, settings, chats, notifications } = options;
   const { showChatWindow } = options.chatWindow;
-  const { store, notifyHookChanged } = hooks;
+  const { hookStore, notifyHookChanged } = hooks;
   const runner = createHookRunner({
     services: chats.services,
-    store,
+    store: hookStore,
     approvals: chats.approvals,
     prepareWindow: () => showChatWindow({ show: false }),
     onChange: (hookId, invocationId) => notifyHookChanged(hookId, "changed", invocationId),
   });
   const hookDispatcher = createHookDispatcher({
-    store,
+    store: hookStore,
     runInvocation: runner.runHookInvocation,
-    onChange: (hookId) => notifyHookChanged(hookId, "changed", store.invocations(hookId)[0]?.id),
+    onChange: (hookId) => notifyHookChanged(hookId, "changed", hookStore.invocations(hookId)[0]?.id),
   });
   const sources = createHookSources({
-    store,
+    store: hookStore,
     home,
     onEvent(hookId, event) {
       const path = textOf(recordOf(event.payload).path);
@@ -60,13 +60,13 @@ export function startHooks(program: Program, options: HooksOptions): void {
       const title = `Hook paused: ${name}`;
       notifications.add({ kind: "HOOK_PAUSED", title, detail: reason, link: "settings" });
     },
-    log,
+    log: writeLog,
   });
   // Windows that are closing hear nothing of it.
   atQuit("hooks", () => {
     sources.dispose();
     hookDispatcher.dispose();
-    store.flush();
+    hookStore.flush();
   });
   settings.changes.on("hooks", () => notifyHookChanged("", "settings"));
   registerHookIpc(program, { hooks, dispatcher: hookDispatcher, sources, settings, chats });

@@ -18,7 +18,7 @@ export function startToolbelts(
   program: Program,
   { tools, toolTrials }: { tools: ToolRegistryService; toolTrials: ToolTrials | null },
 ): Pick<ToolbeltStore, "list"> {
-  const { env, userDataDir, tell, log } = program;
+  const { env, userDataDir, tell, writeLog } = program;
   const toolbeltStore = new ToolbeltStore(
     env.MORVANE_MIVO_TOOLBELTS_FILE || join(userDataDir, "toolbelts.json"),
   );
@@ -40,7 +40,7 @@ export function startToolbelts(
   });
   // The tools themselves are there all the same.
   tools.onRebuild((registry) =>
-    attempt(log, "new tools not noted", () => installedToolObserver(registry.names())),
+    attempt(writeLog, "new tools not noted", () => installedToolObserver(registry.names())),
   );
   return toolbeltStore;
 }

@@ -49,7 +49,7 @@ export interface DesktopSight {
 }
 
 export function createDesktopSight(
-  { shell, env, home, log }: Program,
+  { shell, env, home, writeLog }: Program,
   { record }: Pick<TelemetryArea, "record">,
 ): DesktopSight {
   const { platform, arch } = shell.app;
@@ -65,7 +65,7 @@ export function createDesktopSight(
     images,
     screenSize: () => shell.displays.primary().bounds,
     platform,
-    log,
+    log: writeLog,
   });
   const explain = async (text: { message: string; detail: string }) =>
     void (await shell.dialogs.message({ type: "info", buttons: ["OK"], ...text }));
@@ -109,7 +109,7 @@ export function createDesktopSight(
       const { png, miss } = await captures.captureWindowPng(context);
       if (miss) {
         const { frontApp = "", windowTitle = "" } = context;
-        log(
+        writeLog(
           `morvane-mivo: window capture produced no pixels (${miss.reason}): front app ${frontApp || "<unknown>"}, title ${windowTitle || "<none>"}`,
         );
       }

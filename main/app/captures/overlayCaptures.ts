@@ -44,7 +44,7 @@ export function createOverlayCaptures(
   program: Program,
   { settings, notifications, sight }: OverlayCapturesOptions,
 ): OverlayCaptures {
-  const { windows, pages, log } = program;
+  const { windows, pages, writeLog } = program;
   const followers: (() => void)[] = [];
   let pendingCapture: CaptureRecord | null = null;
   let isCapturing = false;
@@ -102,7 +102,7 @@ export function createOverlayCaptures(
   }
 
   function tellFailure(error: unknown, what: string): void {
-    log(`morvane-mivo: ${what} could not capture: ${errorText(error)}`);
+    writeLog(`morvane-mivo: ${what} could not capture: ${errorText(error)}`);
     notifications.add({
       kind: "CAPTURE_FAILED",
       title: "Couldn't capture your screen",

@@ -43,7 +43,7 @@ export function createSessionEvents({
   const turns = new Set<string>();
   /** Those of which pages are told in other ways. */
   const toldIds = () => {
-    const ids = new Set([...backgroundTasks.keys(), ...(hooks?.store.workingSessionIds() ?? [])]);
+    const ids = new Set([...backgroundTasks.keys(), ...(hooks?.hookStore.workingSessionIds() ?? [])]);
     if (chat.currentSession?.busy) ids.add(chat.currentSession.id);
     return ids;
   };
@@ -51,7 +51,7 @@ export function createSessionEvents({
   const sessionListRows = () =>
     mergeSessionLists(
       store.list(workingIds(), { includeHookInvocations: false }),
-      () => hooks?.views.historyRows() ?? [],
+      () => hooks?.hookViews.historyRows() ?? [],
     );
   const tellWorking = (sessionId: string) => {
     if (!toldIds().has(sessionId)) tell("sessionsChanged", { sessions: sessionListRows() });

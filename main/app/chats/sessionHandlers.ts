@@ -210,7 +210,7 @@ export function registerSessionHandlers(
   });
   pages.handle("unarchiveSession", (_, id) => {
     store.unarchive(id);
-    options.hooks?.store.restoreInvocation(id);
+    options.hooks?.hookStore.restoreInvocation(id);
     return { sessions: changedRows(), archived: events.archivedSessionRows() };
   });
 
@@ -230,7 +230,7 @@ function openedHookRun(rows: readonly StoredEvent[], hooks?: KnownHooks): HookPr
   const row = rows.find(({ type, hookId }) => type === "session_started" && hookId);
   if (!row) return null;
   const hookId = textOf(row.hookId);
-  const hook = hooks?.store.get(hookId);
+  const hook = hooks?.hookStore.get(hookId);
   hooks?.markViewed(hookId, textOf(row.hookInvocationId));
   return {
     hookId,

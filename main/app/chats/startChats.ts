@@ -70,7 +70,7 @@ export interface ChatsArea {
 
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
 export function startChats(program: Program, options: ChatsOptions): ChatsArea {
-  const { shell, env, home, userDataDir, log, pages, windows, tell, atQuit } = program;
+  const { shell, env, home, userDataDir, writeLog, pages, windows, tell, atQuit } = program;
   const { settings, telemetry, sessions, tools, jobs, context, connectors, toolTrials } = options;
   const { notifications, captures, hooks, routineSkill } = options;
   const { sessionStore, fileSnapshots, chat, traceModel } = sessions;
@@ -84,7 +84,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     chat,
     tell,
     backgroundTasks: jobs.tasks.running,
-    log,
+    log: writeLog,
     hooks,
   });
   const turnCapabilities: TurnCapabilities = {
@@ -107,10 +107,10 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     appendEvent: events.appendEvent,
     beginTurn: events.beginTurn,
     traceModel,
-    log,
+    log: writeLog,
     record: telemetry.record,
     recordTurnException(error, place) {
-      log(`morvane-mivo: ${place}: ${traceOf(error)}`);
+      writeLog(`morvane-mivo: ${place}: ${traceOf(error)}`);
       telemetry.recordTurnException(error, place);
     },
     toolInvocationRecorder: telemetry.toolInvocationRecorder,
@@ -119,7 +119,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     ...context.forTurns,
   };
 
-  const waitNotifier = createApprovalWaitNotifier({
+  const approvalWaitNotifier = createApprovalWaitNotifier({
     notify: (notice) => {
       if (shell.notices.supported()) shell.notices.show(notice, () => showChatWindow());
     },
@@ -127,7 +127,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   });
   const approvals = new PendingApprovals({
     home,
-    notifier: waitNotifier,
+    notifier: approvalWaitNotifier,
     send(message) {
       if ("approval" in message) tell("approval", message.approval);
       else tell("approvalResolved", message.approvalResolved);
@@ -143,7 +143,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     loadSettings: services.settings,
     saveAllowlist: (rules) => void settings.store.addAllowlistRules(rules),
     envAuto: () => env.MORVANE_MIVO_AUTO_APPROVE === "1",
-    log,
+    log: writeLog,
     record: services.record,
     denials: denialMemory,
     deniedApprovals: (id) => sessionStore.deniedApprovals(id),
@@ -175,7 +175,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   atQuit("turns", () => runner.stopCurrentTurn());
   atQuit("approvals", () => {
     approvals.denyAll();
-    waitNotifier.stop();
+    approvalWaitNotifier.stop();
   });
   atQuit("helper processes", () => {
     for (const helper of trackedHelpers) helper.kill();

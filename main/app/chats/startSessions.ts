@@ -18,7 +18,10 @@ export interface SessionsArea {
 }
 
 /** What is kept of past chats, as long as the settings say. */
-export function startSessions({ env, userDataDir, log }: Program, settings: SettingsStore): SessionsArea {
+export function startSessions(
+  { env, userDataDir, writeLog }: Program,
+  settings: SettingsStore,
+): SessionsArea {
   const retentionPolicy = new RetentionPolicy(settings.load().sessionRetentionDays);
   const traceModel = () => settings.load().sessionModelTrace === true;
   const folder = env.MORVANE_MIVO_STATE_DIR || join(userDataDir, "sessions");
@@ -36,7 +39,7 @@ export function startSessions({ env, userDataDir, log }: Program, settings: Sett
     sessionStore,
     fileSnapshots,
     retentionPolicy,
-    chat: createChatState({ sessions: sessionStore, log }),
+    chat: createChatState({ sessions: sessionStore, log: writeLog }),
     traceModel,
   };
 }

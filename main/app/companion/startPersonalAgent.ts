@@ -25,7 +25,7 @@ const episodesForMaintenance = 2000;
 
 /** Looks every hour, if the user wants it, at what waits for them. */
 export function startPersonalAgent(
-  { env, userDataDir, log, atQuit }: Program,
+  { env, userDataDir, writeLog, atQuit }: Program,
   { settings, notifications, remote, routines, recentEpisodes, ...options }: PersonalOptions,
 ): Pick<PersonalAgent, "status"> {
   const agent = createPersonalAgent({
@@ -40,7 +40,7 @@ export function startPersonalAgent(
         routines: routines?.list() ?? [],
         episodes: recentEpisodes?.(episodesForMaintenance),
       }),
-    log,
+    log: writeLog,
   });
   settings.changes.on("personal agent", agent.sync);
   atQuit("personal agent", agent.dispose);

@@ -31,7 +31,7 @@ export interface RemoteOptions {
 
 /** The user's other devices: they may run tasks here, and see how this one's work goes. */
 export function startRemote(program: Program, options: RemoteOptions): RemoteService {
-  const { shell, env, log, pages, tell, atQuit } = program;
+  const { shell, env, writeLog, pages, tell, atQuit } = program;
   const { settings, services, jobs, agents, account, isFamiliar, isBusy } = options;
   const { store } = settings;
   const load = () => store.load();
@@ -55,11 +55,13 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     renewToken: async () => (await account?.renewManagementToken()) || null,
     onJobAnswer: (answer) => agents?.answerJobQuestion(answer) ?? false,
     onInvalidFrame: rarely((detail) =>
-      log(`morvane-mivo: rejected a remote frame ${JSON.stringify(detail)}`),
+      writeLog(`morvane-mivo: rejected a remote frame ${JSON.stringify(detail)}`),
     ),
     onPresence: () => tell("remotePresence", remoteService.status()),
     onError: (detail) =>
-      log(`morvane-mivo: relay error: ${clipText(textOf(detail.message ?? detail.error ?? detail.code))}`),
+      writeLog(
+        `morvane-mivo: relay error: ${clipText(textOf(detail.message ?? detail.error ?? detail.code))}`,
+      ),
     isFamiliar: ({ kind, destination }) => kind === "watch" || isFamiliar(destination ?? ""),
     isBusy,
     unavailableReason: () => voiceUnavailableReason(load(), env),
@@ -137,7 +139,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
   try {
     syncRemote();
   } catch (error) {
-    log(`morvane-mivo: remote sync failed: ${errorText(error)}`);
+    writeLog(`morvane-mivo: remote sync failed: ${errorText(error)}`);
   }
   remoteService.publishJobs(jobs.registry.list());
   return remoteService;

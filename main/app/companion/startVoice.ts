@@ -17,7 +17,7 @@ export type VoiceOptions = Omit<LiveConversationsOptions, "stopListening">;
 
 /** Dictation, answers that are read aloud, and spoken conversations. */
 export function startVoice(program: Program, options: VoiceOptions) {
-  const { shell, env, log, pages, atQuit } = program;
+  const { shell, env, writeLog, pages, atQuit } = program;
   const { settings } = options;
   let stopListening = () => {};
   const live = createLiveConversations(program, { ...options, stopListening: () => stopListening() });
@@ -70,7 +70,7 @@ export function startVoice(program: Program, options: VoiceOptions) {
       const chosen = trimmed(voice) || saved.voiceSpeakVoice;
       return { ok: true, ...(await synthesizeSpeech({ apiKey, text, voice: chosen, env })) };
     } catch (error) {
-      log(`morvane-mivo: Flux TTS failed: ${errorText(error)}`);
+      writeLog(`morvane-mivo: Flux TTS failed: ${errorText(error)}`);
       return { ok: false, reason: errorText(error) };
     }
   });

@@ -50,7 +50,7 @@ export function startConnectors(
   program: Program,
   { settings, tools, account, catalog: known, feeds, projectPath }: ConnectorsOptions,
 ): ConnectorsArea {
-  const { shell, env, home, userDataDir, log, pages, tell, attempt, atQuit } = program;
+  const { shell, env, home, userDataDir, writeLog, pages, tell, attempt, atQuit } = program;
   const config = () => settings.store.load().connectorConfig;
   const isDemo = env.MORVANE_MIVO_DEMO_REHEARSAL === "1";
   const ownIds = [...known, ...listCliConnectorCatalog()].map(({ id }) => id);
@@ -95,7 +95,7 @@ export function startConnectors(
       attempt("tools of connectors", tools.rebuildToolRegistry);
       tellSoon();
     },
-    onLog: (line) => log(`morvane-mivo: ${line}`),
+    onLog: (line) => writeLog(`morvane-mivo: ${line}`),
     confinementOverride: (connector) => installed.confinementOverride(connector),
   });
   const installed = createInstalledRuntime({
@@ -131,7 +131,7 @@ export function startConnectors(
   function connectAll(): void {
     installed
       .connectAll()
-      .catch((error) => log(`morvane-mivo: connectors not connected: ${errorText(error)}`));
+      .catch((error) => writeLog(`morvane-mivo: connectors not connected: ${errorText(error)}`));
   }
 
   const toolDistribution = attempt("tool distribution", () =>

@@ -22,7 +22,7 @@ export interface DistributionOptions {
 }
 
 export function startDistribution(
-  { shell, env, home, userDataDir, log, pages }: Program,
+  { shell, env, home, userDataDir, writeLog, pages }: Program,
   { settings, runtime, catalog }: DistributionOptions,
 ): ToolDistribution {
   const folder = join(userDataDir, "tool-distribution");
@@ -45,7 +45,7 @@ export function startDistribution(
   });
   registerCatalogIpc(pages, {
     distribution: toolDistribution,
-    warn: log,
+    warn: writeLog,
     confinementGrantor() {
       const { account, installId } = settings.store.load();
       const { email, name } = account ?? {};
@@ -54,6 +54,6 @@ export function startDistribution(
   });
   toolDistribution
     .sync()
-    .catch((error) => log(`morvane-mivo: catalog sync failed: ${codeOf(error, "sync-failed")}`));
+    .catch((error) => writeLog(`morvane-mivo: catalog sync failed: ${codeOf(error, "sync-failed")}`));
   return toolDistribution;
 }

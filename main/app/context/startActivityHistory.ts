@@ -9,7 +9,7 @@ import type { SettingsArea } from "../settings/startSettings.ts";
 
 /** The record of windows that were in front, with the user's say over it. */
 export function startActivityHistory(
-  { shell, userDataDir, log, atQuit }: Program,
+  { shell, userDataDir, writeLog, atQuit }: Program,
   { store, changes }: SettingsArea,
 ): ActivityHistoryService {
   const history = createActivityHistoryService({
@@ -19,7 +19,7 @@ export function startActivityHistory(
     getSettings: () => store.load(),
     ...(shell.app.platform === "darwin" && { readContext: () => readFrontWindowMac() }),
     isMivoForeground: () => shell.windows.focusedWindow() !== null,
-    log,
+    log: writeLog,
   });
   changes.on("activity history", history.sync);
   atQuit("activity history", history.dispose);

@@ -10,11 +10,11 @@ const readAheadMs = 1500;
 
 /** What the program remembers of earlier sessions. */
 export function startMemory(
-  { env, home, userDataDir, log, atQuit, attempt }: Program,
+  { env, home, userDataDir, writeLog, atQuit, attempt }: Program,
   { retentionPolicy, tools }: { retentionPolicy: RetentionPolicy; tools: ToolRegistryService },
 ): CrossSessionMemory {
   const folder = env.MORVANE_MIVO_MEMORY_DIR?.trim() || join(userDataDir, "memory");
-  const store = openMemoryStore(folder, { env, log, retentionPolicy });
+  const store = openMemoryStore(folder, { env, log: writeLog, retentionPolicy });
   const crossSessionMemory = new CrossSessionMemory({ store, home, retentionPolicy });
   const locateBindings = crossSessionMemory.locateBindings();
   tools.feed(() => ({ locateBindings }));

@@ -24,6 +24,7 @@ import type { InstinctsArea } from "./startInstincts.ts";
 
 const speculationMax = 3;
 const mostStarters = 4;
+const suggestionFeedMax = speculationMax + mostStarters;
 const precedentsLookedAt = 25;
 
 /** Where suggestions are shown. */
@@ -108,7 +109,7 @@ export function startSuggestions(
         starters: currentStarterSuggestions(),
         learnedPreferenceLabels: preferences.labels(),
       },
-      { max: speculationMax + mostStarters },
+      { max: suggestionFeedMax },
     );
   }
   const feed = () => currentSuggestionFeed(isSpeculating() ? speculateSuggestions() : []);

@@ -39,7 +39,7 @@ export interface DesktopOptions {
 }
 
 export function startDesktop(program: Program, options: DesktopOptions): void {
-  const { shell, env, log, pages, tell, atQuit } = program;
+  const { shell, env, writeLog, pages, tell, atQuit } = program;
   const { settings, chats, captures, suggestions, chatWindow, live, updates } = options;
   const { showChatWindow } = chatWindow;
   const { platform, name } = shell.app;
@@ -106,7 +106,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
       settings.shortcuts.failures = failures;
       if (!isKnown) tell("settingsChanged", settings.currentSettingsView());
     },
-    log,
+    log: writeLog,
   });
   settings.changes.on("shortcuts", registerShortcuts);
   void registerShortcuts();
@@ -143,5 +143,5 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     atQuit("tray icon", tray.remove);
   }
   ambientWindow.syncAmbientWindow();
-  createTray().catch((error) => log(`morvane-mivo: tray unavailable: ${traceOf(error)}`));
+  createTray().catch((error) => writeLog(`morvane-mivo: tray unavailable: ${traceOf(error)}`));
 }

@@ -32,7 +32,7 @@ export interface FeedbackFormOpener {
 }
 
 export function createFeedbackForm(
-  { shell, windows, tell, log }: Program,
+  { shell, windows, tell, writeLog }: Program,
   { chatWindow: { showChatWindow }, store, chat }: FeedbackFormOptions,
 ): FeedbackFormOpener {
   async function photographChatWindow(): Promise<string> {
@@ -41,7 +41,7 @@ export function createFeedbackForm(
       if (!picture || picture.isEmpty) return "";
       return `data:image/png;base64,${Buffer.from(shell.images.toPng(picture)).toString("base64")}`;
     } catch (error) {
-      log(`feedback: could not photograph the Mivo window: ${errorText(error)}`);
+      writeLog(`feedback: could not photograph the Mivo window: ${errorText(error)}`);
       return "";
     }
   }
@@ -51,7 +51,7 @@ export function createFeedbackForm(
     try {
       return transcriptDigest(await store.read(sessionId));
     } catch (error) {
-      log(`feedback: could not read session ${sessionId}: ${errorText(error)}`);
+      writeLog(`feedback: could not read session ${sessionId}: ${errorText(error)}`);
       return [];
     }
   }

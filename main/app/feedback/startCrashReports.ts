@@ -10,7 +10,7 @@ import { sendFeedback } from "./sendFeedback.ts";
 
 /** Follows the crashes of all processes of the program, as long as the user shares them. */
 export function startCrashReports(
-  { shell, env, log, pages }: Program,
+  { shell, env, writeLog, pages }: Program,
   { settings, telemetry }: { settings: SettingsArea; telemetry: TelemetryArea },
 ): void {
   const { version: appVersion, platform, arch } = shell.app;
@@ -23,7 +23,7 @@ export function startCrashReports(
       if (!ok) throw new Error(message);
     },
     capture: telemetry.recordException,
-    log,
+    log: writeLog,
   });
 
   function processGone(type: string, name: string, reason: string, exitCode: number): void {

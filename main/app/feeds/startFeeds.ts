@@ -35,7 +35,7 @@ export interface FeedsArea {
 const feedCheckInterval = 6 * 3_600_000;
 
 export function startFeeds(
-  { shell, env, userDataDir, log, pages, tell, attempt }: Program,
+  { shell, env, userDataDir, writeLog, pages, tell, attempt }: Program,
   { settings, telemetry, notifications, routines }: FeedsOptions,
 ): FeedsArea {
   const feedsUrl = env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds;
@@ -53,7 +53,7 @@ export function startFeeds(
     },
     readToken: () => settings.load().managementToken,
     choices: () => settings.load().feedUpdates,
-    log,
+    log: writeLog,
   });
   const followers: [feed: string, run: () => void][] = [];
 
@@ -96,15 +96,15 @@ export function startFeeds(
 
   async function checkFeedsNow(): Promise<void> {
     const { errors, applied, available } = await check();
-    for (const error of errors) log(`morvane-mivo: feed check — ${error}`);
+    for (const error of errors) writeLog(`morvane-mivo: feed check — ${error}`);
     for (const item of applied) telemetry.record("feed_item_applied", { item });
     if (available.length > 0) tell("feedsChanged", deliveryFeeds.status());
   }
 
   function loadCachedFeeds(): void {
     const { applied, errors } = deliveryFeeds.loadCached();
-    for (const error of errors) log(`morvane-mivo: feed not applied — ${error}`);
-    if (applied.length > 0) log(`morvane-mivo: applied from cache — ${applied.join(", ")}`);
+    for (const error of errors) writeLog(`morvane-mivo: feed not applied — ${error}`);
+    if (applied.length > 0) writeLog(`morvane-mivo: applied from cache — ${applied.join(", ")}`);
   }
 
   async function update(key: string): Promise<FeedUpdate> {

@@ -30,7 +30,7 @@ export interface JobsOptions {
 
 /** All work that goes on beside the chat. */
 export function startJobs(
-  { shell, env, userDataDir, log, pages, tell, atQuit }: Program,
+  { shell, env, userDataDir, writeLog, pages, tell, atQuit }: Program,
   { settings, notifications }: JobsOptions,
 ): JobsArea {
   const powerSaveGuard = createKeepAwakeHolder(shell.power);
@@ -65,7 +65,7 @@ export function startJobs(
   notifyOfJobs(registry.list());
   endLeftAgents(registry)
     .then(registry.reconcileOnLoad)
-    .catch((error) => log(`morvane-mivo: interrupted jobs not ended: ${errorText(error)}`));
+    .catch((error) => writeLog(`morvane-mivo: interrupted jobs not ended: ${errorText(error)}`));
   pages.handle("listJobs", () => registry.list());
   atQuit("background tasks", () => {
     for (const { controller } of tasks.running.values()) controller.abort();

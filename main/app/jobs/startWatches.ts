@@ -12,11 +12,11 @@ export interface WatchesOptions {
 }
 
 /** The conditions that the agent waits for. */
-export function startWatches({ log, atQuit }: Program, { jobs, tools, services }: WatchesOptions): void {
+export function startWatches({ writeLog, atQuit }: Program, { jobs, tools, services }: WatchesOptions): void {
   const watchRunner = createWatchRunner({
     jobs: jobs.registry,
     runPoll: (job, signal) => runWatchPoll(services, job, signal),
-    log: (text) => log(`morvane-mivo: ${text}`),
+    log: (text) => writeLog(`morvane-mivo: ${text}`),
   });
   jobs.stoppedBy(watchRunner.stop);
   tools.feed(() => ({ watches: watchRunner }));

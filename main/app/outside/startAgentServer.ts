@@ -8,11 +8,11 @@ import { createMcpOperations, type McpOperationsOptions } from "./mcpOperations.
 
 /** Lets other programs on this computer ask this one about itself, as long as the settings allow it. */
 export function startAgentServer(program: Program, options: McpOperationsOptions): void {
-  const { env, home, log, atQuit } = program;
+  const { env, home, writeLog, atQuit } = program;
   const { store, changes } = options.settings;
   const endpoint = localMcpEndpoint(env, home);
   const ops = createMcpOperations(program, options);
-  const localMcpServer = createLocalMcpServer({ ops, endpoint, onLog: log });
+  const localMcpServer = createLocalMcpServer({ ops, endpoint, onLog: writeLog });
 
   // Confined commands don't see what comes into this folder after their start, if there is the folder.
   if (isSocketPath(endpoint)) {
@@ -22,7 +22,7 @@ export function startAgentServer(program: Program, options: McpOperationsOptions
   }
   function syncLocalMcpServer(): void {
     if (!store.load().mcpServer) return void localMcpServer.stop();
-    localMcpServer.start().catch((error) => log(`[mivo-mcp] not started: ${errorText(error)}`));
+    localMcpServer.start().catch((error) => writeLog(`[mivo-mcp] not started: ${errorText(error)}`));
   }
   changes.on("agent server", syncLocalMcpServer);
   atQuit("agent server", () => void localMcpServer.stop());

@@ -11,7 +11,7 @@ export interface Program {
   readonly env: NodeJS.ProcessEnv;
   readonly home: string;
   readonly userDataDir: string;
-  readonly log: WriteLog;
+  readonly writeLog: WriteLog;
   /** Answers what pages ask. */
   readonly pages: PageHandlers;
   readonly windows: PageWindows;
@@ -23,9 +23,11 @@ export interface Program {
   attempt<Area>(name: string, start: () => Area): Area | null;
 }
 
-export function createProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: WriteLog): Program {
+export function createProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, writeLog: WriteLog): Program {
   const windows = createPageWindows(shell.windows);
-  const ends = createQuitSteps((step, error) => log(`morvane-mivo: ${step} not ended: ${traceOf(error)}`));
+  const ends = createQuitSteps((step, error) =>
+    writeLog(`morvane-mivo: ${step} not ended: ${traceOf(error)}`),
+  );
   shell.app.on("beforeQuit", ends.onBeforeQuit);
   // The host then ends the program with a failure code.
   shell.app.on("uncaughtError", ends.onBeforeQuit);
@@ -34,7 +36,7 @@ export function createProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: 
     env,
     home: shell.app.folder("home"),
     userDataDir: shell.app.folder("userData"),
-    log,
+    writeLog,
     pages: createPageHandlers(shell.channels),
     windows,
     tell: windows.tell,
@@ -43,7 +45,7 @@ export function createProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, log: 
       try {
         return start();
       } catch (error) {
-        log(`morvane-mivo: ${name} not started: ${traceOf(error)}`);
+        writeLog(`morvane-mivo: ${name} not started: ${traceOf(error)}`);
         return null;
       }
     },

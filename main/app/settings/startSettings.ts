@@ -33,7 +33,7 @@ export interface SettingsArea {
 
 /** The settings, and the connection to the model service that comes from them. */
 export function startSettings(
-  { shell, env, home, userDataDir, log, pages, tell }: Program,
+  { shell, env, home, userDataDir, writeLog, pages, tell }: Program,
   connectorCatalog: readonly ConfigurableConnector[] = [],
 ): SettingsArea {
   const { isPackaged, version } = shell.app;
@@ -43,10 +43,12 @@ export function startSettings(
     connectorCatalog,
   });
   const changes = createSettingsChanges(store, (effect, error) =>
-    log(`morvane-mivo: ${effect} didn't follow the settings: ${traceOf(error)}`),
+    writeLog(`morvane-mivo: ${effect} didn't follow the settings: ${traceOf(error)}`),
   );
   const tryToSave: SettingsArea["tryToSave"] = (patch) => {
-    changes.change(patch, []).catch((error) => log(`morvane-mivo: settings not saved: ${errorText(error)}`));
+    changes
+      .change(patch, [])
+      .catch((error) => writeLog(`morvane-mivo: settings not saved: ${errorText(error)}`));
   };
   const currentAccount = () => store.load().account;
   const currentAudience = () => accountAudience(currentAccount);

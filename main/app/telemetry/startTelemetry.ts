@@ -36,7 +36,7 @@ export interface TelemetryArea {
 
 /** What the program counts of its use, and sends with the user's consent. */
 export function startTelemetry(
-  { shell, env, home, log, atQuit }: Program,
+  { shell, env, home, writeLog, atQuit }: Program,
   { store, changes }: SettingsArea,
 ): TelemetryArea {
   const telemetryUrl = env.MORVANE_MIVO_TELEMETRY_URL ?? makerEndpoints.usage;
@@ -61,7 +61,7 @@ export function startTelemetry(
       installId: settings.installId,
       analytics: classifyAnalyticsEnvironment(env, shell.app.isPackaged),
       flushIntervalMs,
-      log,
+      log: writeLog,
     });
     client.associateApiKey(settings.apiKey);
     if (settings.account?.email) {
@@ -73,7 +73,7 @@ export function startTelemetry(
   buildTelemetry();
   changes.on("telemetry", buildTelemetry);
   atQuit("telemetry", () => {
-    log(`morvane-mivo: usage telemetry at quit — ${JSON.stringify(client.status())}`);
+    writeLog(`morvane-mivo: usage telemetry at quit — ${JSON.stringify(client.status())}`);
     lastBatch = client.flush();
     client.stop();
   });

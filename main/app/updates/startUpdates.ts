@@ -24,7 +24,7 @@ export interface UpdatesArea {
 
 /** Tells of newer versions of the program, and fetches them when the user wants. */
 export function startUpdates(
-  { shell, env, log, pages, tell, windows }: Program,
+  { shell, env, writeLog, pages, tell, windows }: Program,
   { telemetry, notifications, fetch = pooledFetch }: UpdatesOptions,
 ): UpdatesArea {
   const { version, platform, arch, execPath } = shell.app;
@@ -81,7 +81,7 @@ export function startUpdates(
       downloads: shell.app.folder("downloads"),
       desktop: shell.desktop,
       fetch,
-      log,
+      log: writeLog,
     });
     telemetry.record("update_install_done", { strategy: outcome.strategy });
     return outcome;

@@ -4,8 +4,8 @@ import { HookStore } from "./hookStore.ts";
 import { createHookViews, type HookViews, type HookViewsOptions } from "./hookViews.ts";
 
 export interface KnownHooks {
-  store: HookStore;
-  views: HookViews;
+  hookStore: HookStore;
+  hookViews: HookViews;
   /** Something about a hook, or about one of its runs, is new. */
   notifyHookChanged(hookId: string, action: HookAction, invocationId?: string): void;
   /** The user has opened the chat of a run. */
@@ -21,8 +21,8 @@ export interface KnownHooksOptions extends Omit<HookViewsOptions, "store"> {
 
 /** All that is known of hooks, which chats show also while nothing runs them. */
 export function openKnownHooks({ file, onChange, ...options }: KnownHooksOptions): KnownHooks {
-  const store = new HookStore(file);
-  store.stopLeftInvocations();
+  const hookStore = new HookStore(file);
+  hookStore.stopLeftInvocations();
 
   const notifyHookChanged: KnownHooks["notifyHookChanged"] = (hookId, action, invocationId) =>
     onChange({
@@ -33,18 +33,18 @@ export function openKnownHooks({ file, onChange, ...options }: KnownHooksOptions
     });
 
   return {
-    store,
-    views: createHookViews({ ...options, store }),
+    hookStore,
+    hookViews: createHookViews({ ...options, store: hookStore }),
     notifyHookChanged,
     markViewed(hookId, invocationId) {
-      const isUnread = store.invocations(hookId).some(({ id, unread }) => id === invocationId && unread);
+      const isUnread = hookStore.invocations(hookId).some(({ id, unread }) => id === invocationId && unread);
       if (!isUnread) return;
-      store.markInvocationViewed(invocationId);
+      hookStore.markInvocationViewed(invocationId);
       notifyHookChanged(hookId, "changed", invocationId);
     },
     approveForGood({ hookId, hookApprovalKey, hookInvocationId }) {
       if (!hookId || !hookApprovalKey) return;
-      store.alwaysApprove(hookId, hookApprovalKey);
+      hookStore.alwaysApprove(hookId, hookApprovalKey);
       notifyHookChanged(hookId, "changed", hookInvocationId);
     },
   };

@@ -74,9 +74,7 @@ export function suffixOf(words: readonly ShellWord[], key: string): KeySuffix {
   const read = words.map(({ value }) => value);
   const operation = read.indexOf(key.slice("git ".length));
   const [before, args] = [read.slice(0, operation), read.slice(operation + 1)];
-  return (
-    gitMetadataForm(options, args) || (key === "git diff" && isWorktreeForm(before, args) ? "worktree" : "")
-  );
+  return gitMetadataForm(options, args) || (key === "git diff" ? worktreeForm(before, args) : "");
 }
 
 /** "metadata" when every argument keeps file contents out. */
@@ -104,8 +102,8 @@ function allows(values: Readonly<Record<string, RegExp>>, name: string, value: s
   return Object.hasOwn(values, name) && values[name]?.test(value) === true;
 }
 
-/** The uncommitted changes of this very repository. */
-function isWorktreeForm(before: readonly string[], args: readonly string[]): boolean {
+/** "worktree" for the uncommitted changes of this very repository. */
+function worktreeForm(before: readonly string[], args: readonly string[]): "worktree" | "" {
   const isHere = !before.some((word) => /^(?:-C|--git-dir|--work-tree|--exec-path)(?:=|$)/.test(word));
-  return isHere && args.every((word) => word === "--cached" || word === "--staged");
+  return isHere && args.every((word) => word === "--cached" || word === "--staged") ? "worktree" : "";
 }

@@ -8,7 +8,7 @@ import { resolveToolPath } from "../../core/files/workingFolder.ts";
 
 /** The place of a call in a turn that works in `root`. Another tool's call begins `from` where that tool works. */
 export function callPlace(args: ToolArguments, root: string, from = root): CallPlace {
-  return { root: root.trim(), cwd: callCwd(args.cwd, from) };
+  return { root: root.trim(), cwd: commandCwd(args.cwd, from) };
 }
 
 /** The folder in which a call runs; empty for none. */
@@ -16,7 +16,7 @@ export function callFolder(
   args: ToolArguments,
   { place, defaultCwd }: Pick<ToolContext, "place" | "defaultCwd">,
 ): string {
-  return place ? place.cwd : callCwd(args.cwd, defaultCwd);
+  return place ? place.cwd : commandCwd(args.cwd, defaultCwd);
 }
 
 /** The file or folder that a call names as its `path`; throws when it is relative and there is no folder. */
@@ -35,7 +35,7 @@ export function pathsUse(operation: string, destinations: string[]): CapabilityU
 }
 
 /** A call's own folder, which may be given from another one on, else that one; empty for none. */
-function callCwd(cwd: unknown, defaultCwd = ""): string {
+function commandCwd(cwd: unknown, defaultCwd = ""): string {
   const folder = defaultCwd.trim();
   const own = typeof cwd === "string" ? fromHome(cwd.trim()) : "";
   if (!own || path.isAbsolute(own)) return own || folder;
