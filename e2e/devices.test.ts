@@ -57,7 +57,7 @@ function connectDevice(id: string): RemoteService {
     onError() {},
     onJobAnswer: unused,
     onInvalidFrame: unused,
-    isFamiliar: unused,
+    destinationClearsBar: unused,
     isBusy: unused,
     unavailableReason: () => "no-key",
     transcribe: unused,

@@ -197,14 +197,14 @@ function onAppReady(program: Program, contents: ProgramContents): void {
     // The first tools that it sees are the ones that aren't new, so that all have to be there.
     const toolbelts = program.attempt("toolbelts", () => startToolbelts(program, { tools, toolTrials }));
     countInventory({ telemetry, tools, connected: () => connectors?.connected() ?? 0 });
-    const { isFamiliar } = context;
+    const { destinationClearsBar } = context;
     let remote: RemoteService | null = null;
     const live = program.attempt("voice", () =>
       startVoice(program, {
         settings: settings.store,
         services,
         jobs,
-        isFamiliar,
+        destinationClearsBar,
         isBusyElsewhere: () => remote?.isHoldingConversation() ?? false,
       }),
     );
@@ -215,7 +215,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
         jobs,
         agents,
         account,
-        isFamiliar,
+        destinationClearsBar,
         isBusy: () => live?.running() != null,
       }),
     );

@@ -6,6 +6,7 @@ import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/p
 import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import type { ContextArea } from "../context/startContext.ts";
 import type { JobsArea } from "../jobs/startJobs.ts";
 import type { Program } from "../process/programFrame.ts";
 
@@ -13,8 +14,7 @@ const mostSpokenCharacters = 2000;
 
 export interface LiveConversationsOptions {
   services: TurnServices;
-  /** Whether the user worked at a path lately. */
-  isFamiliar(path: string): boolean;
+  destinationClearsBar: ContextArea["destinationClearsBar"];
   settings: SettingsStore;
   jobs: Pick<JobsArea, "registry" | "onChange" | "stoppedBy">;
   /** Ends the dictation that the conversation hears. */
@@ -31,7 +31,7 @@ export function createLiveConversations(
   {
     settings,
     services,
-    isFamiliar,
+    destinationClearsBar,
     jobs,
     stopListening,
     isBusyElsewhere = () => false,
@@ -56,7 +56,7 @@ export function createLiveConversations(
     const wire = createLiveWire({
       services,
       conversationId: randomUUID(),
-      isFamiliar: ({ kind, destination }) => kind === "watch" || isFamiliar(destination ?? ""),
+      destinationClearsBar,
       idleTimeoutMs: Math.max(1, settings.load().liveIdleTimeoutMins) * 60_000,
       controls: { pause: stopListening, resume: broadcast },
       onEnd: () => void end(),

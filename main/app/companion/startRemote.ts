@@ -11,6 +11,7 @@ import { isRelayUrlAllowed, resolveRelayUrl } from "../../core/settings/serviceC
 import type { AgentJobs } from "../../jobs/agents/agentJobs.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
+import type { ContextArea } from "../context/startContext.ts";
 import type { JobsArea } from "../jobs/startJobs.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -23,8 +24,7 @@ export interface RemoteOptions {
   jobs: JobsArea;
   agents: Pick<AgentJobs, "answerJobQuestion"> | null;
   account: AccountArea | null;
-  /** Whether the user worked at a path lately. */
-  isFamiliar(path: string): boolean;
+  destinationClearsBar: ContextArea["destinationClearsBar"];
   /** A spoken conversation runs at this desktop. */
   isBusy(): boolean;
 }
@@ -32,7 +32,7 @@ export interface RemoteOptions {
 /** The user's other devices: they may run tasks here, and see how this one's work goes. */
 export function startRemote(program: Program, options: RemoteOptions): RemoteService {
   const { shell, env, writeLog, pages, tell, atQuit } = program;
-  const { settings, services, jobs, agents, account, isFamiliar, isBusy } = options;
+  const { settings, services, jobs, agents, account, destinationClearsBar, isBusy } = options;
   const { store } = settings;
   const load = () => store.load();
 
@@ -62,7 +62,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
       writeLog(
         `morvane-mivo: relay error: ${clipText(textOf(detail.message ?? detail.error ?? detail.code))}`,
       ),
-    isFamiliar: ({ kind, destination }) => kind === "watch" || isFamiliar(destination ?? ""),
+    destinationClearsBar,
     isBusy,
     unavailableReason: () => voiceUnavailableReason(load(), env),
     transcribe: (wanted) =>

@@ -1,5 +1,6 @@
 /** What the program knows of the user's work besides the present chat. */
 
+import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
 import type { UnknownRecord } from "../../../common/records.ts";
 import { lastTurnOutcome, unblockSuggestions } from "../../context/suggestions/unblockSuggestions.ts";
 import type { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
@@ -25,8 +26,8 @@ export interface ContextArea {
   /** What turns use of it. */
   forTurns: Pick<TurnServices, "memory" | "suggestions" | "installed">;
   suggestions: SuggestionsArea;
-  /** Whether the user worked at a path lately. */
-  isFamiliar(path: string): boolean;
+  /** Whether a job works where the user did lately, so that it may speak up by itself; a watch always may. */
+  destinationClearsBar(job: Pick<JobRecord, "kind" | "destination">): boolean;
   /** What memory keeps of the last turns; missing without a memory. */
   recentEpisodes?(limit: number): readonly UnknownRecord[];
   /** All that memory holds, with as many of the last turns. */
@@ -79,7 +80,8 @@ export function startContext(program: Program, options: ContextOptions): Context
       installed: () => machine?.().tools ?? [],
     },
     suggestions,
-    isFamiliar: (path) => crossSessionMemory?.isFamiliar(path) ?? false,
+    destinationClearsBar: ({ kind, destination }) =>
+      kind === "watch" || (crossSessionMemory?.isFamiliar(destination ?? "") ?? false),
     memories: (limit) => ({
       workingDirectories: crossSessionMemory?.workingFolders() ?? [],
       destinations: crossSessionMemory?.destinations() ?? [],

@@ -48,7 +48,7 @@ export interface LiveAudioHostOptions {
   isBusy(): boolean;
   settings(): StoredSettings;
   jobs(): readonly JobRecord[];
-  isFamiliar(job: JobRecord): boolean;
+  destinationClearsBar(job: JobRecord): boolean;
 }
 
 interface Conversation {
@@ -132,7 +132,7 @@ function startConversation(
   sid: string,
   from: string | undefined,
   { live: { conversationId }, sampleRate, announcements }: LiveSessionStart,
-  { send, transcribe, synthesize, makeTasks, settings, jobs, isFamiliar }: LiveAudioHostOptions,
+  { send, transcribe, synthesize, makeTasks, settings, jobs, destinationClearsBar }: LiveAudioHostOptions,
   onFinished: () => void,
 ): Conversation {
   const tell = (action: string, fields: UnknownRecord = {}) =>
@@ -177,7 +177,7 @@ function startConversation(
     conversationId,
     surface: "remote",
     settings: () => narrowed(settings(), announcements),
-    isFamiliar,
+    destinationClearsBar,
     announce: live.announceJob,
   });
   const segmenter = createUtteranceSegmenter({

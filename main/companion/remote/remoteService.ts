@@ -29,7 +29,10 @@ export interface RemoteConfig {
 
 export interface RemoteServiceOptions
   extends Pick<ExecutorOptions, "onJobAnswer" | "onInvalidFrame">,
-    Pick<LiveAudioHostOptions, "unavailableReason" | "transcribe" | "synthesize" | "isBusy" | "isFamiliar"> {
+    Pick<
+      LiveAudioHostOptions,
+      "unavailableReason" | "transcribe" | "synthesize" | "isBusy" | "destinationClearsBar"
+    > {
   config(): RemoteConfig;
   services: TurnServices;
   platform: string;
@@ -188,7 +191,7 @@ export function createRemoteService({
   }
 
   function tellJobs(): void {
-    const snapshots = jobSnapshots(jobs, options.isFamiliar);
+    const snapshots = jobSnapshots(jobs, options.destinationClearsBar);
     // An empty list is only news after another one.
     if (!connection || (snapshots.length === 0 && !hasToldJobs)) return;
     hasToldJobs = snapshots.length > 0;

@@ -18,7 +18,7 @@ export interface JobSnapshot extends Pick<JobRecord, "id" | "kind" | "status" | 
 /** Only what the user began themselves leaves the device. */
 export function jobSnapshots(
   jobs: readonly JobRecord[],
-  isFamiliar: (job: JobRecord) => boolean,
+  destinationClearsBar: (job: JobRecord) => boolean,
 ): JobSnapshot[] {
   return jobs
     .filter(({ origin }) => publishedSurfaces.includes(origin.surface))
@@ -35,7 +35,7 @@ export function jobSnapshots(
         ...(resultText && { resultText: endOf(resultText) }),
         ...(origin.conversationId && { conversationId: origin.conversationId }),
         originSurface: origin.surface,
-        proactiveEligible: isFamiliar(job),
+        proactiveEligible: destinationClearsBar(job),
       };
     });
 }

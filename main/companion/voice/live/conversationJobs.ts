@@ -11,7 +11,7 @@ export interface ConversationJobsOptions {
     "liveAnnounceExternalJobs" | "liveAnnounceExternalAgents" | "liveAnnounceExternalWatches"
   >;
   /** Whether the user works often enough where a job does. */
-  isFamiliar(job: JobRecord): boolean;
+  destinationClearsBar(job: JobRecord): boolean;
   /** `source` is where the work came from, when this conversation didn't begin it. */
   announce(job: JobRecord, source: string | null): void;
 }
@@ -21,7 +21,7 @@ export function createConversationJobs({
   conversationId,
   surface = "live",
   settings,
-  isFamiliar,
+  destinationClearsBar,
   announce,
 }: ConversationJobsOptions) {
   const seen = new Set<string>();
@@ -35,7 +35,7 @@ export function createConversationJobs({
     if (!chosen.liveAnnounceExternalJobs) return false;
     const ofKind =
       job.kind === "watch" ? chosen.liveAnnounceExternalWatches : chosen.liveAnnounceExternalAgents;
-    return ofKind !== false && isFamiliar(job);
+    return ofKind !== false && destinationClearsBar(job);
   }
 
   return {

@@ -28,7 +28,7 @@ function converse(options: Partial<LiveWireOptions> = {}, changes: Partial<Store
       return true;
     },
     cutSpeech: () => {},
-    isFamiliar: () => true,
+    destinationClearsBar: () => true,
     onStateChange: () => {},
     ...options,
   });

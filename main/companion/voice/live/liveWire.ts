@@ -11,7 +11,7 @@ import { createSpokenTasks } from "./spokenTasks.ts";
 export interface LiveWireOptions
   extends Pick<LiveOptions, "controls" | "onEnd" | "idleTimeoutMs">,
     Pick<SpokenRepliesOptions, "conversationId" | "synthesize" | "deliver">,
-    Pick<ConversationJobsOptions, "isFamiliar"> {
+    Pick<ConversationJobsOptions, "destinationClearsBar"> {
   services: TurnServices;
   /** Has windows stop playing at once. */
   cutSpeech(): void;
@@ -28,7 +28,7 @@ export function createLiveWire({
   synthesize,
   deliver,
   cutSpeech,
-  isFamiliar,
+  destinationClearsBar,
   onStateChange,
   ...options
 }: LiveWireOptions) {
@@ -55,7 +55,7 @@ export function createLiveWire({
   const jobs = createConversationJobs({
     conversationId,
     settings: services.settings,
-    isFamiliar,
+    destinationClearsBar,
     announce: live.announceJob,
   });
   const segmenter = createUtteranceSegmenter({
