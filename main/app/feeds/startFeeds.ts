@@ -39,14 +39,14 @@ export function startFeeds(
   { settings, telemetry, notifications, routines }: FeedsOptions,
 ): FeedsArea {
   const feedsUrl = env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds;
-  const file = join(userDataDir, "feeds.json");
+  const feedsFile = join(userDataDir, "feeds.json");
   const deliveryFeeds = new DeliveryFeeds({
     url: feedsUrl,
     appVersion: shell.app.version,
     platform: shell.app.platform,
     handlers: feedHandlers(routines),
-    readState: () => (existsSync(file) ? readFileSync(file, "utf8") : null),
-    writeState: (text) => atomicWriteFileSync(file, text),
+    readState: () => (existsSync(feedsFile) ? readFileSync(feedsFile, "utf8") : null),
+    writeState: (text) => atomicWriteFileSync(feedsFile, text),
     readScope() {
       const { managementToken, workspaceId } = settings.load();
       return managementToken && workspaceId ? `workspace:${workspaceId}` : "public";

@@ -40,10 +40,8 @@ export function startTelemetry(
   { store, changes }: SettingsArea,
 ): TelemetryArea {
   const telemetryUrl = env.MORVANE_MIVO_TELEMETRY_URL ?? makerEndpoints.usage;
-  const postHog = {
-    host: env.MORVANE_MIVO_POSTHOG_HOST || makerEndpoints.analyticsHost,
-    apiKey: env.MORVANE_MIVO_POSTHOG_KEY || makerEndpoints.analyticsKey,
-  };
+  const posthogHost = env.MORVANE_MIVO_POSTHOG_HOST || makerEndpoints.analyticsHost;
+  const posthogKey = env.MORVANE_MIVO_POSTHOG_KEY || makerEndpoints.analyticsKey;
   const foldHome = homeFolder(home);
   let client: TelemetryClient = createTelemetryClient();
 
@@ -56,7 +54,7 @@ export function startTelemetry(
       enabledPostHog: consent.productAnalytics,
       enabledAws: consent.toolSafety,
       endpoint: telemetryUrl,
-      postHog,
+      postHog: { host: posthogHost, apiKey: posthogKey },
       appVersion: shell.app.version,
       installId: settings.installId,
       analytics: classifyAnalyticsEnvironment(env, shell.app.isPackaged),

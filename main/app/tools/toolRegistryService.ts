@@ -7,7 +7,7 @@ export type ToolSource = () => Partial<ToolRegistryInputs>;
 export interface ToolRegistryService {
   /** Replaced whole: ask each time. */
   current(): ToolRegistry;
-  /** Adds what an area of the program offers to tools; it counts from the next `rebuild` on. */
+  /** Adds what an area of the program offers to tools; it counts from the next `rebuildToolRegistry` on. */
   feed(source: ToolSource): void;
   rebuildToolRegistry(): void;
   /** Runs with the present tools, and again after each rebuild. */
