@@ -39,13 +39,13 @@ export function startJobs(
     notify: notifications.add,
   });
   const followers: (() => void)[] = [];
-  const registry = createJobRegistry({
+  const jobRegistry = createJobRegistry({
     file: env.MORVANE_MIVO_JOBS_FILE || join(userDataDir, "jobs.json"),
     tailDir: env.MORVANE_MIVO_JOB_TAILS_DIR || join(userDataDir, "job-tails"),
     canPersist: () => settings.load().sessionRetentionDays > 0,
     onChange: onJobsChanged,
   });
-  const tasks = createTaskJobs({ jobs: registry, broadcast: broadcastJobs });
+  const tasks = createTaskJobs({ jobs: jobRegistry, broadcast: broadcastJobs });
   const stoppers = [tasks.stop];
 
   function onJobsChanged(jobs: readonly JobRecord[]): void {
@@ -58,20 +58,20 @@ export function startJobs(
 
   function broadcastJobs(): void {
     syncKeepAwake();
-    tell("jobs", { running: [...tasks.running.keys()], jobs: registry.list() });
+    tell("jobs", { running: [...tasks.running.keys()], jobs: jobRegistry.list() });
   }
 
   // What ended just before the program did is told now.
-  notifyOfJobs(registry.list());
-  endLeftAgents(registry)
-    .then(registry.reconcileOnLoad)
+  notifyOfJobs(jobRegistry.list());
+  endLeftAgents(jobRegistry)
+    .then(jobRegistry.reconcileOnLoad)
     .catch((error) => writeLog(`morvane-mivo: interrupted jobs not ended: ${errorText(error)}`));
-  pages.handle("listJobs", () => registry.list());
+  pages.handle("listJobs", () => jobRegistry.list());
   atQuit("background tasks", () => {
     for (const { controller } of tasks.running.values()) controller.abort();
   });
   return {
-    registry,
+    registry: jobRegistry,
     tasks,
     stop: (id) => stoppers.some((stop) => stop(id)),
     stoppedBy: (stop) => void stoppers.push(stop),

@@ -37,12 +37,12 @@ export function startSettings(
   connectorCatalog: readonly ConfigurableConnector[] = [],
 ): SettingsArea {
   const { isPackaged, version } = shell.app;
-  const store = new SettingsStore(userDataDir, {
+  const settingsStore = new SettingsStore(userDataDir, {
     secretBox: keychainSecretBox(shell.secureStorage, env),
     cwd: process.cwd(),
     connectorCatalog,
   });
-  const changes = createSettingsChanges(store, (effect, error) =>
+  const changes = createSettingsChanges(settingsStore, (effect, error) =>
     writeLog(`morvane-mivo: ${effect} didn't follow the settings: ${traceOf(error)}`),
   );
   const tryToSave: SettingsArea["tryToSave"] = (patch) => {
@@ -50,12 +50,12 @@ export function startSettings(
       .change(patch, [])
       .catch((error) => writeLog(`morvane-mivo: settings not saved: ${errorText(error)}`));
   };
-  const currentAccount = () => store.load().account;
+  const currentAccount = () => settingsStore.load().account;
   const currentAudience = () => accountAudience(currentAccount);
   const shortcuts: SettingsArea["shortcuts"] = { failures: {} };
   const currentSettingsView = () =>
     buildSettingsView({
-      settings: store.load(),
+      settings: settingsStore.load(),
       client: model.client(),
       env,
       home,
@@ -64,7 +64,7 @@ export function startSettings(
       hotkeyFailures: shortcuts.failures,
     });
   const model = createModelConnection({
-    settings: () => store.load(),
+    settings: () => settingsStore.load(),
     env,
     home,
     audience: currentAudience,
@@ -74,7 +74,7 @@ export function startSettings(
   });
 
   // Names this installation once. Where that can't be stored, the next start tries again.
-  const { installId, deviceId } = store.load();
+  const { installId, deviceId } = settingsStore.load();
   if (!installId || !deviceId) {
     tryToSave({ installId: installId || randomUUID(), deviceId: deviceId || randomUUID() });
   }
@@ -84,7 +84,7 @@ export function startSettings(
   );
   const checks: UpperChecks = {
     ...baseChecks,
-    allowlist: (value) => checkedAllowlist(value, store.ownAllowlist()),
+    allowlist: (value) => checkedAllowlist(value, settingsStore.ownAllowlist()),
   };
   const saveSettingsPatch = registerSettingsHandlers({ pages, tell, changes, currentSettingsView, checks });
   // A key given to a second start is meant for this copy, which goes on.
@@ -99,7 +99,7 @@ export function startSettings(
     return true as const;
   });
   return {
-    store,
+    store: settingsStore,
     changes,
     saveSettingsPatch,
     checks,

@@ -19,17 +19,17 @@ export function createToolRegistryService(): ToolRegistryService {
   const toolRegistryInputs = (): ToolRegistryInputs =>
     Object.assign({}, ...sources.map((source) => source()));
   const followers: ((registry: ToolRegistry) => void)[] = [];
-  let registry = buildToolRegistry(toolRegistryInputs());
+  let toolRegistry = buildToolRegistry(toolRegistryInputs());
   return {
-    current: () => registry,
+    current: () => toolRegistry,
     feed: (source) => void sources.push(source),
     rebuildToolRegistry() {
-      registry = buildToolRegistry(toolRegistryInputs());
-      for (const follow of followers) follow(registry);
+      toolRegistry = buildToolRegistry(toolRegistryInputs());
+      for (const follow of followers) follow(toolRegistry);
     },
     onRebuild(follow) {
       followers.push(follow);
-      follow(registry);
+      follow(toolRegistry);
     },
   };
 }
