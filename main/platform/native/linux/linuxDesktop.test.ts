@@ -4,7 +4,7 @@ import { parseChord } from "../../../../common/shortcuts/chords.ts";
 import { until } from "../../../../testing/browserWindows.ts";
 import { type LinuxDesktop, startLinuxDesktop } from "../../../../testing/linuxDesktop.ts";
 import type { Point } from "../../desktopShell.ts";
-import type { NativeDesktop, NativeTray, Picture } from "../../nativeDesktop.ts";
+import type { NativeDesktop, Picture } from "../../nativeDesktop.ts";
 import { openLinuxDesktop } from "./linuxDesktop.ts";
 
 let desktop: LinuxDesktop;
@@ -61,13 +61,8 @@ test("the panel shows the icon, its menu and its clicks, and a notice's click is
     run: () => happened.push(label),
   });
   const icon = { width: 24, height: 24, pixels: Buffer.alloc(24 * 24 * 4, cyan) };
-  let tray: NativeTray | undefined;
-  await until(async () => {
-    // The panel takes a moment to start.
-    const options = { icon, tip: "Mivo", onClick: () => happened.push("icon") };
-    tray = await native.createTray?.(options).catch(() => undefined);
-    return tray !== undefined;
-  }, "the panel");
+  // The panel may still be starting.
+  const tray = await native.createTray?.({ icon, tip: "Mivo", onClick: () => happened.push("icon") });
   tray?.setMenu([
     item("Open"),
     { type: "separator" },

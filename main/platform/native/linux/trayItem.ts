@@ -6,7 +6,7 @@ import { answerTimeoutMs, hearSignals } from "./sessionBus.ts";
 const watcher = "org.kde.StatusNotifierWatcher";
 const menuPath = "/MenuBar";
 
-/** Fails where the desktop has no panel that shows icons. */
+/** It is seen while the desktop has a panel that shows icons, which may start later than the program. */
 export async function createTrayItem(
   bus: MessageBus,
   { id, icon, tip, onClick }: NativeTrayOptions & { id: string },
@@ -44,35 +44,32 @@ export async function createTrayItem(
   const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
   const owned = await bus.ownName(name);
   const register = () =>
-    bus.invoke(
-      {
-        destination: watcher,
-        path: "/StatusNotifierWatcher",
-        interface: watcher,
-        member: "RegisterStatusNotifierItem",
-        signature: "s",
-        body: [name],
-      },
-      { timeout: answerTimeoutMs },
-    );
+    bus
+      .invoke(
+        {
+          destination: watcher,
+          path: "/StatusNotifierWatcher",
+          interface: watcher,
+          member: "RegisterStatusNotifierItem",
+          signature: "s",
+          body: [name],
+        },
+        { timeout: answerTimeoutMs },
+      )
+      .catch(() => {});
   const withdraw = async () => {
     await owned.release();
     for (const one of exported) await one.remove();
   };
-  try {
-    await register();
-  } catch (error) {
-    await withdraw();
-    throw error;
-  }
-  // A restarted panel has forgotten the icon.
+  // A panel that starts later or anew doesn't know of the icon.
   const endHearing = await hearSignals(
     bus,
     { member: "NameOwnerChanged" },
     ({ body: [changed, , owner] }) => {
-      if (changed === watcher && owner) register().catch(() => {});
+      if (changed === watcher && owner) void register();
     },
   );
+  await register();
   return {
     setMenu: menu.set,
     async remove() {
