@@ -66,7 +66,7 @@ export async function startedProgram({
 
   async function start(): Promise<void> {
     rmSync(join(userData, "browser/DevToolsActivePort"), { force: true });
-    program = spawn(process.execPath, ["--enable-source-maps", join(root, "out/main/main.js")], {
+    program = spawn(process.execPath, [join(root, "out/main/main.js")], {
       env: {
         ...env,
         ...(display && { DISPLAY: display }),

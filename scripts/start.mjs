@@ -39,7 +39,7 @@ if (!args.includes("--demo")) {
   };
 }
 
-const program = spawn(process.execPath, ["--enable-source-maps", join(root, "out/main/main.js"), ...args], {
+const program = spawn(process.execPath, [join(root, "out/main/main.js"), ...args], {
   env,
   stdio: "inherit",
 });

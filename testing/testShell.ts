@@ -106,6 +106,7 @@ export function createTestShell({
         isReady = true;
       }
       events.emit(event, ...values);
+      if (event === "ready") events.emit("displaysKnown");
     },
     page(window) {
       if (!(window instanceof TestWindow) || !window.options.bridge)

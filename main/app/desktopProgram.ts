@@ -7,18 +7,21 @@ import { consoleUrl } from "./account/consoleRequests.ts";
 import { runProgram } from "./program.ts";
 
 /** `appDir` is the folder of the built main process. */
-export async function runDesktopProgram(host: DesktopHost, appDir: string): Promise<void> {
+export function runDesktopProgram(host: DesktopHost, appDir: string): void {
   runProgram(host, process.env, {
     projectPath: join(appDir, "../.."),
     iconPath: join(appDir, "../build/trayIcon.png"),
     connectorCatalog: builtinConnectorCatalog(consoleUrl(process.env)),
   });
-  // Nothing of the demo is kept, so that there is nothing to come back to after its window.
-  if (process.argv.includes("--demo")) {
-    host.app.on("ready", () => {
-      const window = host.windows.all().find(({ visible }) => visible);
-      window?.on("closed", host.app.quit);
-    });
-  }
-  await loadHttpClient();
+  host.app.on("ready", () => {
+    // While the browser still starts, as it would hold up the first question.
+    void loadHttpClient();
+    if (process.argv.includes("--demo")) host.app.on("displaysKnown", () => endWithWindow(host));
+  });
+}
+
+/** Nothing of the demo is kept, so that there is nothing to come back to after its window. */
+function endWithWindow({ app, windows }: DesktopHost): void {
+  const window = windows.all().find(({ visible }) => visible);
+  window?.on("closed", app.quit);
 }

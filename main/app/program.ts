@@ -261,16 +261,18 @@ function onAppReady(program: Program, contents: ProgramContents): void {
   const { onboarded, settingsRecovery } = settings.store.load();
   notifications.announceFeatures(onboarded);
   followDesktop(program, chatWindow, onboarding);
-  // Whose settings can't be read is no new user.
-  if (onboarded || settingsRecovery) chatWindow.showChatWindow();
-  else onboarding.showOnboardingWindow();
-  void updates.checkForUpdate();
-  telemetry.record("app_open", {
-    configured: settings.model.client().configured,
-    onboarded,
-    platform: shell.app.platform,
+  shell.app.on("displaysKnown", () => {
+    // Whose settings can't be read is no new user.
+    if (onboarded || settingsRecovery) chatWindow.showChatWindow();
+    else onboarding.showOnboardingWindow();
+    void updates.checkForUpdate();
+    telemetry.record("app_open", {
+      configured: settings.model.client().configured,
+      onboarded,
+      platform: shell.app.platform,
+    });
+    writeLog(`morvane-mivo: ready — press ${screenCaptureHotkey(settings.store.load(), env)} to capture`);
   });
-  writeLog(`morvane-mivo: ready — press ${screenCaptureHotkey(settings.store.load(), env)} to capture`);
 }
 
 /** Brings the program back when the user asks for it, and lets go of the keyboard at the end. */

@@ -78,8 +78,10 @@ export interface UrlSchemeOptions {
 }
 
 export interface AppEvents {
-  /** The desktop can be used; once. */
+  /** The program can begin its work; once. What needs the desktop may still have to wait for it. */
   ready: [];
+  /** The displays are known, so that windows find their places; once, after `ready`. */
+  displaysKnown: [];
   /** The user asked for the program again, such as by its dock icon. */
   activate: [];
   /** The last window has closed. The program goes on. */

@@ -1,10 +1,10 @@
 /** Plain pixels from encoded pictures and back, beside the main thread. */
-import { ResizeFit, Transformer } from "@napi-rs/image";
 import type { Size } from "./desktopShell.ts";
 import type { Picture } from "./nativeDesktop.ts";
+import { pictureLibrary } from "./pictureLibrary.ts";
 
 export async function decodePicture(encoded: Uint8Array): Promise<Picture> {
-  const image = new Transformer(encoded);
+  const image = new (pictureLibrary().Transformer)(encoded);
   const { width, height } = await image.metadata();
   const raw = await image.rawPixels();
   const channels = raw.length / (width * height);
@@ -17,6 +17,7 @@ export async function decodePicture(encoded: Uint8Array): Promise<Picture> {
 
 /** As PNG, made smaller where it doesn't fit into a size. */
 export function encodePicture({ width, height, pixels }: Picture, { width: w, height: h }: Size) {
+  const { ResizeFit, Transformer } = pictureLibrary();
   const image = Transformer.fromRgbaPixels(pixels, width, height);
   const ratio = Math.min(w / width, h / height);
   if (ratio >= 1) return image.png();

@@ -83,6 +83,7 @@ export function createBrowserShell({
   let phase: "loaded" | "running" | "quitting" = "loaded";
   let releaseLock: (() => void) | null = null;
   let hasFailed = false;
+  let exitCode = 0;
   let stopHearing = () => {};
   let lastHiddenAt = 0;
   let windowCount = 0;
@@ -236,16 +237,23 @@ export function createBrowserShell({
     }
     if (headless) log("There is no display, so the windows stay unseen.");
     void desktop();
-    try {
-      await refreshDisplays();
-    } catch (error) {
-      if (!isQuitting()) throw new Error(`The browser could not be started: ${errorText(error)}`);
-    }
+    const displaysKnown = refreshDisplays();
+    displaysKnown.catch(() => {});
     await prepared();
     // A quit during the wait suppresses `ready`.
     if (isQuitting()) return;
     phase = "running";
+    // The browser takes longer to start than the program.
     appEvents.emit("ready");
+    try {
+      await displaysKnown;
+    } catch (error) {
+      if (isQuitting()) return;
+      console.error(`The browser could not be started: ${errorText(error)}`);
+      exitCode = 1;
+      return quit();
+    }
+    if (!isQuitting()) appEvents.emit("displaysKnown");
   }
 
   function quit(): void {
@@ -261,7 +269,7 @@ export function createBrowserShell({
     const closing = desktop().then((native) => native.close());
     void Promise.allSettled([closing, browsers.shown.close(), browsers.captured.close()]).finally(() => {
       stopHearing();
-      exit(0);
+      exit(exitCode);
     });
   }
 

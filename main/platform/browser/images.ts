@@ -1,7 +1,7 @@
 /** Pictures for the shell: each operation decodes the bytes it is given and keeps the result as PNG bytes. */
 import { readFileSync } from "node:fs";
-import { ResizeFit, Transformer } from "@napi-rs/image";
 import type { ShellImage, ShellImages, Size } from "../desktopShell.ts";
+import { pictureLibrary } from "../pictureLibrary.ts";
 
 /** Holds an encoded picture of any usual format; PNG after every change. */
 class EncodedImage implements ShellImage {
@@ -40,7 +40,9 @@ export function createImages(): ShellImages {
         width: atLeastOne(width ?? height! * ratio),
         height: atLeastOne(height ?? width! / ratio),
       };
-      const resized = new Transformer(bytes).resize({ ...target, fit: ResizeFit.Fill }).pngSync();
+      const resized = transform(bytes)
+        .resize({ ...target, fit: pictureLibrary().ResizeFit.Fill })
+        .pngSync();
       return new EncodedImage(resized, target, true);
     },
     crop(image, area) {
@@ -50,27 +52,31 @@ export function createImages(): ShellImages {
       const width = clamp(area.x + area.width, left, size.width) - left;
       const height = clamp(area.y + area.height, top, size.height) - top;
       if (width === 0 || height === 0) return empty;
-      const cropped = new Transformer(bytes).crop(left, top, width, height).pngSync();
+      const cropped = transform(bytes).crop(left, top, width, height).pngSync();
       return new EncodedImage(cropped, { width, height }, true);
     },
     toPng(image) {
       const { bytes, isPng, isEmpty } = encoded(image);
-      return isPng || isEmpty ? bytes : new Transformer(bytes).pngSync();
+      return isPng || isEmpty ? bytes : transform(bytes).pngSync();
     },
     toJpeg(image, quality) {
       const { bytes, isEmpty } = encoded(image);
-      return isEmpty ? bytes : new Transformer(bytes).jpegSync(clamp(quality, 0, 100));
+      return isEmpty ? bytes : transform(bytes).jpegSync(clamp(quality, 0, 100));
     },
   };
 }
 
 function decode(bytes: Uint8Array): EncodedImage {
   try {
-    const { width, height, format } = new Transformer(bytes).metadataSync();
+    const { width, height, format } = transform(bytes).metadataSync();
     return new EncodedImage(bytes, { width, height }, format === "png");
   } catch {
     return empty;
   }
+}
+
+function transform(bytes: Uint8Array) {
+  return new (pictureLibrary().Transformer)(bytes);
 }
 
 function encoded(image: ShellImage): EncodedImage {

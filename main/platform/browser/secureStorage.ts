@@ -1,6 +1,6 @@
 /** Seals secrets with a random key that the system's keychain keeps for the user. */
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { Entry } from "@napi-rs/keyring";
+import { createRequire } from "node:module";
 import type { ShellSecureStorage } from "../desktopShell.ts";
 
 /** Where the one key is kept; throws when the store can't be reached. */
@@ -76,5 +76,7 @@ function readOrMakeKey(openEntry: () => KeyEntry): Buffer | null {
 
 /** On Linux only the secret service: the kernel's key ring forgets at every restart. */
 function systemEntry(serviceName: string): KeyEntry {
+  // Native, so that loading it would hold up each start.
+  const { Entry } = createRequire(import.meta.url)("@napi-rs/keyring") as typeof import("@napi-rs/keyring");
   return new Entry(serviceName, "secret-storage-key", { linux: { store: "secret-service" } });
 }
