@@ -12,9 +12,9 @@ import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { attempt } from "../../turn/state/attempt.ts";
 import { describeTurnError } from "../../turn/state/turnErrorText.ts";
 import type { ApprovalDecider } from "../../turn/state/turnRequest.ts";
+import { liveApprovalDecision } from "../voice/live/liveApproval.ts";
 import { liveSystemPrompt } from "../voice/live/liveDigest.ts";
 import { toolOutcomeSentence } from "../voice/speech/toolOutcome.ts";
-import { isThreadId } from "./protocol/frames.ts";
 import type { RemoteRun } from "./sessions/executor.ts";
 
 /** Stands with every row that was written for another device. */
@@ -43,7 +43,7 @@ export function createRemoteRequests({
   /** By the session here, each with the relay's id. */
   const running = new Map<string, { sid: string; from: string }>();
 
-  async function run(request: RemoteRun): Promise<UnknownRecord> {
+  async function runRemoteRequest(request: RemoteRun): Promise<UnknownRecord> {
     const { sid, from, prompt, live, signal } = request;
     const { stream, n } = request.request;
     if (stream === true) throw new Error("Mivo executor does not support streaming inference requests");
@@ -86,13 +86,7 @@ export function createRemoteRequests({
           append(event);
         },
       });
-      const outcome = live ? toolOutcomeSentence(events) : "";
-      if (outcome) {
-        append(
-          traceClaimRow({ channel: "remote_live", basis: "tool_ledger", text: outcome, spokenText: outcome }),
-        );
-      }
-      return { ...result, ...(outcome && { outcome }) };
+      return live ? addSpokenOutcome({ ...result }, events, append) : { ...result };
     } catch (error) {
       // The other device is told by the end of its request.
       services.appendEvent(id, { type: "error", text: describeTurnError(error), remote } as SessionEvent);
@@ -104,45 +98,35 @@ export function createRemoteRequests({
   }
 
   function openSession(request: RemoteRun, remote: RemoteTag): { id: string; isNew: boolean } {
-    const { thread, live, from } = request;
-    if (thread && !live && canContinue(thread, from)) return { id: thread, isNew: false };
+    const { live } = request;
+    const thread = resumableThread(request);
+    if (thread) return { id: thread, isNew: false };
     const context = { ...services.baseContext(), ...frontOf(request) };
     const meta = { remote, ...(live && { live: true, conversationId: live.conversationId }) };
     return { id: services.createSession({ context, meta }), isNew: true };
   }
 
-  /** Only for the device that began it. */
-  function canContinue(thread: string, from: string | undefined): boolean {
-    if (!from || !isThreadId(thread) || running.has(thread)) return false;
+  /** The session that a request goes on with: only one of the device that asks. */
+  function resumableThread({ thread, live, from }: RemoteRun): string | null {
+    if (!thread || live || !from || running.has(thread)) return null;
     const { first } = services.sessions.firstRows(thread);
-    return first !== null && !first.live && isRecord(first.remote) && first.remote.from === from;
+    const isOwn = first !== null && !first.live && isRecord(first.remote) && first.remote.from === from;
+    return isOwn ? thread : null;
   }
 
   function decider({ live, requestApproval }: RemoteRun): ApprovalDecider {
     const allowed = [...services.settings().allowlist];
     return async ({ name, args, place, command, summary, forceApproval, traceApprovalRequested }) => {
-      const { allowNetworkReads, liveAutoApproveReads, liveConsentAccepted } = services.settings();
-      const call = { name, args, place };
-      const common = {
-        call,
-        registry: services.registry(),
-        settings: {
-          allowlist: allowed,
-          allowNetworkReads,
-          allowContentReads: false,
-          autoApproveReads: false,
-        },
-        forceApproval,
+      const settings = {
+        ...services.settings(),
+        allowlist: allowed,
+        allowContentReads: false,
+        autoApproveReads: false,
       };
-      if (live) {
-        const standingReads = liveConsentAccepted === true && liveAutoApproveReads === true;
-        const spoken = decideToolCall({
-          ...common,
-          grounds: { surface: "live", consent: { standingReads } },
-        });
-        if (spoken.verdict !== "ask") return spoken.verdict;
-      }
-      const { verdict, assessment, toolMeta } = decideToolCall({ ...common, grounds: { surface: "remote" } });
+      const asked = { call: { name, args, place }, registry: services.registry(), settings, forceApproval };
+      const spoken = live && liveApprovalDecision(asked).verdict;
+      if (spoken && spoken !== "ask") return spoken;
+      const { verdict, assessment, toolMeta } = decideToolCall({ ...asked, grounds: { surface: "remote" } });
       if (verdict !== "ask") return verdict;
 
       const ruleKey = toolRuleKey(name, toolMeta);
@@ -172,11 +156,23 @@ export function createRemoteRequests({
   }
 
   return {
-    run,
+    runRemoteRequest,
     incoming: (): IncomingTask[] => [...running].map(([sessionId, { from }]) => ({ sessionId, from })),
     /** The relay's id of a session here that works for another device. */
     relayIdOf: (id: string) => running.get(id)?.sid,
   };
+}
+
+/** What the tools did is told from the rows of the turn, as no model may claim it. */
+function addSpokenOutcome(
+  result: UnknownRecord,
+  events: readonly SessionEvent[],
+  append: (event: SessionEvent) => void,
+): UnknownRecord {
+  const outcome = toolOutcomeSentence(events);
+  if (!outcome) return result;
+  append(traceClaimRow({ channel: "remote_live", basis: "tool_ledger", text: outcome, spokenText: outcome }));
+  return { ...result, outcome };
 }
 
 /** The window that was in front at the other device. */

@@ -4,7 +4,6 @@ import type { CapabilityRequirement } from "../../../../common/tools/capability.
 import { traceCapabilityRouteRow, traceClaimRow } from "../../../core/sessions/trace/traceRows.ts";
 import { liveProvision } from "../../../safety/contracts/provisionPresets.ts";
 import { matchProvision, provisionVersion } from "../../../safety/contracts/provisions.ts";
-import { decideToolCall } from "../../../turn/approval/toolCallDecision.ts";
 import { runAppTurn } from "../../../turn/runners/appTurn.ts";
 import { askSignature, recallWork, remembered } from "../../../turn/runners/turnRecall.ts";
 import { contextSlice, programPart } from "../../../turn/runners/turnRequestParts.ts";
@@ -12,6 +11,7 @@ import type { TurnServices } from "../../../turn/runners/turnServices.ts";
 import type { ApprovalDecider } from "../../../turn/state/turnRequest.ts";
 import type { SpokenVerdict } from "./classifyUtterance.ts";
 import type { LiveTaskHandle } from "./live.ts";
+import { liveApprovalDecision } from "./liveApproval.ts";
 import { liveSystemPrompt } from "./liveDigest.ts";
 
 const liveRequirement: CapabilityRequirement = {
@@ -116,14 +116,10 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
 
   function decider(): ApprovalDecider {
     return async ({ name, args, place, summary, forceApproval, traceApprovalRequested }) => {
-      const { allowlist, allowNetworkReads, liveAutoApproveReads, liveConsentAccepted } = services.settings();
-      // Whom another device lets speak here may never have been asked for it at this one.
-      const standingReads = liveAutoApproveReads === true && liveConsentAccepted === true;
-      const { verdict, assessment } = decideToolCall({
+      const { verdict, assessment } = liveApprovalDecision({
         call: { name, args, place },
         registry: services.registry(),
-        settings: { allowlist, allowNetworkReads, allowContentReads: false, autoApproveReads: false },
-        grounds: { surface: "live", consent: { standingReads } },
+        settings: services.settings(),
         forceApproval,
       });
       if (verdict !== "ask") return verdict;
