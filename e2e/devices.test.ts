@@ -44,7 +44,7 @@ function connectDevice(id: string): RemoteService {
   const device = createRemoteService({
     services,
     platform: "phone",
-    config: () => ({
+    getConfig: () => ({
       relayUrl: relay.url,
       managementToken: "mvm_1",
       deviceId: id,
@@ -58,10 +58,7 @@ function connectDevice(id: string): RemoteService {
     onJobAnswer: unused,
     onInvalidFrame: unused,
     destinationClearsBar: unused,
-    isBusy: unused,
-    unavailableReason: () => "no-key",
-    transcribe: unused,
-    synthesize: unused,
+    liveAudio: { unavailableReason: () => "no-key", busy: unused, makeStt: unused, synthesize: unused },
   });
   device.sync();
   return device;

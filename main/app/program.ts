@@ -205,7 +205,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
         services,
         jobs,
         destinationClearsBar,
-        isBusyElsewhere: () => remote?.isHoldingConversation() ?? false,
+        isBusyElsewhere: () => remote?.liveAudioActive() ?? false,
       }),
     );
     remote = program.attempt("remote devices", () =>
@@ -216,7 +216,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
         agents,
         account,
         destinationClearsBar,
-        isBusy: () => live?.running() != null,
+        busy: () => live?.running() != null,
       }),
     );
     const personalAgent = program.attempt("personal agent", () =>

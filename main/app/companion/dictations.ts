@@ -24,10 +24,10 @@ export function createDictations(
   { shell, env, windows, tell }: Program,
   { settings, onEvent }: DictationsOptions,
 ) {
-  let active: { owner: ShellWindow; sendAudio(chunk: Uint8Array): void; stop(): void } | null = null;
-  let sessions = 0;
+  let activeDictation: { owner: ShellWindow; sendAudio(chunk: Uint8Array): void; stop(): void } | null = null;
+  let dictationCounter = 0;
 
-  async function hasMicrophone(asker: ShellWindow | null): Promise<boolean> {
+  async function requestMicrophoneAccess(asker: ShellWindow | null): Promise<boolean> {
     if (shell.app.platform !== "darwin" || shell.privacy.mediaStatus("microphone") === "granted") return true;
     const ask = () => shell.privacy.askMicrophone().catch(() => false);
     return asker && asker === windows.get("overlay") ? keepOverlayDuring(asker, ask) : ask();
@@ -38,7 +38,7 @@ export function createDictations(
     async prepare(window: ShellWindow | null): Promise<VoiceReply> {
       const reason = voiceUnavailableReason(settings.load(), env);
       if (reason) return { ok: false, reason };
-      const isGranted = await hasMicrophone(window);
+      const isGranted = await requestMicrophoneAccess(window);
       if (window && window === windows.get("overlay")) window.focus();
       return isGranted ? { ok: true } : { ok: false, reason: "mic-denied" };
     },
@@ -49,12 +49,12 @@ export function createDictations(
       if (reason) return { ok: false, reason };
       const { isAllowed = () => true, sampleRate } = request;
       if (!isAllowed()) return { ok: false, reason: "live-active" };
-      if (!(await hasMicrophone(owner))) return { ok: false, reason: "mic-denied" };
+      if (!(await requestMicrophoneAccess(owner))) return { ok: false, reason: "mic-denied" };
       if (!isAllowed()) return { ok: false, reason: "live-active" };
       if (!owner || owner.destroyed) return { ok: false, reason: "window-closed" };
 
-      active?.stop();
-      const session = ++sessions;
+      activeDictation?.stop();
+      const session = ++dictationCounter;
       try {
         const stream = startTranscription({
           apiKey: resolveVoiceKey(saved, env).apiKey,
@@ -70,9 +70,9 @@ export function createDictations(
         function stop(): void {
           for (const end of listeners) end();
           stream.stop();
-          if (active === dictation) active = null;
+          if (activeDictation === dictation) activeDictation = null;
         }
-        active = dictation;
+        activeDictation = dictation;
       } catch (error) {
         return { ok: false, reason: errorText(error) };
       }
@@ -81,13 +81,14 @@ export function createDictations(
     },
 
     sendAudio(window: ShellWindow | null, chunk: unknown): void {
-      if (active && active.owner === window && chunk instanceof Uint8Array) active.sendAudio(chunk);
+      if (activeDictation && activeDictation.owner === window && chunk instanceof Uint8Array)
+        activeDictation.sendAudio(chunk);
     },
 
     /** False when another window's dictation runs, or none. */
     stop(window: ShellWindow | null): boolean {
-      if (!active || active.owner !== window) return false;
-      active.stop();
+      if (!activeDictation || activeDictation.owner !== window) return false;
+      activeDictation.stop();
       return true;
     },
   };

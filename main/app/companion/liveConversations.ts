@@ -37,20 +37,20 @@ export function createLiveConversations(
     isBusyElsewhere = () => false,
   }: LiveConversationsOptions,
 ) {
-  let running: LiveWire | null = null;
+  let liveSession: LiveWire | null = null;
   /** Stays after its end, so that its farewell can be waited for. */
-  let latest: LiveWire | null = null;
+  let liveWire: LiveWire | null = null;
   const followers: (() => void)[] = [];
-  let consent: Promise<boolean> | null = null;
+  /** The question that is being asked. */
+  let liveConsentPrompt: Promise<boolean> | null = null;
 
-  async function start(): Promise<LiveReply> {
+  async function startLive(): Promise<LiveReply> {
     const reason = voiceUnavailableReason(settings.load(), env);
     if (reason) return { ok: false, reason };
-    consent ??= askConsent().finally(() => {
-      consent = null;
-    });
-    if (!(await consent) || !settings.load().liveConsentAccepted) return { ok: false, reason: "no-consent" };
-    if (running) return { ok: true, conversationId: running.conversationId, alreadyRunning: true };
+    if (!(await ensureLiveConsent()) || !settings.load().liveConsentAccepted) {
+      return { ok: false, reason: "no-consent" };
+    }
+    if (liveSession) return { ok: true, conversationId: liveSession.conversationId, alreadyRunning: true };
     if (isBusyElsewhere()) return { ok: false, reason: "busy" };
 
     const wire = createLiveWire({
@@ -58,45 +58,52 @@ export function createLiveConversations(
       conversationId: randomUUID(),
       destinationClearsBar,
       idleTimeoutMs: Math.max(1, settings.load().liveIdleTimeoutMins) * 60_000,
-      controls: { pause: stopListening, resume: broadcast },
-      onEnd: () => void end(),
-      onStateChange: broadcast,
+      controls: { pause: stopListening, resume: broadcastLiveState },
+      onEnd: () => void endLive(),
+      onStateChange: broadcastLiveState,
       cutSpeech: () => tell("liveCutSpeech"),
       async synthesize(text) {
         const { apiKey } = resolveVoiceKey(settings.load(), env);
         if (!apiKey) return null;
         return synthesizeSpeech({ apiKey, text: text.slice(0, mostSpokenCharacters), env });
       },
-      deliver(reply) {
+      deliverSpeech(reply) {
         if (!windows.get("chat")) return false;
         tell("liveSpeak", reply);
         return true;
       },
     });
-    running = wire;
-    latest = wire;
+    liveSession = wire;
+    liveWire = wire;
     wire.syncJobs(jobs.registry.list());
     wire.live.start();
     services.record("live_start");
-    broadcast();
+    broadcastLiveState();
     return { ok: true, conversationId: wire.conversationId };
   }
 
-  function end(): LiveEnded {
-    const wire = running;
+  function endLive(): LiveEnded {
+    const wire = liveSession;
     if (!wire) return { ok: true, conversationId: null };
-    running = null;
+    liveSession = null;
     wire.live.end();
     wire.dispose();
     stopListening();
     services.record("live_end");
-    broadcast();
+    broadcastLiveState();
     return { ok: true, conversationId: wire.conversationId };
   }
 
   /** Live listens all the time, so that the user agrees to it once. */
-  async function askConsent(): Promise<boolean> {
+  async function ensureLiveConsent(): Promise<boolean> {
     if (settings.load().liveConsentAccepted) return true;
+    liveConsentPrompt ??= confirmLiveConsent().finally(() => {
+      liveConsentPrompt = null;
+    });
+    return liveConsentPrompt;
+  }
+
+  async function confirmLiveConsent(): Promise<boolean> {
     try {
       const answer = await shell.dialogs.message(
         {
@@ -120,39 +127,41 @@ export function createLiveConversations(
     }
   }
 
-  function state(): LiveStateMessage {
-    if (!running) return { conversationId: null, state: null, jobs: [] };
-    const { conversationId, live } = running;
+  function buildLiveStateMessage(): LiveStateMessage {
+    if (!liveSession) return { conversationId: null, state: null, jobs: [] };
+    const { conversationId, live } = liveSession;
     const isOwn = ({ origin }: JobRecord) =>
       origin.surface === "live" && origin.conversationId === conversationId;
     return { conversationId, state: live.state(), jobs: jobs.registry.list().filter(isOwn) };
   }
 
-  function broadcast(): void {
-    tell("liveState", state());
+  function broadcastLiveState(): void {
+    tell("liveState", buildLiveStateMessage());
     for (const run of followers) run();
   }
 
-  jobs.onChange(() => running?.syncJobs(jobs.registry.list()));
+  jobs.onChange(() => liveSession?.syncJobs(jobs.registry.list()));
   jobs.stoppedBy((id) => {
-    if (!running || running.live.state().runningTaskId !== id) return false;
-    running.live.stop();
+    if (!liveSession || liveSession.live.state().runningTaskId !== id) return false;
+    liveSession.live.stop();
     return true;
   });
 
+  function resumeLive(): LiveReply {
+    if (!liveSession) return { ok: false, reason: "not-active" };
+    liveSession.live.resume();
+    return { ok: true, conversationId: liveSession.conversationId };
+  }
+
   return {
-    start,
-    end,
-    resume(): LiveReply {
-      if (!running) return { ok: false, reason: "not-active" };
-      running.live.resume();
-      return { ok: true, conversationId: running.conversationId };
-    },
-    state,
+    startLive,
+    endLive,
+    resumeLive,
+    buildLiveStateMessage,
     /** Runs whenever something about a conversation changed. */
     onChange: (run: () => void) => void followers.push(run),
     /** Null while none runs. */
-    running: () => running,
-    ackSpoken: (id: string) => latest?.ackSpoken(id) ?? false,
+    running: () => liveSession,
+    ackSpoken: (id: string) => liveWire?.ackSpoken(id) ?? false,
   };
 }

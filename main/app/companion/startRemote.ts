@@ -3,10 +3,9 @@ import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { errorText, isRecord, textOf, trimmed } from "../../../common/records.ts";
 import type { RemotePatch } from "../../../common/remote/remoteStatus.ts";
 import { clipText } from "../../../common/text/text.ts";
+import { rejectedFrameLogger } from "../../companion/remote/protocol/rejectedFrameLogger.ts";
 import { createRemoteService, type RemoteService } from "../../companion/remote/remoteService.ts";
-import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/provider/speechProvider.ts";
-import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
-import { startTranscription } from "../../companion/voice/provider/transcription.ts";
+import { createVoiceHost } from "../../companion/voice/provider/voiceHost.ts";
 import { isRelayUrlAllowed, resolveRelayUrl } from "../../core/settings/serviceConnection.ts";
 import type { AgentJobs } from "../../jobs/agents/agentJobs.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
@@ -26,17 +25,17 @@ export interface RemoteOptions {
   account: AccountArea | null;
   destinationClearsBar: ContextArea["destinationClearsBar"];
   /** A spoken conversation runs at this desktop. */
-  isBusy(): boolean;
+  busy(): boolean;
 }
 
 /** The user's other devices: they may run tasks here, and see how this one's work goes. */
 export function startRemote(program: Program, options: RemoteOptions): RemoteService {
   const { shell, env, writeLog, pages, tell, atQuit } = program;
-  const { settings, services, jobs, agents, account, destinationClearsBar, isBusy } = options;
+  const { settings, services, jobs, agents, account, destinationClearsBar, busy } = options;
   const { store } = settings;
   const load = () => store.load();
 
-  function relayConfig() {
+  function remoteConfig() {
     const { managementToken, deviceId, deviceName, remoteEnabled } = load();
     return {
       relayUrl: resolveRelayUrl({ saved: load(), env }),
@@ -50,27 +49,18 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
   const remoteService = createRemoteService({
     services,
     platform: shell.app.platform,
-    config: relayConfig,
+    getConfig: remoteConfig,
     saveAllowlist: (rules) => void store.addAllowlistRules(rules),
     renewToken: async () => (await account?.renewManagementToken()) || null,
     onJobAnswer: (answer) => agents?.answerJobQuestion(answer) ?? false,
-    onInvalidFrame: rarely((detail) =>
-      writeLog(`morvane-mivo: rejected a remote frame ${JSON.stringify(detail)}`),
-    ),
+    onInvalidFrame: rejectedFrameLogger(writeLog),
     onPresence: () => tell("remotePresence", remoteService.status()),
     onError: (detail) =>
       writeLog(
         `morvane-mivo: relay error: ${clipText(textOf(detail.message ?? detail.error ?? detail.code))}`,
       ),
     destinationClearsBar,
-    isBusy,
-    unavailableReason: () => voiceUnavailableReason(load(), env),
-    transcribe: (wanted) =>
-      startTranscription({ ...wanted, apiKey: resolveVoiceKey(load(), env).apiKey, env }),
-    async synthesize(text) {
-      const { apiKey } = resolveVoiceKey(load(), env);
-      return apiKey ? synthesizeSpeech({ apiKey, text: text.slice(0, 2000), env }) : null;
-    },
+    liveAudio: createVoiceHost({ loadSettings: load, busy, env }),
   });
 
   /** Says why the user's devices can't be led there, if they can't. */
@@ -143,26 +133,4 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
   }
   remoteService.publishJobs(jobs.registry.list());
   return remoteService;
-}
-
-const mostLines = 5;
-const windowMs = 60_000;
-
-/** A stranger's frames can't fill the log. */
-function rarely(write: (detail: object) => void): (detail: object) => void {
-  let since = 0;
-  let count = 0;
-  let suppressed = 0;
-  return (detail) => {
-    if (Date.now() - since >= windowMs) {
-      since = Date.now();
-      count = 0;
-    }
-    if (++count > mostLines) {
-      suppressed++;
-      return;
-    }
-    write({ ...detail, ...(suppressed > 0 && { suppressed }) });
-    suppressed = 0;
-  };
 }

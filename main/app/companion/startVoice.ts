@@ -1,5 +1,5 @@
 import { errorText, recordOf, textOf, trimmed } from "../../../common/records.ts";
-import type { SpeakChunkReply, SpeakPlanReply } from "../../../common/voice/voiceRecords.ts";
+import type { DictationReply, SpeakChunkReply, SpeakPlanReply } from "../../../common/voice/voiceRecords.ts";
 import {
   resolveVoiceKey,
   speechVoices,
@@ -7,6 +7,7 @@ import {
 } from "../../companion/voice/provider/speechProvider.ts";
 import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
 import { speechChunks } from "../../companion/voice/speech/spokenText.ts";
+import type { Sender } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 import { createDictations } from "./dictations.ts";
 import { createLiveConversations, type LiveConversationsOptions } from "./liveConversations.ts";
@@ -26,8 +27,7 @@ export function startVoice(program: Program, options: VoiceOptions) {
     onEvent: (event, session) => live.running()?.onDictationEvent(event, session),
   });
 
-  pages.handle("dictationPrepare", (sender) => dictations.prepare(shell.windows.ofSender(sender)));
-  pages.handle("dictationStart", async (sender, given) => {
+  async function handleDictationStart(sender: Sender, given: unknown): Promise<DictationReply> {
     const { sampleRate, live: isLive } = recordOf(given);
     const window = shell.windows.ofSender(sender);
     const reply = await dictations.start(window, {
@@ -44,21 +44,18 @@ export function startVoice(program: Program, options: VoiceOptions) {
       };
     }
     return reply;
-  });
-  pages.listen("dictationAudio", (sender, chunk) =>
-    dictations.sendAudio(shell.windows.ofSender(sender), chunk),
-  );
-  pages.handle("dictationStop", (sender) => dictations.stop(shell.windows.ofSender(sender)));
+  }
 
-  pages.handle("speakPlan", (_, text): SpeakPlanReply => {
+  function handleSpeakPlan(text: unknown): SpeakPlanReply {
     const reason = voiceUnavailableReason(settings.load(), env);
     if (reason) return { ok: false, reason };
     const chunks = speechChunks(text);
     return chunks.length > 0
       ? { ok: true, chunks, voices: [...speechVoices] }
       : { ok: false, reason: "empty" };
-  });
-  pages.handle("speakChunk", async (_, given): Promise<SpeakChunkReply> => {
+  }
+
+  async function handleSpeakChunk(given: unknown): Promise<SpeakChunkReply> {
     const { text: wanted, voice } = recordOf(given);
     const text = textOf(wanted).trim().slice(0, mostSpokenCharacters);
     if (!text) return { ok: false, reason: "empty" };
@@ -73,18 +70,26 @@ export function startVoice(program: Program, options: VoiceOptions) {
       writeLog(`morvane-mivo: Flux TTS failed: ${errorText(error)}`);
       return { ok: false, reason: errorText(error) };
     }
-  });
+  }
 
-  pages.handle("liveStart", live.start);
-  pages.handle("liveEnd", live.end);
-  pages.handle("liveResume", live.resume);
-  pages.handle("liveState", live.state);
+  pages.handle("dictationPrepare", (sender) => dictations.prepare(shell.windows.ofSender(sender)));
+  pages.handle("dictationStart", handleDictationStart);
+  pages.listen("dictationAudio", (sender, chunk) =>
+    dictations.sendAudio(shell.windows.ofSender(sender), chunk),
+  );
+  pages.handle("dictationStop", (sender) => dictations.stop(shell.windows.ofSender(sender)));
+  pages.handle("speakPlan", (_, text) => handleSpeakPlan(text));
+  pages.handle("speakChunk", (_, given) => handleSpeakChunk(given));
+  pages.handle("liveStart", live.startLive);
+  pages.handle("liveEnd", live.endLive);
+  pages.handle("liveResume", live.resumeLive);
+  pages.handle("liveState", live.buildLiveStateMessage);
   pages.handle("liveSpoken", (_, given) => live.ackSpoken(textOf(recordOf(given).id)));
   if (env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1" && env.MORVANE_MIVO_TEST_LIVE_UTTERANCE === "1") {
     pages.listen("liveUtterance", (_, text) =>
       live.running()?.injectUtterance(textOf(text).slice(0, mostSpokenCharacters)),
     );
   }
-  atQuit("voice", live.end);
+  atQuit("voice", live.endLive);
   return live;
 }

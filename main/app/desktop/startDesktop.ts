@@ -65,9 +65,9 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     ...chatWindow,
     ...miniWindow,
     toggleLive() {
-      if (live?.running()) return void live.end();
+      if (live?.running()) return void live.endLive();
       showChatWindow();
-      void live?.start();
+      void live?.startLive();
     },
     checkForUpdatesFromMenu: () => void updates.checkForUpdatesFromMenu(),
     newChat() {

@@ -3,11 +3,11 @@ import type { UnknownRecord } from "../../../common/records.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import type { DictationEvent, VoiceUnavailableReason } from "../../../common/voice/voiceRecords.ts";
 import { createConversationJobs } from "../voice/live/conversationJobs.ts";
-import { createLive, type LiveOptions } from "../voice/live/live.ts";
+import { createLive, type Live, type LiveOptions } from "../voice/live/live.ts";
 import { createLiveDigest } from "../voice/live/liveDigest.ts";
 import type { SpeechItem } from "../voice/live/speechQueue.ts";
 import type { SpeechSound } from "../voice/provider/speechSynthesis.ts";
-import type { Transcription } from "../voice/provider/transcription.ts";
+import type { DeepgramStream } from "../voice/provider/transcription.ts";
 import { createUtteranceSegmenter } from "../voice/speech/utteranceSegmenter.ts";
 import { frameId, makeFrame, type RelayFrame, senderId } from "./protocol/frames.ts";
 import {
@@ -17,12 +17,20 @@ import {
   parseLiveSessionStart,
 } from "./protocol/liveFrames.ts";
 
-const reconnectMs = 1000;
+const sttRetryMs = 1000;
 /** How often an ending conversation looks whether its last reply is out, and for how long. */
-const settleMs = 250;
-const longestSettleMs = 15_000;
+const endSettleMs = 250;
+const endSettleMaxMs = 15_000;
 /** Devices send what they hear without a pause. */
 const lostAfterMs = 10_000;
+
+/** One that another device holds. */
+export interface LiveConversation {
+  conversationId: string;
+  from?: string;
+  /** Asks the user aloud. */
+  ask: Live["handleApprovalRequest"];
+}
 
 /** The tasks of one conversation. */
 export interface LiveTaskRunner {
@@ -35,19 +43,15 @@ export interface LiveAudioHostOptions {
   send(frame: RelayFrame): void;
   /** Null when the device can hear and speak. */
   unavailableReason(): VoiceUnavailableReason | null;
-  transcribe(options: { sampleRate: number; onEvent(event: DictationEvent): void }): Transcription;
+  makeStt(options: { sampleRate: number; onEvent(event: DictationEvent): void }): DeepgramStream;
   synthesize(text: string): Promise<SpeechSound | null>;
-  makeTasks(conversation: {
-    conversationId: string;
-    from?: string;
-    ask(summary: string): ReturnType<ReturnType<typeof createLive>["handleApprovalRequest"]>;
-  }): LiveTaskRunner;
+  makeTaskRunner(conversation: LiveConversation): LiveTaskRunner;
   /** Whether others may run tasks here now. */
   allowRemote(): boolean;
   /** A conversation runs at this desktop. */
-  isBusy(): boolean;
-  settings(): StoredSettings;
-  jobs(): readonly JobRecord[];
+  hostBusy(): boolean;
+  getSettings(): StoredSettings;
+  getJobs(): readonly JobRecord[];
   destinationClearsBar(job: JobRecord): boolean;
 }
 
@@ -69,7 +73,7 @@ interface Conversation {
 
 /** Hears, thinks and speaks for another of the user's devices, such as a phone; one conversation at a time. */
 export function createLiveAudioHost(options: LiveAudioHostOptions) {
-  const { send, allowRemote, unavailableReason, isBusy } = options;
+  const { send, allowRemote, unavailableReason, hostBusy } = options;
   let active: Conversation | null = null;
 
   function refusal(frame: RelayFrame): [reason: string, message: string] | null {
@@ -81,7 +85,9 @@ export function createLiveAudioHost(options: LiveAudioHostOptions) {
       return ["voice_off", message];
     }
     if (reason) return ["no_voice_key", "This computer has no voice key configured."];
-    return active || isBusy() ? ["busy", "A voice conversation is already running on this computer."] : null;
+    return active || hostBusy()
+      ? ["busy", "A voice conversation is already running on this computer."]
+      : null;
   }
 
   function start(sid: string, frame: RelayFrame): void {
@@ -132,25 +138,37 @@ function startConversation(
   sid: string,
   from: string | undefined,
   { live: { conversationId }, sampleRate, announcements }: LiveSessionStart,
-  { send, transcribe, synthesize, makeTasks, settings, jobs, destinationClearsBar }: LiveAudioHostOptions,
+  {
+    send,
+    makeStt,
+    synthesize,
+    makeTaskRunner,
+    getSettings,
+    getJobs,
+    destinationClearsBar,
+  }: LiveAudioHostOptions,
   onFinished: () => void,
 ): Conversation {
   const tell = (action: string, fields: UnknownRecord = {}) =>
     send(makeFrame("live.session", { sid, action, ...fields }));
   const timers = trackedTimers();
   const digest = createLiveDigest();
-  let stt: Transcription | null = null;
+  let stt: DeepgramStream | null = null;
   let isPaused = false;
   let isEnding = false;
   let isFinished = false;
-  let frames = 0;
-  let replies = 0;
+  let seq = 0;
+  let utteranceSeq = 0;
   let cuts = 0;
-  let speaking = 0;
+  let speechBusy = 0;
   let hasHeard = false;
   let heardAt = Date.now();
 
-  const tasks = makeTasks({ conversationId, from, ask: (summary) => live.handleApprovalRequest(summary) });
+  const tasks = makeTaskRunner({
+    conversationId,
+    from,
+    ask: (summary) => live.handleApprovalRequest(summary),
+  });
   const live = createLive({
     startTask: tasks.startTask,
     requestStop() {
@@ -176,7 +194,7 @@ function startConversation(
   const news = createConversationJobs({
     conversationId,
     surface: "remote",
-    settings: () => narrowed(settings(), announcements),
+    settings: () => narrowed(getSettings(), announcements),
     destinationClearsBar,
     announce: live.announceJob,
   });
@@ -189,19 +207,19 @@ function startConversation(
   async function speak({ text, priority, onSent }: SpeechItem): Promise<void> {
     if (isFinished) return;
     const cutsBefore = cuts;
-    speaking++;
+    speechBusy++;
     try {
       const sound = await synthesize(text);
       // Somebody said "stop" meanwhile.
       if (!sound || isFinished || cuts > cutsBefore) return;
-      const utteranceRef = `u${++replies}`;
+      const utteranceRef = `u${++utteranceSeq}`;
       const chunks = base64Chunks(sound.audio);
       chunks.forEach((data, index) => {
         const isFirst = index === 0;
         send(
           makeFrame("live.audio.down", {
             sid,
-            seq: frames++,
+            seq: seq++,
             utteranceRef,
             data,
             ...(isFirst && { contentType: sound.contentType, text, priority }),
@@ -211,7 +229,7 @@ function startConversation(
         if (isFirst) onSent?.();
       });
     } finally {
-      speaking--;
+      speechBusy--;
     }
   }
 
@@ -219,7 +237,7 @@ function startConversation(
   function listen(): boolean {
     if (isFinished || isEnding || isPaused || stt) return false;
     try {
-      const stream = transcribe({
+      const stream = makeStt({
         sampleRate,
         onEvent(event) {
           if (stream !== stt || isFinished) return;
@@ -229,7 +247,7 @@ function startConversation(
           stt = null;
           // A service that refuses the first stream refuses all; one that was lost comes back.
           if (!hasHeard) finish("stt_failed");
-          else timers.setTimeout(listen, reconnectMs);
+          else timers.setTimeout(listen, sttRetryMs);
         },
       });
       stt = stream;
@@ -253,11 +271,11 @@ function startConversation(
     stopListening();
     let waited = 0;
     const look = () => {
-      waited += settleMs;
-      if (speaking === 0 || waited >= longestSettleMs) finish("ended");
-      else timers.setTimeout(look, settleMs);
+      waited += endSettleMs;
+      if (speechBusy === 0 || waited >= endSettleMaxMs) finish("ended");
+      else timers.setTimeout(look, endSettleMs);
     };
-    timers.setTimeout(look, settleMs);
+    timers.setTimeout(look, endSettleMs);
   }
 
   function finish(reason: "ended" | "stt_failed" | "shutdown"): void {
@@ -291,7 +309,7 @@ function startConversation(
   accept();
   if (listen()) {
     live.start();
-    conversation.syncJobs(jobs());
+    conversation.syncJobs(getJobs());
   }
   return conversation;
 }

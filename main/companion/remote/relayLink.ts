@@ -22,10 +22,10 @@ export interface RelayLinkOptions extends Omit<ExecutorOptions, "send"> {
   liveAudio?: { handle(frame: RelayFrame): void; stopAll(): void };
 }
 
-export type RelayLink = ReturnType<typeof createRelayLink>;
+export type RelayLink = ReturnType<typeof createLink>;
 
 /** Gives the device its place among the user's others: it hands each frame to whom it is for. */
-export function createRelayLink({ send, self, onPresence, onError, liveAudio, ...work }: RelayLinkOptions) {
+export function createLink({ send, self, onPresence, onError, liveAudio, ...work }: RelayLinkOptions) {
   const controllers = new Map<string, Controller>();
   const executor = isExecutorRole(self.role) ? createExecutor({ send, ...work }) : null;
 

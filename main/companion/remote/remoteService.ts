@@ -1,13 +1,24 @@
 import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
 import { errorText, type UnknownRecord } from "../../../common/records.ts";
-import type { DeviceDescriptor, PersonalBrief, RemoteStatus } from "../../../common/remote/remoteStatus.ts";
+import type {
+  DeviceDescriptor,
+  DeviceRole,
+  PersonalBrief,
+  RemoteStatus,
+} from "../../../common/remote/remoteStatus.ts";
 import { compositeKey } from "../../../common/text/text.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { createSpokenTasks } from "../voice/live/spokenTasks.ts";
-import { createLiveAudioHost, type LiveAudioHostOptions } from "./liveAudioHost.ts";
+import type { VoiceHost } from "../voice/provider/voiceHost.ts";
+import {
+  createLiveAudioHost,
+  type LiveAudioHostOptions,
+  type LiveConversation,
+  type LiveTaskRunner,
+} from "./liveAudioHost.ts";
 import { isExecutorRole } from "./protocol/devices.ts";
 import { makeFrame, type RelayFrame } from "./protocol/frames.ts";
-import { createRelayLink, type RelayLink } from "./relayLink.ts";
+import { createLink, type RelayLink } from "./relayLink.ts";
 import { createRelayTransport, type RelayTransport, type RelayTransportOptions } from "./relayTransport.ts";
 import { createRemoteRequests, type RemoteTag } from "./remoteRequests.ts";
 import type { ControllerOptions } from "./sessions/controller.ts";
@@ -15,7 +26,7 @@ import type { ExecutorOptions } from "./sessions/executor.ts";
 import { jobSnapshots } from "./sessions/jobSnapshots.ts";
 
 /** Bursts of changes are told at once. */
-const pauseMs = 250;
+const jobsDebounceMs = 250;
 
 /** What the settings say of it; asked for at each use. */
 export interface RemoteConfig {
@@ -29,11 +40,9 @@ export interface RemoteConfig {
 
 export interface RemoteServiceOptions
   extends Pick<ExecutorOptions, "onJobAnswer" | "onInvalidFrame">,
-    Pick<
-      LiveAudioHostOptions,
-      "unavailableReason" | "transcribe" | "synthesize" | "isBusy" | "destinationClearsBar"
-    > {
-  config(): RemoteConfig;
+    Pick<LiveAudioHostOptions, "destinationClearsBar"> {
+  getConfig(): RemoteConfig;
+  liveAudio: VoiceHost;
   services: TurnServices;
   platform: string;
   saveAllowlist(rules: string[]): void;
@@ -57,7 +66,8 @@ interface Connection {
 
 /** The program's place among the user's devices: it works for them, and tells them how its own work goes. */
 export function createRemoteService({
-  config,
+  getConfig,
+  liveAudio,
   services,
   platform,
   saveAllowlist,
@@ -74,7 +84,7 @@ export function createRemoteService({
   let hasToldJobs = false;
   const pauses = new Map<string, NodeJS.Timeout>();
 
-  const isSharing = () => config().isSharing;
+  const isSharing = () => getConfig().isSharing;
   /** The tasks of the last conversation that another device held. */
   let spoken: { from: string; tasks: ReturnType<typeof createSpokenTasks> } | null = null;
   const remoteTag = (from: string | undefined): RemoteTag => ({
@@ -89,22 +99,31 @@ export function createRemoteService({
     onChange: onPresence,
   });
 
-  function self(): DeviceDescriptor {
-    const { deviceId, deviceName, isSharing } = config();
-    const canSpeak = isSharing && options.unavailableReason() === null;
+  const ownRole = (): DeviceRole => (isSharing() ? "both" : "controller");
+
+  function ownDevice(): DeviceDescriptor {
+    const { deviceId, deviceName, isSharing } = getConfig();
+    const canSpeak = isSharing && liveAudio.unavailableReason() === null;
     return {
       id: deviceId,
       name: deviceName || deviceId,
       platform,
       app: "Morvane Mivo",
-      role: isSharing ? "both" : "controller",
+      role: ownRole(),
       ...(canSpeak && { relayAudio: true }),
     };
   }
 
-  function connect(): void {
-    const { relayUrl: url, managementToken: token, deviceName } = config();
-    const key = compositeKey(url, deviceName, self().role);
+  function makeLiveTaskRunner({ conversationId, from, ask }: LiveConversation): LiveTaskRunner {
+    const remote = remoteTag(from);
+    const tasks = createSpokenTasks({ services, conversationId, remote, ask, onChange: onPresence });
+    spoken = { from: remote.peer, tasks };
+    return tasks;
+  }
+
+  function connectRelay(): void {
+    const { relayUrl: url, managementToken: token, deviceName } = getConfig();
+    const key = compositeKey(url, deviceName, ownRole());
     if (connection?.key === key) {
       if (connection.token !== token) updateToken(token);
       return;
@@ -115,24 +134,21 @@ export function createRemoteService({
     // What the tasks of a former connection still have to tell goes by the one after it.
     const send = (frame: RelayFrame) => connection?.transport.send(frame);
     const live = createLiveAudioHost({
-      ...options,
+      ...liveAudio,
+      hostBusy: liveAudio.busy,
+      destinationClearsBar: options.destinationClearsBar,
       send,
       allowRemote: isSharing,
-      settings: services.settings,
-      jobs: () => jobs,
-      makeTasks({ conversationId, from, ask }) {
-        const remote = remoteTag(from);
-        const tasks = createSpokenTasks({ services, conversationId, remote, ask, onChange: onPresence });
-        spoken = { from: remote.peer, tasks };
-        return tasks;
-      },
+      getSettings: services.settings,
+      getJobs: () => jobs,
+      makeTaskRunner: makeLiveTaskRunner,
     });
-    const link = createRelayLink({
+    const link = createLink({
       ...options,
       send,
-      self: self(),
+      self: ownDevice(),
       allowRemote: isSharing,
-      runSession: requests.run,
+      runSession: requests.runRemoteRequest,
       liveAudio: live,
       onError,
       onPresence(devices) {
@@ -187,7 +203,7 @@ export function createRemoteService({
 
   function tellSoon(what: string, tell: () => void): void {
     clearTimeout(pauses.get(what));
-    pauses.set(what, setTimeout(tell, pauseMs).unref());
+    pauses.set(what, setTimeout(tell, jobsDebounceMs).unref());
   }
 
   function tellJobs(): void {
@@ -203,7 +219,7 @@ export function createRemoteService({
   }
 
   const isConfigured = () => {
-    const { relayUrl, managementToken, deviceId } = config();
+    const { relayUrl, managementToken, deviceId } = getConfig();
     return Boolean(relayUrl && managementToken && deviceId);
   };
 
@@ -213,7 +229,7 @@ export function createRemoteService({
       configured: isConfigured(),
       connected: state.status === "connected",
       enabled: isSharing(),
-      self: self(),
+      self: ownDevice(),
       devices: roster,
       executors: roster.filter(({ role }) => isExecutorRole(role)),
       connection: state,
@@ -228,7 +244,7 @@ export function createRemoteService({
     status,
     /** Connects as the settings say now, or disconnects. */
     sync(): RemoteStatus {
-      if (isConfigured()) connect();
+      if (isConfigured()) connectRelay();
       else disconnect();
       return status();
     },
@@ -256,6 +272,6 @@ export function createRemoteService({
         tellSoon("brief", tellBrief);
       }
     },
-    isHoldingConversation: () => connection?.live.isActive() ?? false,
+    liveAudioActive: () => connection?.live.isActive() ?? false,
   };
 }

@@ -1,6 +1,6 @@
 /** Reads what a device sends that speaks through this one. */
 import { isRecord, recordOf } from "../../../../common/records.ts";
-import { type LiveExtension, liveExtension } from "./requestFrames.ts";
+import { type LiveExtension, parseLiveExtension } from "./requestFrames.ts";
 
 const mostAudioCharacters = 32_768;
 
@@ -14,7 +14,7 @@ export interface LiveSessionStart {
 /** Null when any part of it is malformed. */
 export function parseLiveSessionStart(frame: unknown): LiveSessionStart | null {
   const { live, audio = {} } = recordOf(frame);
-  const conversation = liveExtension(live);
+  const conversation = parseLiveExtension(live);
   const { announcements = {} } = recordOf(live);
   if (!conversation || !isRecord(announcements) || !isRecord(audio)) return null;
   const { sampleRate = 16_000 } = audio;

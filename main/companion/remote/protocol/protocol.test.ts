@@ -3,6 +3,7 @@ import { normalizeDevice } from "./devices.ts";
 import { clipRemoteText, isThreadId, parseFrame } from "./frames.ts";
 import { base64Chunks, parseLiveSessionStart } from "./liveFrames.ts";
 import { normalizeBrief } from "./personalBrief.ts";
+import { rejectedFrameLogger } from "./rejectedFrameLogger.ts";
 import { validateControllerFrame } from "./replyFrames.ts";
 import { validateExecutorFrame } from "./requestFrames.ts";
 
@@ -104,4 +105,18 @@ test("a brief keeps what can be shown", () => {
   expect(brief?.salient).toHaveLength(50);
   expect(brief?.salient[0]).toEqual({ id: "a", title: "Fix", reason: "" });
   expect(brief).toMatchObject({ headline: "", parked: [] });
+});
+
+test("a stranger's frames don't fill the log, and their number is told later", () => {
+  const lines: string[] = [];
+  let now = 100_000;
+  const note = rejectedFrameLogger(
+    (text) => lines.push(text),
+    () => now,
+  );
+  for (let count = 0; count < 12; count++) note({ t: "ping" });
+  now += 60_000;
+  note({ t: "pong" });
+  expect(lines).toHaveLength(6);
+  expect(lines.at(-1)).toContain('{"t":"pong","suppressed":7}');
 });

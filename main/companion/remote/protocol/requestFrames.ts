@@ -94,7 +94,7 @@ export function validateExecutorFrame(value: unknown): CheckedFrame<RequestFrame
       ...(fields.always === undefined || typeof fields.always === "boolean" ? [] : ["always"]),
     ]);
   }
-  const request = inferenceRequest(fields.request);
+  const request = parseInferenceRequest(fields.request);
   if (!request) return refuse("request");
   const extensions = parseExtensions(fields.extensions);
   if (!extensions) return refuse("extensions");
@@ -102,7 +102,7 @@ export function validateExecutorFrame(value: unknown): CheckedFrame<RequestFrame
   return prompt ? accept({ t, sid, from, request, ...extensions, ...prompt }) : refuse("request.messages");
 }
 
-function inferenceRequest(value: unknown): InferenceRequest | null {
+function parseInferenceRequest(value: unknown): InferenceRequest | null {
   if (!isRecord(value) || typeof value.model !== "string" || !value.model.trim()) return null;
   const { messages } = value;
   const roles = ["system", "user", "assistant", "tool"];
@@ -137,12 +137,12 @@ function parseExtensions(
   if (own !== undefined && !isRecord(own)) return null;
   const { context = {}, live, thread } = own ?? {};
   if (!isRecord(context) || (thread !== undefined && !isThreadId(thread))) return null;
-  const conversation = live === undefined ? null : liveExtension(live);
+  const conversation = live === undefined ? null : parseLiveExtension(live);
   if (live !== undefined && !conversation) return null;
   return { context, live: conversation, thread: thread ?? null };
 }
 
-export function liveExtension(value: unknown): LiveExtension | null {
+export function parseLiveExtension(value: unknown): LiveExtension | null {
   const { conversationId: id } = recordOf(value);
   return typeof id === "string" && id.length >= 1 && id.length <= 64 ? { conversationId: id } : null;
 }

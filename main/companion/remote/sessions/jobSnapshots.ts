@@ -18,28 +18,36 @@ export interface JobSnapshot extends Pick<JobRecord, "id" | "kind" | "status" | 
 /** Only what the user began themselves leaves the device. */
 export function jobSnapshots(
   jobs: readonly JobRecord[],
-  destinationClearsBar: (job: JobRecord) => boolean,
+  isProactiveEligible: (job: JobRecord) => boolean,
 ): JobSnapshot[] {
-  return jobs
-    .filter(({ origin }) => publishedSurfaces.includes(origin.surface))
-    .map((job) => {
-      const { id, kind, status, label, question, resultText, origin } = job;
-      const request = normalizeQuestionRequest(job.questionRequest);
-      return {
-        id,
-        kind,
-        status,
-        label,
-        ...(question && { question }),
-        ...(request?.source === "structured" && { questionRequest: request }),
-        ...(resultText && { resultText: endOf(resultText) }),
-        ...(origin.conversationId && { conversationId: origin.conversationId }),
-        originSurface: origin.surface,
-        proactiveEligible: destinationClearsBar(job),
-      };
-    });
+  return jobs.filter(isRosterJob).map((job) => {
+    const { id, kind, status, label, question, resultText, origin } = job;
+    const questionRequest = snapshotQuestionRequest(job);
+    return {
+      id,
+      kind,
+      status,
+      label,
+      ...(question && { question }),
+      ...(questionRequest && { questionRequest }),
+      ...(resultText && { resultText: tailText(resultText) }),
+      ...(origin.conversationId && { conversationId: origin.conversationId }),
+      originSurface: origin.surface,
+      proactiveEligible: isProactiveEligible(job),
+    };
+  });
 }
 
-function endOf(text: string): string {
+function isRosterJob({ origin }: JobRecord): boolean {
+  return publishedSurfaces.includes(origin.surface);
+}
+
+/** Only questions with choices can be answered elsewhere. */
+function snapshotQuestionRequest({ questionRequest }: JobRecord): QuestionRequest | null {
+  const request = normalizeQuestionRequest(questionRequest);
+  return request?.source === "structured" ? request : null;
+}
+
+function tailText(text: string): string {
   return text.length <= longestResult ? text : `…${text.slice(1 - longestResult)}`;
 }

@@ -22,7 +22,7 @@ function converse(options: Partial<LiveWireOptions> = {}, changes: Partial<Store
     services,
     conversationId: "c",
     synthesize: async () => ({ audio: new Uint8Array(1), contentType: "audio/mpeg" }),
-    deliver(reply) {
+    deliverSpeech(reply) {
       replies.push(reply);
       setTimeout(() => wire.ackSpoken(reply.id));
       return true;

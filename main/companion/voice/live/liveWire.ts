@@ -10,7 +10,7 @@ import { createSpokenTasks } from "./spokenTasks.ts";
 
 export interface LiveWireOptions
   extends Pick<LiveOptions, "controls" | "onEnd" | "idleTimeoutMs">,
-    Pick<SpokenRepliesOptions, "conversationId" | "synthesize" | "deliver">,
+    Pick<SpokenRepliesOptions, "conversationId" | "synthesize" | "deliverSpeech">,
     Pick<ConversationJobsOptions, "destinationClearsBar"> {
   services: TurnServices;
   /** Has windows stop playing at once. */
@@ -26,7 +26,7 @@ export function createLiveWire({
   services,
   conversationId,
   synthesize,
-  deliver,
+  deliverSpeech,
   cutSpeech,
   destinationClearsBar,
   onStateChange,
@@ -34,7 +34,7 @@ export function createLiveWire({
 }: LiveWireOptions) {
   const log = (text: string) => services.log(`morvane-mivo: ${text}`);
   const digest = createLiveDigest();
-  const replies = createSpokenReplies({ conversationId, synthesize, deliver, log });
+  const replies = createSpokenReplies({ conversationId, synthesize, deliverSpeech, log });
   const tasks = createSpokenTasks({
     services,
     conversationId,
@@ -72,7 +72,7 @@ export function createLiveWire({
     conversationId,
     live,
     /** A window has played a reply; false when nobody waited for it. */
-    ackSpoken: replies.played,
+    ackSpoken: replies.ackSpoken,
     /** Only what this dictation hears counts. */
     adoptDictationSession(session: number | null): void {
       dictation = session;

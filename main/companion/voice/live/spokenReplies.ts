@@ -4,14 +4,14 @@ import type { SpeechSound } from "../provider/speechSynthesis.ts";
 import type { SpeechItem } from "./speechQueue.ts";
 import type { Timers } from "./spokenApprovals.ts";
 
-const longestPlaybackMs = 60_000;
+const ackTimeoutMs = 60_000;
 
 export interface SpokenRepliesOptions {
   conversationId: string;
   /** Null without a voice. */
   synthesize(text: string): Promise<SpeechSound | null>;
   /** Hands a reply to where it is played; false when nobody plays it. */
-  deliver(reply: SpokenReply): boolean;
+  deliverSpeech(reply: SpokenReply): boolean;
   log(text: string): void;
   timers?: Timers;
 }
@@ -20,7 +20,7 @@ export interface SpokenRepliesOptions {
 export function createSpokenReplies({
   conversationId,
   synthesize,
-  deliver,
+  deliverSpeech,
   log,
   timers = globalThis,
 }: SpokenRepliesOptions) {
@@ -53,14 +53,14 @@ export function createSpokenReplies({
       const audio = sound?.audio ?? null;
       const contentType = sound?.contentType ?? "";
       try {
-        if (!deliver({ id, text, audio, contentType, priority }) || !audio) return;
+        if (!deliverSpeech({ id, text, audio, contentType, priority }) || !audio) return;
       } catch (error) {
         log(`live speak: delivery failed — ${errorText(error)}`);
         return;
       }
       onSent?.();
       await new Promise<void>((resolve) => {
-        const timer = timers.setTimeout(end, longestPlaybackMs);
+        const timer = timers.setTimeout(end, ackTimeoutMs);
         function end(): void {
           timers.clearTimeout(timer);
           playing.delete(id);
@@ -70,7 +70,7 @@ export function createSpokenReplies({
       });
     },
     /** False when nobody waits for that reply. */
-    played(id: string): boolean {
+    ackSpoken(id: string): boolean {
       const end = playing.get(id);
       end?.();
       return end !== undefined;

@@ -29,8 +29,8 @@ test("the user's key comes before the environment's, and without one nothing is 
 test("nobody but a test leads the user's voice elsewhere", () => {
   const { MORVANE_MIVO_TEST_NO_KEYCHAIN: _, ...env } = service.env;
   expect(deepgramEndpoints(env)).toEqual({
-    listen: "wss://api.deepgram.com/v1/listen",
-    speak: "https://api.deepgram.com/v2/speak",
+    listenEndpoint: "wss://api.deepgram.com/v1/listen",
+    speakEndpoint: "https://api.deepgram.com/v2/speak",
   });
 });
 

@@ -27,11 +27,13 @@ export function voiceUnavailableReason(
 }
 
 /** Only tests may lead sound elsewhere. */
-export function deepgramEndpoints(env: NodeJS.ProcessEnv): { listen: string; speak: string } {
+export function deepgramEndpoints(env: NodeJS.ProcessEnv): { listenEndpoint: string; speakEndpoint: string } {
   const isTest =
     env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1" && env.MORVANE_MIVO_TEST_DEEPGRAM_ENDPOINTS === "1";
   return {
-    listen: (isTest && env.MORVANE_MIVO_DEEPGRAM_LISTEN_URL?.trim()) || "wss://api.deepgram.com/v1/listen",
-    speak: (isTest && env.MORVANE_MIVO_DEEPGRAM_SPEAK_URL?.trim()) || "https://api.deepgram.com/v2/speak",
+    listenEndpoint:
+      (isTest && env.MORVANE_MIVO_DEEPGRAM_LISTEN_URL?.trim()) || "wss://api.deepgram.com/v1/listen",
+    speakEndpoint:
+      (isTest && env.MORVANE_MIVO_DEEPGRAM_SPEAK_URL?.trim()) || "https://api.deepgram.com/v2/speak",
   };
 }

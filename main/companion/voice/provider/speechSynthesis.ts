@@ -28,9 +28,8 @@ export async function synthesizeSpeech({
   env = process.env,
   fetch = pooledFetch,
 }: SpeechRequest): Promise<SpeechSound> {
-  const url = new URL(deepgramEndpoints(env).speak);
-  const known = speechVoices.find(({ id }) => id === voice?.trim()) ?? speechVoices[0];
-  url.searchParams.set("model", known.id);
+  const url = new URL(deepgramEndpoints(env).speakEndpoint);
+  url.searchParams.set("model", resolveVoiceId(voice));
   const response = await fetch(url.href, {
     method: "POST",
     headers: safeHeaders({ Authorization: `Token ${apiKey}`, "Content-Type": "application/json" }),
@@ -45,4 +44,8 @@ export async function synthesizeSpeech({
     audio: await readBody(response, largestAudio),
     contentType: response.headers.get("content-type") ?? "audio/mpeg",
   };
+}
+
+function resolveVoiceId(voice: string | undefined): string {
+  return (speechVoices.find(({ id }) => id === voice?.trim()) ?? speechVoices[0]).id;
 }

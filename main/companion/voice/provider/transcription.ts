@@ -17,7 +17,7 @@ export interface TranscriptionOptions {
   env?: NodeJS.ProcessEnv;
 }
 
-export interface Transcription {
+export interface DeepgramStream {
   sendAudio(chunk: Uint8Array): void;
   /** What was sent is still recognised. */
   stop(): void;
@@ -29,8 +29,8 @@ export function startTranscription({
   sampleRate,
   onEvent,
   env = process.env,
-}: TranscriptionOptions): Transcription {
-  const address = listenUrl(deepgramEndpoints(env).listen, sampleRate);
+}: TranscriptionOptions): DeepgramStream {
+  const address = deepgramListenUrl(deepgramEndpoints(env).listenEndpoint, sampleRate);
   const socket = new WebSocket(address, ["token", apiKey], { handshakeTimeout: longestConnectMs });
   let early: Uint8Array[] = [];
   let isStopped = false;
@@ -83,7 +83,7 @@ export function startTranscription({
   };
 }
 
-function listenUrl(endpoint: string, sampleRate = 16_000): string {
+function deepgramListenUrl(endpoint: string, sampleRate = 16_000): string {
   const url = new URL(endpoint);
   const wanted = {
     model: "nova-3",
