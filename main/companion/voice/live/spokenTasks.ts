@@ -82,13 +82,22 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
     };
   }
 
-  async function run(sessionId: string, prompt: string, digest: string, signal: AbortSignal) {
-    const events: SessionEvent[] = [];
-    const context = services.baseContext();
+  /** What is known of such a task before it begins. */
+  function baseSlice(prompt: string, context: ReturnType<TurnServices["baseContext"]>) {
     const signature = askSignature(services, context, prompt);
     const folder = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
     const recalled = recallWork(services, signature);
-    const slice = contextSlice(services, { folder: folder ?? "", texts: [recalled.text], prompt });
+    return {
+      slice: contextSlice(services, { folder: folder ?? "", texts: [recalled.text], prompt }),
+      cwdHint: folder ?? undefined,
+      hasDestinations: recalled.served.destinations > 0,
+    };
+  }
+
+  async function run(sessionId: string, prompt: string, digest: string, signal: AbortSignal) {
+    const events: SessionEvent[] = [];
+    const context = services.baseContext();
+    const { slice, ...known } = baseSlice(prompt, context);
     try {
       const { text } = await runAppTurn(services, {
         sessionId,
@@ -97,8 +106,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
         prompt,
         context,
         contextSlice: liveSystemPrompt(slice, digest),
-        cwdHint: folder ?? undefined,
-        hasDestinations: recalled.served.destinations > 0,
+        ...known,
         workOrigin: { surface: remote ? "remote" : "live", conversationId, sessionId },
         rules: { decide: decider() },
         signal,
