@@ -137,7 +137,7 @@ export type HookDeletion<Row> =
   | { ok: false; needsDisposition: true }
   | { ok: true; hook: HookDetail; hooks: HookSummary[]; sessions: Row[] };
 
-export interface HookChange {
+export interface HookChangeEvent {
   kind: "hook" | "invocation";
   /** Empty when it concerns them all. */
   hookId: string;

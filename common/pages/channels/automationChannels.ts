@@ -2,7 +2,7 @@
 
 import type {
   HookApprovalKey,
-  HookChange,
+  HookChangeEvent,
   HookDeletion,
   HookDetail,
   HookInput,
@@ -103,6 +103,6 @@ export const automationEvents = {
   jobs: event<JobsSnapshot>(),
   triggersChanged: event<{ triggers: Trigger[] }>(),
   triggerDraftResolved: event<{ token: string; status: string }>(),
-  hookChanged: event<HookChange>(),
+  hookChanged: event<HookChangeEvent>(),
   routineCatalogChanged: event<{ catalog: CatalogRoutine[] }>(),
 };

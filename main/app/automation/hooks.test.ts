@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, watch, writeFileSync } from "node:f
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
-import type { HookChange, HookInput } from "../../../common/hooks/hookViews.ts";
+import type { HookChangeEvent, HookInput } from "../../../common/hooks/hookViews.ts";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { callsTools, says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
@@ -21,7 +21,7 @@ const fileHook = (path: string, patch: Partial<HookInput> = {}): HookInput => ({
 /** Completes once the hook has so many runs, and the newest has this status. */
 async function untilRun(page: PageApi, hookId: string, count: number, status: string) {
   for (;;) {
-    const changed = next<HookChange>(page.onHookChanged, (change) => change.hookId === hookId);
+    const changed = next<HookChangeEvent>(page.onHookChanged, (change) => change.hookId === hookId);
     const runs = await page.hookInvocations(hookId);
     if (runs.length === count && runs[0]?.status === status) return runs[0];
     await changed;

@@ -1,4 +1,4 @@
-import type { HookAction, HookChange } from "../../../common/hooks/hookViews.ts";
+import type { HookAction, HookChangeEvent } from "../../../common/hooks/hookViews.ts";
 import type { ApprovalRequest } from "../../../common/pages/pageRecords.ts";
 import { HookStore } from "./hookStore.ts";
 import { createHookViews, type HookViews, type HookViewsOptions } from "./hookViews.ts";
@@ -16,7 +16,7 @@ export interface KnownHooks {
 
 export interface KnownHooksOptions extends Omit<HookViewsOptions, "store"> {
   file: string;
-  onChange(change: HookChange): void;
+  onChange(change: HookChangeEvent): void;
 }
 
 /** All that is known of hooks, which chats show also while nothing runs them. */
