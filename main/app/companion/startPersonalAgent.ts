@@ -27,7 +27,7 @@ const episodesForMaintenance = 2000;
 export function startPersonalAgent(
   { env, userDataDir, writeLog, atQuit }: Program,
   { settings, notifications, remote, routines, recentEpisodes, ...options }: PersonalOptions,
-): Pick<PersonalAgent, "status"> {
+): Pick<PersonalAgent, "personalBriefStatus"> {
   const agent = createPersonalAgent({
     ...options,
     folder: env.MORVANE_MIVO_PERSONAL_DIR || join(userDataDir, "personal"),
@@ -42,8 +42,8 @@ export function startPersonalAgent(
       }),
     log: writeLog,
   });
-  settings.changes.on("personal agent", agent.sync);
+  settings.changes.on("personal agent", agent.syncPersonalAgent);
   atQuit("personal agent", agent.dispose);
-  agent.sync();
+  agent.syncPersonalAgent();
   return agent;
 }

@@ -38,7 +38,7 @@ export interface McpOperationsOptions {
   context: ContextArea;
   connectors: ConnectorsArea | null;
   toolbelts: { list(): readonly Toolbelt[] } | null;
-  personalAgent: Pick<PersonalAgent, "status"> | null;
+  personalAgent: Pick<PersonalAgent, "personalBriefStatus"> | null;
 }
 
 export function createMcpOperations(
@@ -69,7 +69,7 @@ export function createMcpOperations(
         : { ok: true, skill: found.skill, output: found.text };
     },
     memories: context.memories,
-    personalBrief: () => started(personalAgent).status(),
+    personalBrief: () => started(personalAgent).personalBriefStatus(),
     async startSession({ prompt: given, background, model }) {
       const prompt = given.trim();
       if (!prompt) return { ok: false, error: "prompt is required" };

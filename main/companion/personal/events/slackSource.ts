@@ -48,7 +48,7 @@ export function createSlackSource({
   handle,
   lookbackMs = dayMs,
 }: SlackSourceOptions): EventSource {
-  async function call(method: string, parameters: UnknownRecord): Promise<UnknownRecord> {
+  async function slackCall(method: string, parameters: UnknownRecord): Promise<UnknownRecord> {
     const reply = await transport(method, parameters);
     if (!isRecord(reply)) throw new Error(`slack ${method}: response was not an object`);
     if (reply.ok !== true) throw new Error(`slack ${method}: ${textOf(reply.error) || "not ok"}`);
@@ -57,7 +57,7 @@ export function createSlackSource({
 
   async function search(query: string): Promise<UnknownRecord[]> {
     const order = { sort: "timestamp", sort_dir: "desc", count: 20 };
-    const { messages } = await call("search.messages", { query, ...order });
+    const { messages } = await slackCall("search.messages", { query, ...order });
     return recordsOf(recordOf(messages).matches);
   }
 
@@ -69,20 +69,20 @@ export function createSlackSource({
   const eventOf = (message: UnknownRecord, kind: string, channel: string, channelName?: string) =>
     slackMessageEvent(message, { kind, channel, channelName, userId }) ?? [];
 
-  async function directMessages(since: number): Promise<unknown[]> {
+  async function slackDirectMessages(since: number): Promise<unknown[]> {
     const list = { types: "im,mpim", exclude_archived: true, limit: 20 };
-    const { channels } = await call("conversations.list", list);
+    const { channels } = await slackCall("conversations.list", list);
     const ids = recordsOf(channels).flatMap(({ id }) => trimmed(id) || []);
     return eachOf(
       ids.slice(0, 20).map(async (channel) => {
         const oldest = (since / 1000).toFixed(6);
-        const { messages } = await call("conversations.history", { channel, oldest, limit: 20 });
+        const { messages } = await slackCall("conversations.history", { channel, oldest, limit: 20 });
         return recordsOf(messages).flatMap((message) => eventOf(message, "message.dm", channel));
       }),
     );
   }
 
-  async function mentions(since: number): Promise<unknown[]> {
+  async function slackMentions(since: number): Promise<unknown[]> {
     const matches = await search(`@${handle}`);
     return matches
       .filter(({ ts }) => slackTime(ts) >= since)
@@ -92,7 +92,7 @@ export function createSlackSource({
       });
   }
 
-  async function threadReplies(since: number): Promise<unknown[]> {
+  async function slackThreadReplies(since: number): Promise<unknown[]> {
     const threads = new Map<string, { channel: string; ts: string }>();
     for (const match of await search(`from:@${handle}`)) {
       const [channel, ts] = [trimmed(recordOf(match.channel).id), trimmed(match.thread_ts)];
@@ -100,7 +100,7 @@ export function createSlackSource({
     }
     return eachOf(
       [...threads.values()].map(async ({ channel, ts }) => {
-        const { messages } = await call("conversations.replies", { channel, ts, limit: 20 });
+        const { messages } = await slackCall("conversations.replies", { channel, ts, limit: 20 });
         return recordsOf(messages)
           .filter((message) => message.ts !== ts && slackTime(message.ts) >= since)
           .flatMap((message) => eventOf(message, "message.thread_reply", channel));
@@ -113,7 +113,11 @@ export function createSlackSource({
     triagePrior: "digest",
     poll({ now }) {
       const since = now() - lookbackMs;
-      return eventsOfProbes("slack", [directMessages(since), mentions(since), threadReplies(since)]);
+      return eventsOfProbes("slack", [
+        slackDirectMessages(since),
+        slackMentions(since),
+        slackThreadReplies(since),
+      ]);
     },
   };
 }

@@ -62,12 +62,12 @@ export interface SkillRecord {
 
 export interface PersonalAgent {
   /** Follows the user's choice. */
-  sync(): void;
+  syncPersonalAgent(): void;
   /** Also ends what runs. */
   dispose(): void;
   /** Null while another scan runs. */
   scan(): Promise<ScanResult | null>;
-  status(): PersonalBriefStatus;
+  personalBriefStatus(): PersonalBriefStatus;
 }
 
 /** The last brief, for programs that ask; none of its text when its session keeps none. */
@@ -94,16 +94,16 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
   const quit = new AbortController();
   const run = personalCommand(env, services.home, quit.signal);
   const decisionLog = new DecisionLog(folder, { retentionPolicy });
-  const ruleStore = new TriageRuleStore(folder, { retentionPolicy });
-  const fixtureStore = new TriageFixtureStore(folder, { retentionPolicy });
-  const triage = createPersonalTriage({
+  const triageRuleStore = new TriageRuleStore(folder, { retentionPolicy });
+  const triageFixtureStore = new TriageFixtureStore(folder, { retentionPolicy });
+  const { triageEvents, triageScan } = createPersonalTriage({
     client: services.client,
-    mayBeLogged: () => services.settings().proactiveContentLogging === true,
+    personalPrivacy: () => (services.settings().proactiveContentLogging ? undefined : "no-content"),
     quit: quit.signal,
   });
-  const announced = new Set<string>();
-  let waiting: DecidedEvent[] = [];
-  let last: (ScanResult & { sessionId: string; ephemeral: boolean }) | null = null;
+  const announcedProposals = new Set<string>();
+  let personalPrepQueue: DecidedEvent[] = [];
+  let lastPersonalBrief: (ScanResult & { sessionId: string; ephemeral: boolean }) | null = null;
 
   function attempt(what: string, step: () => void): void {
     try {
@@ -139,7 +139,7 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
 
   const collectEvents = createPersonalEvents({
     settings: services.settings,
-    adapters() {
+    personalAdapters() {
       const slack = slackSourceFromEnv(env);
       return [createGithubSource(), ...(slack ? [slack] : [])];
     },
@@ -147,10 +147,10 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     now,
     log,
     decisionLog,
-    ruleStore,
-    triage: triage.events,
-    interrupt: deliverInterrupt,
-    onTold: (event) => void waiting.push(event),
+    triageRuleStore,
+    triageEvents,
+    deliverInterrupt,
+    onTold: (event) => void personalPrepQueue.push(event),
   });
 
   async function collectPersonal(): Promise<Collected> {
@@ -177,16 +177,16 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     attempt("skill maintenance", () => {
       if (!maintenanceProposals) return;
       const decisions = decisionLog.readDecisions();
-      const fixtures = fixtureStore.list();
-      const rules = ruleStore.list();
+      const fixtures = triageFixtureStore.list();
+      const rules = triageRuleStore.list();
       const fixtureVerdicts =
         fixtures.length > 0 ? replayFixtures({ records: decisions, rules, fixtures }) : [];
       const record = { decisions, fixtures, fixtureVerdicts, now: now() };
       for (const { proposalId, sentence } of maintenanceProposals(record)) {
-        if (!announced.has(proposalId)) {
+        if (!announcedProposals.has(proposalId)) {
           notes.push(`Zef proposes skill maintenance (say the word to take it): ${sentence}`);
         }
-        announced.add(proposalId);
+        announcedProposals.add(proposalId);
       }
     });
     return notes;
@@ -215,7 +215,7 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     const prompt = "Personal brief (scheduled scan)";
     services.appendEvent(sessionId, { type: "user_prompt", text: prompt, unattended: true });
     services.appendEvent(sessionId, { type: "assistant_done", text: result.brief, quoted: true });
-    last = { ...result, sessionId, ephemeral };
+    lastPersonalBrief = { ...result, sessionId, ephemeral };
     const count = result.triage.salient.length;
     notify({
       kind: "PERSONAL_BRIEF",
@@ -230,8 +230,8 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
 
   /** Adds to the brief what the user will want to see of its events. */
   async function runQueuedPrep(sessionId: string): Promise<void> {
-    const tasks = waiting;
-    waiting = [];
+    const tasks = personalPrepQueue;
+    personalPrepQueue = [];
     for (const { decisionId } of tasks) {
       attempt("prep outcome", () =>
         decisionLog.updateOutcome(decisionId, { prepUsed: false }, { now: now() }),
@@ -247,24 +247,24 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     });
   }
 
-  const runner = createPersonalScanRunner({
+  const personalScanRunner = createPersonalScanRunner({
     collect: collectPersonal,
-    triage: triage.scan,
+    triage: triageScan,
     deliver: deliverBrief,
     log,
   });
   const isEnabled = () => services.settings().personalAgentEnabled === true;
 
   return {
-    sync: () => (isEnabled() ? runner.start() : runner.stop()),
+    syncPersonalAgent: () => (isEnabled() ? personalScanRunner.start() : personalScanRunner.stop()),
     dispose() {
-      runner.stop();
+      personalScanRunner.stop();
       quit.abort();
     },
-    scan: runner.scan,
-    status() {
-      if (!last) return { enabled: isEnabled(), scanned: false };
-      const { signals, triage, notes, at, brief, sessionId, ephemeral } = last;
+    scan: personalScanRunner.scan,
+    personalBriefStatus() {
+      if (!lastPersonalBrief) return { enabled: isEnabled(), scanned: false };
+      const { signals, triage, notes, at, brief, sessionId, ephemeral } = lastPersonalBrief;
       return {
         enabled: isEnabled(),
         scanned: true,
@@ -273,7 +273,7 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
         salient: triage.salient.map((entry) => ({ ...entry, title: titleOf(entry.id, signals) })),
         signalCount: signals.length,
         notes,
-        summary: briefSummary(last),
+        summary: briefSummary(lastPersonalBrief),
         ...(ephemeral ? { ephemeral } : { sessionId, brief }),
       };
     },

@@ -35,15 +35,15 @@ export interface DecidedEvent {
 export interface PersonalEventsOptions {
   settings(): Pick<StoredSettings, "personalSources" | "role">;
   /** Those that can be asked now. */
-  adapters(): readonly EventSource[];
+  personalAdapters(): readonly EventSource[];
   run: RunCommand;
   now: () => number;
   log(line: string): void;
   decisionLog: DecisionLog;
-  ruleStore: TriageRuleStore;
-  triage: PersonalTriage["events"];
+  triageRuleStore: TriageRuleStore;
+  triageEvents: PersonalTriage["triageEvents"];
   /** Tells the user now. */
-  interrupt(event: EventEnvelope, decision: TriageDecision): void;
+  deliverInterrupt(event: EventEnvelope, decision: TriageDecision): void;
   /** The user will hear of the event. */
   onTold(event: DecidedEvent): void;
 }
@@ -58,11 +58,12 @@ interface ScanState {
 
 /** Answers a function that runs once in each scan. */
 export function createPersonalEvents(options: PersonalEventsOptions): () => Promise<Collected> {
-  const { settings, adapters, run, now, log, decisionLog, ruleStore, triage, interrupt, onTold } = options;
-  const announced = new Set<string>();
+  const { settings, personalAdapters, run, now, log, decisionLog, triageRuleStore } = options;
+  const { triageEvents, deliverInterrupt, onTold } = options;
+  const announcedProposals = new Set<string>();
   /** Sources tell of the same events again and again, but nobody is interrupted twice by one. */
   const interruptedBy = new Set<string>();
-  let poller: SourcePoller | null = null;
+  let sourcePoller: SourcePoller | null = null;
 
   function attempt<Result>(what: string, step: () => Result, otherwise: Result): Result {
     try {
@@ -74,12 +75,12 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
   }
 
   /** A new choice of sources is asked anew, also those that failed. */
-  function pollerFor(names: readonly string[]): SourcePoller {
+  function sourcePollerFor(names: readonly string[]): SourcePoller {
     const enabledSources = names.toSorted();
-    if (!poller || poller.enabledSources.join() !== enabledSources.join()) {
-      poller = createSourcePoller({ adapters: adapters(), enabledSources, run, now });
+    if (!sourcePoller || sourcePoller.enabledSources.join() !== enabledSources.join()) {
+      sourcePoller = createSourcePoller({ adapters: personalAdapters(), enabledSources, run, now });
     }
-    return poller;
+    return sourcePoller;
   }
 
   function gated(
@@ -87,7 +88,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
     records: readonly DecisionRecord[],
     rules: readonly TriageRule[],
   ): Map<string, TriageInput> {
-    const priors = new Map(adapters().map(({ name, triagePrior }) => [name, triagePrior]));
+    const priors = new Map(personalAdapters().map(({ name, triagePrior }) => [name, triagePrior]));
     const passed = new Map<string, TriageInput>();
     for (const envelope of events) {
       const { eventId, source, actor } = envelope;
@@ -144,7 +145,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
   return async function collectPersonalEvents() {
     const { personalSources, role } = settings();
     if (personalSources.length === 0) return { signals: [], notes: [] };
-    const { events, notes } = await pollerFor(personalSources).poll();
+    const { events, notes } = await sourcePollerFor(personalSources).poll();
     // Read once: the log may be long.
     const records = decisionLog.readDecisions();
     for (const { class: verdict, eventId, outcome } of records) {
@@ -153,13 +154,13 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
     const nothing: Learned = { proposals: [], backoffs: [] };
     const { proposals, backoffs } = attempt("fast loop", () => learnedRuleProposals(records, now()), nothing);
     for (const { id } of proposals) {
-      if (!announced.has(id)) notes.push(`Zef proposes a rule (say the word to adopt it): ${id}`);
-      announced.add(id);
+      if (!announcedProposals.has(id)) notes.push(`Zef proposes a rule (say the word to adopt it): ${id}`);
+      announcedProposals.add(id);
     }
-    const rules = ruleStore.list();
+    const rules = triageRuleStore.list();
     const inputs = gated(events, records, rules);
     const coldStart = coldStartState({ role, decisions: records });
-    const judged = await triage([...inputs.values()], coldStart);
+    const judged = await triageEvents([...inputs.values()], coldStart);
     const signals: ScanSignal[] = [];
     for (const judgement of judged.decisions) {
       const input = inputs.get(judgement.eventId);
@@ -169,7 +170,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
       if (decision.class === "silent") continue;
       if (decision.class === "interrupt") {
         interruptedBy.add(envelope.eventId);
-        interrupt(envelope, decision);
+        deliverInterrupt(envelope, decision);
         const outcome = { deliveredAt: now(), userResponse: "none" } as const;
         attempt(
           "decision outcome",

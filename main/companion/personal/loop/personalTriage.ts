@@ -10,29 +10,32 @@ import { type EventTriage, fallbackDecisions, type TriageInput } from "../triage
 
 export interface PersonalTriageOptions {
   client(): Pick<ModelClient, "configured" | "chat">;
-  /** The user lets the service keep what it is asked here. */
-  mayBeLogged(): boolean;
+  /** What the service may do with what it reads here: keep none of it, unless the user lets it. */
+  personalPrivacy(): "no-content" | undefined;
   /** The program quits: nothing is judged any more. */
   quit: AbortSignal;
 }
 
 export interface PersonalTriage {
-  events(inputs: readonly TriageInput[], coldStart: ColdStartState): Promise<EventTriage>;
-  scan(signals: readonly ScanSignal[]): Promise<ScanTriage>;
+  triageEvents(inputs: readonly TriageInput[], coldStart: ColdStartState): Promise<EventTriage>;
+  triageScan(signals: readonly ScanSignal[]): Promise<ScanTriage>;
 }
 
 const request = { max_tokens: 512, temperature: 0 };
 
-export function createPersonalTriage({ client, mayBeLogged, quit }: PersonalTriageOptions): PersonalTriage {
+export function createPersonalTriage({
+  client,
+  personalPrivacy,
+  quit,
+}: PersonalTriageOptions): PersonalTriage {
   /** The model's answer, or why there is none. */
   async function ask(what: string, prompt: string): Promise<{ reply: string } | { missing: string }> {
     quit.throwIfAborted();
     if (!client().configured) return { missing: `${what} skipped: no inference endpoint configured` };
     try {
-      const privacy = mayBeLogged() ? undefined : "no-content";
       const { content } = await client().chat([{ role: "user", content: prompt }], [], {
         request,
-        privacy,
+        privacy: personalPrivacy(),
         signal: quit,
       });
       return { reply: typeof content === "string" ? content : "" };
@@ -43,14 +46,14 @@ export function createPersonalTriage({ client, mayBeLogged, quit }: PersonalTria
   }
 
   return {
-    async events(inputs, coldStart) {
+    async triageEvents(inputs, coldStart) {
       if (inputs.length === 0) return { decisions: [], notes: [] };
       const answer = await ask("event triage", eventTriagePrompt(inputs, { coldStart }));
       return "reply" in answer
         ? parseEventTriage(answer.reply, inputs)
         : fallbackDecisions(inputs, answer.missing);
     },
-    async scan(signals) {
+    async triageScan(signals) {
       if (signals.length === 0) return { verdict: "quiet", salient: [], notes: [] };
       const answer = await ask("triage", scanTriagePrompt(signals));
       if ("missing" in answer) return fallbackScanTriage(signals, answer.missing);

@@ -1,5 +1,9 @@
 import { expect, test, vi } from "vitest";
-import type { HookChange, HookDetail, HookInvocationView } from "../../../../../common/hooks/hookViews.ts";
+import type {
+  HookChangeEvent,
+  HookDetail,
+  HookInvocationView,
+} from "../../../../../common/hooks/hookViews.ts";
 import { fakeMain } from "../../../../../testing/fakeMain.ts";
 import { createHooksPanel } from "./hooksPanel.ts";
 import { durationText, foundHooks, hookSourceLine } from "./hookWords.ts";
@@ -93,7 +97,7 @@ test("a change reads the open hook with its runs anew, and an answer for another
   await vi.waitFor(() => expect(panel.store.get().hook?.id).toBe("b"));
   await answer(detail("a"));
   runs.push({ id: "run" });
-  send("onHookChanged", { kind: "invocation", hookId: "b" } satisfies HookChange);
+  send("onHookChanged", { kind: "invocation", hookId: "b" } satisfies HookChangeEvent);
   await answer(detail("b", { name: "New name" }));
   await vi.waitFor(() =>
     expect(panel.store.get()).toMatchObject({ hook: { name: "New name" }, invocations: [{ id: "run" }] }),
