@@ -5,6 +5,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { crossesOnce } from "../common/pages/wire.ts";
 import type { DesktopShell, ShellWindow } from "../main/platform/desktopShell.ts";
 
 /** A running host and a hand in the pages of its windows. */
@@ -86,9 +87,9 @@ export function runShellCases(
       expect(await inPage(window, `heard.length`)).toBe(50);
     });
 
-    test("what can't change arrives again in a page that loads anew", async () => {
+    test("what crosses once arrives again in a page that loads anew", async () => {
       const { shell, inPage } = host;
-      const row = Object.freeze({ title: "A chat" });
+      const row = crossesOnce({ title: "A chat" });
       shell.channels.handle("mivo:list-sessions", () => [row]);
       const window = await openChat();
       const title = `mivo.listSessions().then(([row]) => row.title)`;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createWireReader, createWireWriter, fromWire, toWire } from "./wire.ts";
+import { createWireReader, createWireWriter, crossesOnce, fromWire, toWire } from "./wire.ts";
 
 test("plain values, bytes and undefined arguments arrive as they were", () => {
   const values = [
@@ -13,10 +13,10 @@ test("plain values, bytes and undefined arguments arrive as they were", () => {
   expect(fromWire(toWire([{ gone: undefined }]))).toEqual([{}]);
 });
 
-test("a frozen record crosses once, also after a message that could not be written", () => {
+test("a record that lasts crosses once, also after a message that could not be written", () => {
   const write = createWireWriter();
   const read = createWireReader();
-  const row = Object.freeze({ title: "A chat", inner: Object.freeze({ $: "trap" }), none: undefined });
+  const row = crossesOnce({ title: "A chat", inner: { $: "trap" }, none: undefined });
   expect(() => write([row, 1n])).toThrow();
   const [first, again] = read(write([row, row])) as unknown[];
   expect(first).toEqual({ title: "A chat", inner: { $: "trap" } });

@@ -4,6 +4,17 @@ import { isRecord, type UnknownRecord } from "../records.ts";
 /** A record with this key means something other than itself. */
 const mark = "$";
 
+const lasting = new WeakSet<object>();
+
+/**
+ * For records that are sent again and again, such as the rows of a long list: from now on this one can't change. It
+ * crosses to each page once, which keeps it for good, and then a number stands for it.
+ */
+export function crossesOnce<Value extends object>(record: Value): Readonly<Value> {
+  lasting.add(Object.freeze(record));
+  return record;
+}
+
 export function toWire(value: unknown): string {
   return createWireWriter()(value);
 }
@@ -13,10 +24,7 @@ export function fromWire(text: string, readBase64 = fromBase64): unknown {
   return createWireReader(readBase64)(text);
 }
 
-/**
- * Writes for one reader, who reads everything in the same order. A frozen record crosses once, and the reader keeps
- * it: from then on its number stands for it, so that a long list costs little when most of its rows are known.
- */
+/** Writes for one reader, who reads everything in the same order. */
 export function createWireWriter(): (value: unknown) => string {
   const numbers = new WeakMap<object, number>();
   let count = 0;
@@ -28,7 +36,7 @@ export function createWireWriter(): (value: unknown) => string {
       if (part instanceof Uint8Array) return { [mark]: "bytes", base64: toBase64(part) };
       if (Array.isArray(part)) return changeParts(part, pack);
       if (!isRecord(part)) return part;
-      if (!Object.isFrozen(part)) return packRecord(part);
+      if (!lasting.has(part)) return packRecord(part);
       const known = numbers.get(part) ?? fresh.get(part);
       if (known !== undefined) return { [mark]: known };
       const record = packRecord(part);

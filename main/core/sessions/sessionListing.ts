@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import { join } from "node:path";
+import { crossesOnce } from "../../../common/pages/wire.ts";
 import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import { folderTime, logName, metaName, screenshotName } from "./sessionFolder.ts";
@@ -49,9 +50,8 @@ export class SessionListing {
     this.#settled.delete(id);
   }
 
-  /** The row is frozen: pages need it only once. */
   #settle(facts: SessionListFacts): SessionListRow {
-    const row = Object.freeze(sessionListRow(facts));
+    const row = crossesOnce(sessionListRow(facts));
     this.#settled.set(facts.id, { facts, row });
     return row;
   }
