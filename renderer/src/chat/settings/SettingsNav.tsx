@@ -1,54 +1,12 @@
 /** The pages of the settings and the search over all of them; in a narrow window, icons only. */
 import { Fragment, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../../shared/controls/controls.tsx";
-import {
-  Archive,
-  Bot,
-  Boxes,
-  CircleUserRound,
-  Database,
-  Download,
-  Keyboard,
-  Library,
-  Lightbulb,
-  LockKeyhole,
-  Mic,
-  MonitorSmartphone,
-  Pencil,
-  Plug,
-  Search,
-  ShieldCheck,
-  Sparkles,
-  Webhook,
-  Wrench,
-  Zap,
-} from "../../../shared/controls/icons.ts";
+import { Search } from "../../../shared/controls/icons.ts";
 import { consumeEscape } from "../../../shared/controls/popUps.ts";
 import { type SettingsPageId, settingsNav, settingsPageLabels } from "./model/settingsNav.ts";
+import { settingsPageIcons } from "./rows/pageIcons.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import styles from "./SettingsScreen.module.css";
-
-const icons: Record<SettingsPageId, typeof Search> = {
-  account: CircleUserRound,
-  remote: MonitorSmartphone,
-  safety: ShieldCheck,
-  proactive: Lightbulb,
-  customization: Pencil,
-  voice: Mic,
-  shortcuts: Keyboard,
-  archive: Archive,
-  privacy: LockKeyhole,
-  "tools:installed": Wrench,
-  "tools:hooks": Webhook,
-  "tools:connectors": Plug,
-  "tools:browse": Download,
-  "tools:catalogs": Library,
-  routines: Sparkles,
-  triggers: Zap,
-  delegation: Bot,
-  "dev:models": Boxes,
-  "dev:data": Database,
-};
 
 export interface SettingsNavProps {
   activeCat: SettingsPageId;
@@ -138,7 +96,7 @@ function PageButton({
   isActive: boolean;
   onSelect(id: SettingsPageId): void;
 }) {
-  const Icon = icons[id];
+  const Icon = settingsPageIcons[id];
   const label = settingsPageLabels[id];
   const button = (
     <button
@@ -176,20 +134,22 @@ function SearchBox({
     if (isOwnPanel) box.current?.focus();
   }, [isOwnPanel]);
   return (
-    <input
-      ref={box}
-      className={styles.search}
-      type="search"
-      placeholder="Search settings…"
-      aria-label="Search settings"
-      spellCheck={false}
-      value={search}
-      onChange={({ target }) => onSearch(target.value)}
-      onKeyDown={({ key, nativeEvent }) => {
-        if (key !== "Escape" || nativeEvent.isComposing || !onEscape) return;
-        consumeEscape(nativeEvent);
-        onEscape();
-      }}
-    />
+    <span className={styles.search}>
+      <Search size={14} aria-hidden />
+      <input
+        ref={box}
+        type="search"
+        placeholder="Search settings…"
+        aria-label="Search settings"
+        spellCheck={false}
+        value={search}
+        onChange={({ target }) => onSearch(target.value)}
+        onKeyDown={({ key, nativeEvent }) => {
+          if (key !== "Escape" || nativeEvent.isComposing || !onEscape) return;
+          consumeEscape(nativeEvent);
+          onEscape();
+        }}
+      />
+    </span>
   );
 }

@@ -60,7 +60,7 @@ export function SettingsPages({ panel, history, shown, signIn, ask, ...toolActio
   }, [page, searching]);
   return (
     <main ref={column} className={styles.column}>
-      <div className={styles.content}>
+      <div className={styles.content} data-page={searching ? undefined : page}>
         <h1>{searching ? `Search: “${search.trim()}”` : settingsPageLabels[page]}</h1>
         <SettingsRecoveryBanner recovery={recovery} />
         {/* Nothing can be changed before it is known what there is. */}

@@ -116,6 +116,7 @@ const activityHistoryKeys = ["activityHistoryEnabled", "activityHistoryApps"] as
 
 /** Numbers are saved only from here on. */
 const leastNumbers: Partial<Record<FieldKey, number>> = {
+  voiceSpeakRate: 0,
   roundBudget: 1,
   liveIdleTimeoutMins: 1,
   sessionRetentionDays: 0,

@@ -1,17 +1,17 @@
 /** Lead from the search of the settings to pages whose lists it doesn't look into. */
 import { Button } from "../../../../shared/controls/controls.tsx";
-import { settingsPageLabels, toolsPages } from "../model/settingsNav.ts";
+import { type SettingsPageId, settingsPageLabels, toolsPages } from "../model/settingsNav.ts";
+import { settingsPageIcons } from "../rows/pageIcons.ts";
 import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
 import { SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 
 export function ToolsSearchEntry() {
-  const panel = useSettingsPanel();
   if (!useShownSettings().searching) return null;
   return (
     <SettingsSection id="tools" subtitle="What Mivo can do, and what it can be given.">
       {toolsPages.map(([page]) => (
         <SettingField key={page} row={page}>
-          <Button onClick={() => panel.showPage(page)}>{settingsPageLabels[page]}</Button>
+          <PageButton page={page} />
         </SettingField>
       ))}
     </SettingsSection>
@@ -19,13 +19,22 @@ export function ToolsSearchEntry() {
 }
 
 export function SkillsSearchEntry() {
-  const panel = useSettingsPanel();
   if (!useShownSettings().searching) return null;
   return (
     <SettingsSection id="routines" subtitle="Tools you grew.">
       <SettingField>
-        <Button onClick={() => panel.showPage("routines")}>{settingsPageLabels.routines}</Button>
+        <PageButton page="routines" />
       </SettingField>
     </SettingsSection>
+  );
+}
+
+function PageButton({ page }: { page: SettingsPageId }) {
+  const panel = useSettingsPanel();
+  const Icon = settingsPageIcons[page];
+  return (
+    <Button onClick={() => panel.showPage(page)}>
+      <Icon size={14} /> {settingsPageLabels[page]}
+    </Button>
   );
 }

@@ -1,9 +1,5 @@
 /** Dictation, spoken replies, Live, and the key of the service behind them. */
-import {
-  clampSpeakRate,
-  formatSpeakRate,
-  speakRateOptions,
-} from "../../../../../common/settings/speakRate.ts";
+import { formatSpeakRate, speakRateOptions } from "../../../../../common/settings/speakRate.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
@@ -60,7 +56,6 @@ export function VoicePage() {
 }
 
 function SpeakRateRow() {
-  const panel = useSettingsPanel();
   const { value } = useSetting("voiceSpeakRate");
   return (
     <SelectSetting
@@ -68,7 +63,6 @@ function SpeakRateRow() {
       label="Playback speed"
       help="How fast spoken replies are read. You can change this while a reply is playing; the new speed becomes your default."
       choices={speakRateOptions(value).map((rate) => [String(rate), formatSpeakRate(rate)])}
-      onChoose={(rate) => panel.onSetNow("voiceSpeakRate", String(clampSpeakRate(rate)))}
     />
   );
 }
