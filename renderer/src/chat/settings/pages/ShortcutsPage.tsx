@@ -119,12 +119,12 @@ function CustomShortcutsSection({
   custom: CustomShortcuts;
   onOpenTool(name: string): void;
 }) {
-  const { shortcuts: bindings, triggers } = useStore(custom.store, (state) => state);
+  const { shortcuts, triggers } = useStore(custom.store, (state) => state);
   const tools = useToolNames();
   const [added, setAdded] = useState<Candidate | null>(null);
   const labelOf = (target: ShortcutTarget) =>
     target.kind === "tool" ? target.tool : triggers.find(({ id }) => id === target.id)?.name || target.id;
-  const bound = new Set(bindings?.map(({ id }) => id));
+  const bound = new Set(shortcuts?.map(({ id }) => id));
   const candidates: Candidate[] = [
     ...tools.map((tool): ShortcutTarget => ({ kind: "tool", tool })),
     ...triggers.map(({ id }): ShortcutTarget => ({ kind: "trigger", id })),
@@ -139,9 +139,9 @@ function CustomShortcutsSection({
       part="Custom shortcuts"
       subtitle="Bind a chord to a tool or a trigger. A tool binding opens the capture overlay so you can say what to use it for — the tool is named to Mivo, never called behind its own approval prompt."
     >
-      {!bindings && <p className={rowStyles.row}>Loading…</p>}
-      {bindings?.length === 0 && !added && <p className={rowStyles.row}>Nothing bound yet.</p>}
-      {bindings?.map(({ id, hotkey, target }) => (
+      {!shortcuts && <p className={rowStyles.row}>Loading…</p>}
+      {shortcuts?.length === 0 && !added && <p className={rowStyles.row}>Nothing bound yet.</p>}
+      {shortcuts?.map(({ id, hotkey, target }) => (
         <BindingRow key={id} {...row} target={target} label={labelOf(target)} chord={hotkey} />
       ))}
       {added ? (
