@@ -59,7 +59,7 @@ export function registerSessionHandlers(
     return rows;
   };
 
-  pages.handle("listSessions", events.sessionListRows);
+  pages.handle("listSessions", () => store.ready.then(events.sessionListRows));
   pages.handle("listArchivedSessions", events.archivedSessionRows);
 
   pages.handle("searchSessions", async (sender, input) => {

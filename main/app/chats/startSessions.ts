@@ -19,7 +19,7 @@ export interface SessionsArea {
 
 /** What is kept of past chats, as long as the settings say. */
 export function startSessions(
-  { env, userDataDir, writeLog }: Program,
+  { env, userDataDir, writeLog, atQuit }: Program,
   settings: SettingsStore,
 ): SessionsArea {
   const retentionPolicy = new RetentionPolicy(settings.load().sessionRetentionDays);
@@ -34,7 +34,8 @@ export function startSessions(
       settings.hasStored("sessionRetentionDays") || "sessionRetentionDays" in settings.load().settingsSources,
   });
   const fileSnapshots = new FileSnapshotStore(folder);
-  void fileSnapshots.cleanup().catch(() => {});
+  void sessionStore.ready.then(() => fileSnapshots.cleanup()).catch(() => {});
+  atQuit("chats", () => sessionStore.finishCleanup());
   return {
     sessionStore,
     fileSnapshots,

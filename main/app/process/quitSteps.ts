@@ -18,6 +18,7 @@ const quitOrder = [
   "watches",
   "connectors",
   "agent server",
+  "chats",
   "memory",
 ] as const;
 

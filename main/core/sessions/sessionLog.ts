@@ -10,6 +10,8 @@ const blockBytes = 65_536;
 const tailBytes = 262_144;
 const mostHeadLines = 8;
 const parsedAtOnce = 1_000_000;
+/** One for all: thousands of heads are read in a row. */
+const block = Buffer.allocUnsafe(blockBytes);
 
 export interface LogHead {
   first: StoredEvent | null;
@@ -22,7 +24,6 @@ export function readLogHead(path: string): LogHead {
   const file = fs.openSync(path, "r");
   try {
     const head: LogHead = { first: null, prompt: null };
-    const block = Buffer.allocUnsafe(blockBytes);
     let seen = 0;
     const splitter = new LineSplitter();
     for (;;) {

@@ -95,7 +95,7 @@ const spill = (store: SessionStore, id: string) => {
   fs.writeFileSync(join(store.workspaceDir(id), "output.txt"), "private");
 };
 
-test.each<[string, (store: SessionStore, retention: RetentionPolicy) => string]>([
+test.each<[string, (store: SessionStore, retention: RetentionPolicy) => string | Promise<string>]>([
   [
     "deleted",
     (store) => {
@@ -115,18 +115,18 @@ test.each<[string, (store: SessionStore, retention: RetentionPolicy) => string]>
   ],
   [
     "swept",
-    (store, retention) => {
+    async (store, retention) => {
       const id = store.create();
       retention.setRetentionDays(0);
-      store.cleanup();
+      await store.cleanup();
       retention.setRetentionDays(30);
       return id;
     },
   ],
-])("a %s session doesn't come back while its turn runs on", (_, end) => {
+])("a %s session doesn't come back while its turn runs on", async (_, end) => {
   const retentionPolicy = new RetentionPolicy(30);
   const store = new SessionStore(root, { retentionPolicy });
-  const id = end(store, retentionPolicy);
+  const id = await end(store, retentionPolicy);
   expect(fs.readdirSync(root)).toEqual([]);
   spill(store, id);
   expect(store.append(id, { type: "error", text: "late" })).toMatchObject({ type: "error", text: "late" });
@@ -136,15 +136,15 @@ test.each<[string, (store: SessionStore, retention: RetentionPolicy) => string]>
   expect(store.list()).toEqual([]);
 });
 
-test("what tools wrote in a private session goes at the next start, and not before", () => {
+test("what tools wrote in a private session goes at the next start, and not before", async () => {
   const store = new SessionStore(root);
   const [kept, passing] = [store.create(), store.create({}, { ephemeral: true })];
   for (const id of [kept, passing]) spill(store, id);
   fs.mkdirSync(join(root, "other", "file-snapshots"), { recursive: true });
   fs.mkdirSync(join(root, "project", "workspace"), { recursive: true });
-  store.cleanup();
+  await store.cleanup();
   expect(fs.existsSync(store.workspaceDir(passing))).toBe(true);
-  new SessionStore(root, { cleanupOnStart: false });
+  await new SessionStore(root, { cleanupOnStart: false }).ready;
   expect(fs.readdirSync(root).sort()).toEqual([kept, "other", "project"]);
   expect(fs.existsSync(store.workspaceDir(kept))).toBe(true);
 });
@@ -169,7 +169,7 @@ test("rows are stored and sealed as JSON keeps them, for the user alone", async 
   expect(() => store.screenshotDataUrl("../x")).toThrow("invalid session id");
 });
 
-test("with nothing to be kept, nothing is written", () => {
+test("with nothing to be kept, nothing is written", async () => {
   const retentionPolicy = new RetentionPolicy(0);
   const store = new SessionStore(root, { retentionPolicy });
   const id = store.create();
@@ -182,7 +182,7 @@ test("with nothing to be kept, nothing is written", () => {
   expect(fs.readdirSync(root)).toEqual([kept]);
   fs.mkdirSync(join(root, "of-others"));
   retentionPolicy.setRetentionDays(0);
-  expect(store.cleanup()).toBe(1);
+  expect(await store.cleanup()).toBe(1);
   expect(fs.readdirSync(root)).toEqual(["of-others"]);
 });
 
@@ -237,7 +237,7 @@ test("the list shows newest first what can be read, and follows changes", () => 
   expect(store.list(new Set(), { includeArchived: true, includeHookInvocations: false })).toHaveLength(2);
 });
 
-test("the sweep takes sessions whose newest file is past its time", () => {
+test("the sweep takes sessions whose newest file is past its time", async () => {
   const store = new SessionStore(root);
   const [old, kept] = [store.create(), store.create()];
   const past = new Date(Date.now() - 31 * 86_400_000);
@@ -246,7 +246,7 @@ test("the sweep takes sessions whose newest file is past its time", () => {
   fs.mkdirSync(join(root, "of-others"));
   fs.writeFileSync(logOf("of-others"), "");
   fs.utimesSync(logOf("of-others"), past, past);
-  expect(store.cleanup()).toBe(1);
+  expect(await store.cleanup()).toBe(1);
   expect(fs.readdirSync(root)).toEqual([kept, "of-others"]);
 });
 

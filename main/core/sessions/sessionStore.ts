@@ -7,6 +7,7 @@ import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts"
 import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
 import type { Trajectory } from "../../../common/sessions/trajectory.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
+import { inSteps } from "../process/inSteps.ts";
 import { LogWriter } from "./logWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
 import { hasLog, lastChange, logName, metaName, removeWorkspace, screenshotName } from "./sessionFolder.ts";
@@ -43,6 +44,8 @@ const mostTitleCharacters = 120;
 const mostModelCharacters = 200;
 
 export class SessionStore {
+  /** From then on the list is quick, and without what was past its time at the start. */
+  readonly ready: Promise<void>;
   readonly #root: string;
   readonly #now: () => number;
   readonly #rng: () => number;
@@ -55,6 +58,8 @@ export class SessionStore {
   readonly #ephemeral = new Set<string>();
   /** Deleted sessions; a turn that still runs must not bring one back. */
   readonly #removed = new Set<string>();
+  /** Sweeps that are under way. */
+  readonly #sweeps = new Set<Iterable<unknown>>();
 
   constructor(root: string, options: SessionStoreOptions = {}) {
     const {
@@ -74,8 +79,8 @@ export class SessionStore {
     } catch {
       // The program starts all the same; a new session will say what is wrong.
     }
-    if (cleanupOnStart) this.cleanup();
-    else this.#sweep(() => false);
+    const swept = cleanupOnStart ? this.cleanup() : this.#sweep(() => false);
+    this.ready = swept.then(() => inSteps(this.#rows(new Set())));
   }
 
   create(fields: SessionStart = {}, { ephemeral = false } = {}): string {
@@ -141,15 +146,10 @@ export class SessionStore {
     working: ReadonlySet<string> = new Set(),
     { includeHookInvocations = true, includeArchived = false } = {},
   ): SessionListRow[] {
-    if (!this.#retention.canPersist()) return [];
-    return this.#folders()
-      .toSorted()
-      .reverse()
-      .flatMap((id) => {
-        const readMeta = () => this.metadata(id);
-        return this.#listing.row(join(this.#root, id), { id, working: working.has(id), readMeta }) ?? [];
-      })
-      .filter((row) => (includeHookInvocations || !row.hook) && (includeArchived || !row.archived));
+    return [...this.#rows(working)].flatMap((row) => {
+      const isWanted = (includeHookInvocations || !row?.hook) && (includeArchived || !row?.archived);
+      return row && isWanted ? row : [];
+    });
   }
 
   firstRows(id: string): LogHead {
@@ -296,16 +296,28 @@ export class SessionStore {
   }
 
   /** Removes what is past its time, or everything when nothing may be kept; how many sessions went. */
-  cleanup(): number {
-    const cutoff = this.#retention.cutoff(this.#now());
-    return this.#sweep((folder) =>
-      this.#retention.canPersist() ? hasLog(folder) && lastChange(folder) < cutoff : true,
-    );
+  cleanup(): Promise<number> {
+    const isPast = (folder: string) => lastChange(folder) < this.#retention.cutoff(this.#now());
+    return this.#sweep((folder) => !this.#retention.canPersist() || (hasLog(folder) && isPast(folder)));
   }
 
-  #sweep(isPast: (folder: string) => boolean): number {
+  /** Ends at once what cleanups have left to do: the program may not start again for long. */
+  finishCleanup(): void {
+    for (const sweep of this.#sweeps) for (const _ of sweep);
+  }
+
+  async #sweep(isPast: (folder: string) => boolean): Promise<number> {
     let removed = 0;
+    const sweep = this.#sweepFolders(isPast, () => removed++);
+    this.#sweeps.add(sweep);
+    await inSteps(sweep);
+    this.#sweeps.delete(sweep);
+    return removed;
+  }
+
+  *#sweepFolders(isPast: (folder: string) => boolean, onRemoved: () => void): Generator<void> {
     for (const id of this.#folders()) {
+      yield;
       const folder = join(this.#root, id);
       try {
         // The user may have named a folder in which other programs keep something, too. Only when nothing may be kept,
@@ -316,7 +328,7 @@ export class SessionStore {
           fs.rmSync(folder, { recursive: true, force: true });
           // The tools of a private session may go on writing to its scratch folder.
           if (!this.#ephemeral.has(id)) this.#removed.add(id);
-          removed++;
+          onRemoved();
         } else if (!this.#ephemeral.has(id) && !hasLog(folder)) {
           // What tools wrote in a private session of an earlier run, or in a deleted one.
           removeWorkspace(folder);
@@ -325,7 +337,15 @@ export class SessionStore {
         // The next sweep tries again.
       }
     }
-    return removed;
+  }
+
+  /** Newest first, with null for a folder that is no session. */
+  *#rows(working: ReadonlySet<string>): Generator<SessionListRow | null> {
+    if (!this.#retention.canPersist()) return;
+    for (const id of this.#folders().sort().reverse()) {
+      const readMeta = () => this.metadata(id);
+      yield this.#listing.row(join(this.#root, id), { id, working: working.has(id), readMeta });
+    }
   }
 
   /** Deletes what a turn that ran on has written into a deleted session; false when the session wasn't deleted. */
