@@ -6,13 +6,20 @@ import { defineConfig } from "vite";
 
 const pages = fileURLToPath(new URL("renderer", import.meta.url));
 
-/** What the windows' pages have in common: their security policy, and their ground from the first moment on. */
+/**
+ * What the windows' pages have in common: their security policy, to which a page may add, and their ground from the
+ * first moment on.
+ */
 const commonHead = {
   name: "common-head",
   transformIndexHtml: {
     order: "pre" as const,
     handler: (page: string) =>
-      page.replace("<!-- head -->", () => readFileSync(join(pages, "shared/shell/head.html"), "utf8").trim()),
+      page.replace(/<!-- head(.*) -->/, (_, more: string) =>
+        readFileSync(join(pages, "shared/shell/head.html"), "utf8")
+          .replace("font-src 'self' data:", (policy) => policy + more)
+          .trim(),
+      ),
   },
 };
 
