@@ -5,6 +5,7 @@ export default defineConfig({
     include: ["{common,main,renderer,testing,scripts,e2e}/**/*.test.{ts,tsx}"],
     // What the program logs while a test file ends would else count as a failure.
     disableConsoleIntercept: true,
+    globalSetup: ["testing/roomForTests.ts"],
     setupFiles: ["testing/patientWaits.ts"],
     testTimeout: 60_000,
     hookTimeout: 60_000,
