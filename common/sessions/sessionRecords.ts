@@ -53,6 +53,8 @@ export interface SessionLoadView {
   /** It is the current chat and works. */
   live: boolean;
   events: StoredEvent[];
+  /** Where the turns before these end in the log. */
+  earlier?: number;
   hookProvenance: HookProvenance | null;
 }
 

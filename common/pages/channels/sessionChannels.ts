@@ -16,7 +16,8 @@ import { event, eventToSender, request, shaped } from "./pageOperation.ts";
 
 export const sessionRequests = {
   listSessions: request<[], HistoryRow[]>(),
-  loadSession: request<[id: string], SessionLoadView>(),
+  /** With a place in its log, which `earlier` gives, only the last turns before that. */
+  loadSession: request<[id: string, upTo?: number | "end"], SessionLoadView>(),
   rewindFileChanges: shaped<FileRewindResult>()((id: string, turnId: string) => [{ id, turnId }]),
   sessionScreenshot: request<[id: string], { dataUrl: string | null }>(),
   inspectSession: request<[id: string], Trajectory>(),

@@ -86,8 +86,7 @@ export function registerSessionHandlers(
   });
 
   /** The rows of a session; a turn that the end of an earlier run broke off gets its last word now. */
-  async function completedRows(id: string): Promise<StoredEvent[]> {
-    const rows = await store.read(id);
+  function completed(id: string, rows: StoredEvent[]): StoredEvent[] {
     if (!(Date.parse(rows.at(-1)?.ts ?? "") < startedAt)) return rows;
     const answer = brokenTurnAnswer(rows);
     if (!answer) return rows;
@@ -98,17 +97,24 @@ export function registerSessionHandlers(
     }
   }
 
-  pages.handle("loadSession", async (_, id) => {
+  pages.handle("loadSession", async (_, id, upTo) => {
     const live = chat.currentSession?.id === id && chat.currentSession.busy;
     try {
-      const rows = await completedRows(id);
+      const before = typeof upTo === "number" ? upTo : undefined;
+      const { rows: stored, start } = upTo
+        ? await store.readPart(id, before)
+        : { rows: await store.read(id), start: 0 };
+      const earlier = start > 0 ? { earlier: start } : {};
+      if (before) return { id, live, events: shownRows(stored), ...earlier, hookProvenance: null };
+      const rows = completed(id, stored);
       try {
         store.markViewed(id);
       } catch {
         // It only stays marked as unread.
       }
-      const shown = rows.flatMap((row) => withoutModelTrace(row) ?? []);
-      return { id, live, events: shown, hookProvenance: openedHookRun(rows, options.hooks) };
+      const { first } = store.firstRows(id);
+      const hookProvenance = openedHookRun(first ? [first, ...rows] : rows, options.hooks);
+      return { id, live, events: shownRows(rows), ...earlier, hookProvenance };
     } catch (error) {
       const text = `This session could not be opened: ${describeTurnError(error)}`;
       return { id, live: false, events: [{ type: "error", text }], hookProvenance: null };
@@ -223,6 +229,10 @@ export function registerSessionHandlers(
     return { ok: true, deletion, sessions: changedRows(), archived: events.archivedSessionRows() };
   });
   return removal;
+}
+
+function shownRows(rows: readonly StoredEvent[]): StoredEvent[] {
+  return rows.flatMap((row) => withoutModelTrace(row) ?? []);
 }
 
 /** The hook that began a session, whose run now counts as seen. */

@@ -73,6 +73,52 @@ export function readLogTail(path: string): LogTail {
   }
 }
 
+/** About as much of a log as is read at once where only its end is asked for. */
+const partBytes = 1_000_000;
+
+export interface LogPart {
+  rows: StoredEvent[];
+  /** Where they begin in the file. */
+  start: number;
+}
+
+/** The last whole turns before a place in a log, so that a long one can be shown before all of it is read. */
+export async function readLogPart(path: string, before = Number.POSITIVE_INFINITY): Promise<LogPart> {
+  const file = await fs.promises.open(path);
+  try {
+    const end = Math.min(before, (await file.stat()).size);
+    for (let length = partBytes; ; length *= 2) {
+      const from = Math.max(0, end - length);
+      const bytes = Buffer.allocUnsafe(end - from);
+      await file.read(bytes, 0, bytes.length, from);
+      const part = turnsIn(bytes, from);
+      if (part) return part;
+    }
+  } finally {
+    await file.close();
+  }
+}
+
+/** Null when no turn begins in these bytes. */
+function turnsIn(bytes: Buffer, from: number): LogPart | null {
+  const rows: StoredEvent[] = [];
+  let start = from === 0 ? 0 : null;
+  // The first line may be cut.
+  for (let at = from === 0 ? 0 : endOfLine(bytes, 0) + 1; at < bytes.length; ) {
+    const end = endOfLine(bytes, at);
+    const row = parseRow(bytes.toString("utf8", at, end));
+    if (row?.type === "user_prompt") start ??= from + at;
+    if (row && start !== null) rows.push(row);
+    at = end + 1;
+  }
+  return start === null ? null : { rows, start };
+}
+
+function endOfLine(bytes: Buffer, at: number): number {
+  const end = bytes.indexOf(0x0a, at);
+  return end < 0 ? bytes.length : end;
+}
+
 /** Every row of a log, without the lines that don't parse. */
 export async function readLogRows(path: string): Promise<StoredEvent[]> {
   const rows: StoredEvent[] = [];

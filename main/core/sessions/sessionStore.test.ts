@@ -200,6 +200,22 @@ test("envelopes of the model end at their budget, once told, and other rows go o
   ]);
 });
 
+test("a long log can be read from its end, in whole turns", async () => {
+  const store = new SessionStore(root);
+  const id = store.create();
+  for (let n = 0; n < 40; n++) {
+    store.append(id, { type: "user_prompt", text: `é ${n}` });
+    store.append(id, { type: "assistant_done", text: "€".repeat(n === 20 ? 500_000 : 20_000) });
+  }
+  const parts = [await store.readPart(id)];
+  for (let { start } = parts[0] ?? { start: 0 }; start > 0; start = parts[0]?.start ?? 0) {
+    parts.unshift(await store.readPart(id, start));
+  }
+  expect(parts.length).toBeGreaterThan(2);
+  expect(parts.slice(1).every(({ rows }) => rows[0]?.type === "user_prompt")).toBe(true);
+  expect(parts.flatMap(({ rows }) => rows)).toEqual(await store.read(id));
+});
+
 test("the list shows newest first what can be read, and follows changes", () => {
   let time = Date.parse("2026-01-01T00:00:00Z");
   const store = new SessionStore(root, { now: () => time++ });

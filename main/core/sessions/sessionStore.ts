@@ -14,7 +14,7 @@ import { hasLog, lastChange, logName, metaName, removeWorkspace, screenshotName 
 import { assertSessionId, isMadeId, isSessionId } from "./sessionId.ts";
 import { clipTitle, type SessionMeta } from "./sessionList.ts";
 import { SessionListing } from "./sessionListing.ts";
-import { type LogHead, readLogHead, readLogRows } from "./sessionLog.ts";
+import { type LogHead, type LogPart, readLogHead, readLogPart, readLogRows } from "./sessionLog.ts";
 import { askTraceThread } from "./trace/traceThread.ts";
 import { emptyIntegrity, type VerifiedTrace } from "./trace/traceVerification.ts";
 import { buildTrajectory } from "./trace/trajectory.ts";
@@ -140,6 +140,12 @@ export class SessionStore {
   async read(id: string): Promise<StoredEvent[]> {
     assertSessionId(id);
     return this.isEphemeral(id) ? [] : readLogRows(this.#logPath(id));
+  }
+
+  /** The last turns, or those before a place in the log. */
+  async readPart(id: string, before?: number): Promise<LogPart> {
+    assertSessionId(id);
+    return this.isEphemeral(id) ? { rows: [], start: 0 } : readLogPart(this.#logPath(id), before);
   }
 
   list(

@@ -179,6 +179,32 @@ describe("events", () => {
     expect(state().events).toEqual([prompt("old"), sealed(prompt("told")), prompt("late")]);
   });
 
+  it("of a long chat are shown from the end, before its beginning has come", async () => {
+    const begun: StoredEvent = { type: "session_started" };
+    const parts: Record<string | number, [StoredEvent[], earlier?: number]> = {
+      end: [[prompt("3")], 20],
+      20: [[prompt("2")], 10],
+      10: [[begun, prompt("1")]],
+    };
+    answers.loadSession = async (id: string, upTo: string | number) => {
+      if (upTo !== "end") await settled();
+      const [events = [], earlier] = parts[upTo] ?? [];
+      return { id, live: false, events, earlier, hookProvenance: null };
+    };
+    await root.showSession("long");
+    expect(state().events).toEqual([prompt("3")]);
+    main.event({ sessionId: "long", event: prompt("4"), foreground: true });
+    await vi.waitFor(() => expect(state().events).toHaveLength(5));
+    const all = [begun, ...["1", "2", "3", "4"].map(prompt)];
+    expect(state().events).toEqual(all);
+    // The current chat is known from then on.
+    await root.startNewChat();
+    const calls = main.called("loadSession").length;
+    await root.showSession("long");
+    await settled();
+    expect([state().events, main.called("loadSession").length]).toEqual([all, calls + 1]);
+  });
+
   it("for a session that was left meanwhile are void", async () => {
     let answer = (_: unknown) => {};
     answers.loadSession = (id: string) =>

@@ -55,7 +55,7 @@ export function createNavigation(
     if (!isForeground) return;
     store.set({ foregroundSession: sessionId });
     if (!beginsTurn(event)) return;
-    if (rows[0]?.type !== "session_started") {
+    if (!isWhole(rows)) {
       // A resumed chat: the window hasn't seen how it began.
       void navigation.bringUp(sessionId);
       return;
@@ -88,12 +88,13 @@ export function createNavigation(
     });
     const known = store.get().events.length;
     try {
-      const { events, live, hookProvenance } = await api.loadSession(id);
+      const { events, live, earlier, hookProvenance } = await api.loadSession(id, "end");
       if (turn !== opening || store.get().shownSession !== id) return;
       const { foreground } = context;
       // A private chat isn't stored: what the window saw of it is all there is.
       const seen = id === foreground.id ? foreground.rows : [];
-      const told = events.length >= seen.length ? events : seen;
+      const isLong = earlier !== undefined && !isWhole(seen);
+      const told = isLong || events.length >= seen.length ? events : seen;
       const rows = withLateRows(told, store.get().events.slice(known));
       if (id === foreground.id) foreground.rows = rows.slice();
       store.set(({ sessions }) => ({
@@ -103,11 +104,29 @@ export function createNavigation(
         sessions: sessions.map((row) => (row.id === id && row.unread ? { ...row, unread: false } : row)),
         ...(live && { foregroundSession: id }),
       }));
+      // Whoever waits for the chat to be open doesn't wait for all of it.
+      const isShown = () => turn === opening && store.get().shownSession === id;
+      if (isLong) void readBeginning(id, earlier, isShown).catch(() => {});
     } catch (error) {
       if (turn !== opening || store.get().shownSession !== id) return;
       const text = `This session could not be opened: ${errorText(error)}`;
       store.set({ events: [{ type: "error", text }], hookProvenance: null });
     }
+  }
+
+  /** The end of a long chat is read by the user while its beginning comes. */
+  async function readBeginning(id: string, end: number, isShown: () => boolean): Promise<void> {
+    const parts: StoredEvent[][] = [];
+    for (let upTo: number | undefined = end; upTo !== undefined; ) {
+      const { events, earlier } = await api.loadSession(id, upTo);
+      if (!isShown()) return;
+      parts.unshift(events);
+      upTo = earlier;
+    }
+    const rows = parts.flat();
+    store.set(({ events }) => ({ events: [...rows, ...events] }));
+    const { foreground } = context;
+    if (id === foreground.id) foreground.rows = [...rows, ...foreground.rows];
   }
 
   const navigation: Navigation = {
@@ -199,10 +218,15 @@ export function createNavigation(
   return navigation;
 }
 
+/** Whether the window has seen how the chat began. */
+function isWhole(rows: readonly StoredEvent[]): boolean {
+  return rows[0]?.type === "session_started";
+}
+
 /** Rows that came while the list was on its way are in it or not: none is lost, none shown twice. */
 function withLateRows(told: readonly StoredEvent[], late: readonly StoredEvent[]): StoredEvent[] {
   if (late.length === 0) return [...told];
-  const known = new Set(told.map(contentOf));
+  const known = new Set(told.slice(-late.length).map(contentOf));
   return [...told, ...late.filter((row) => !known.has(contentOf(row)))];
 }
 

@@ -79,7 +79,7 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
           const { runningJobs, view, shownSession } = store.get();
           const hasEnded = shownSession && runningJobs.has(shownSession) && !running.includes(shownSession);
           // Who saw it end has read it; a session is marked as read when it is loaded.
-          if (hasEnded && view === "session") void api.loadSession(shownSession).catch(() => {});
+          if (hasEnded && view === "session") void api.loadSession(shownSession, "end").catch(() => {});
           store.set({ runningJobs: new Set(running) });
           refreshSessions();
         }),
@@ -87,7 +87,7 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
           const { view, shownSession, hookProvenance } = store.get();
           // The same for the run of a hook.
           const isShown = view === "session" && shownSession && hookProvenance?.hookId === hookId;
-          if (isShown) void api.loadSession(shownSession).catch(() => {});
+          if (isShown) void api.loadSession(shownSession, "end").catch(() => {});
           refreshSessions();
         }),
       ];

@@ -2,7 +2,7 @@
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 
 export interface TranscriptTurn {
-  /** Where it begins in the session's list. */
+  /** Where it begins in the session's list. What came before the first rows that were known counts below zero. */
   start: number;
   events: readonly StoredEvent[];
 }
@@ -12,30 +12,30 @@ export function turnsOf(
   events: readonly StoredEvent[],
   known: readonly TranscriptTurn[] = [],
 ): readonly TranscriptTurn[] {
-  const kept = stillThere(events, known);
-  const open = kept.at(-1);
-  const turns = kept.slice(0, -1);
-  let start = open?.start ?? 0;
-  const endTurn = (end: number) => {
-    const isSame = open?.start === start && open.events.length === end - start;
-    if (end > start) turns.push(isSame ? open : { start, events: events.slice(start, end) });
-    start = end;
-  };
-  for (let at = start + (open?.events.length ?? 0); at < events.length; at++) {
-    if (events[at]?.type === "user_prompt") endTurn(at);
-  }
-  endTurn(events.length);
-  return turns;
+  const first = known[0];
+  const at = first ? events.indexOf(first.events[0] as StoredEvent) : 0;
+  /** The number of the list's first row. */
+  const begin = first ? first.start - at : 0;
+  const open = known.at(-1);
+  const openAt = open ? open.start - begin : 0;
+  const isGrown = at >= 0 && open?.events.at(-1) === events[openAt + (open?.events.length ?? 0) - 1];
+  if (!open || !isGrown) return split(events, 0);
+  const last = split(events.slice(openAt), open.start);
+  const isSame = last[0]?.events.length === open.events.length;
+  return [
+    ...split(events.slice(0, at), begin),
+    ...known.slice(0, -1),
+    ...(isSame ? [open, ...last.slice(1)] : last),
+  ];
 }
 
-/** All known turns when the list only grew, and none when it is another one. */
-function stillThere(
-  events: readonly StoredEvent[],
-  known: readonly TranscriptTurn[],
-): readonly TranscriptTurn[] {
-  const last = known.at(-1);
-  if (!last) return [];
-  const end = last.start + last.events.length;
-  const isGrown = known[0]?.events[0] === events[0] && last.events.at(-1) === events[end - 1];
-  return isGrown ? known : [];
+function split(events: readonly StoredEvent[], begin: number): TranscriptTurn[] {
+  const turns: TranscriptTurn[] = [];
+  let start = 0;
+  for (let end = 1; end <= events.length; end++) {
+    if (end < events.length && events[end]?.type !== "user_prompt") continue;
+    turns.push({ start: begin + start, events: events.slice(start, end) });
+    start = end;
+  }
+  return turns;
 }
