@@ -32,8 +32,7 @@ export interface SessionHandlersOptions extends Pick<Program, "shell" | "windows
   chat: ChatState;
   runner: ChatTurnRunner;
   denials: DenialMemory;
-  /** Ends the task that runs in a session beside the chat. */
-  stopTask(sessionId: string): void;
+  stopJob(id: string): void;
   /** A session was archived or deleted. */
   onPutAway(sessionId: string): void;
   traceModel(): boolean;
@@ -201,7 +200,7 @@ export function registerSessionHandlers(
         // The end of a turn is only told for the current chat.
         events.broadcastBusy("idle");
       }
-      options.stopTask(id);
+      options.stopJob(id);
       chat.choices.forget(id);
       options.denials.forget(id);
       const deletion = store.remove(id);

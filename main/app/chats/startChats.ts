@@ -172,6 +172,11 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       const start = runner.startChatTurn(request);
       if (!start.ok) void shell.dialogs.message({ type: "error", message: start.error, buttons: ["OK"] });
     });
+  function stopJob(id: string): void {
+    const { currentSession } = chat;
+    if (id === currentSession?.id && currentSession.busy) runner.stopCurrentTurn();
+    else if (jobs.stop(id)) approvals.denySessionApprovals(id);
+  }
   atQuit("turns", () => runner.stopCurrentTurn());
   atQuit("approvals", () => {
     approvals.denyAll();
@@ -196,7 +201,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     chat,
     runner,
     approvals,
-    jobs,
+    stopJob,
   });
   const removal = registerSessionHandlers(pages, {
     shell,
@@ -209,9 +214,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     tell,
     runner,
     denials: denialMemory,
-    stopTask(id) {
-      if (jobs.stop(id)) approvals.denySessionApprovals(id);
-    },
+    stopJob,
     onPutAway: (id) => toolTrials?.release(id),
     traceModel,
   });

@@ -14,7 +14,6 @@ import type { ChatTurnRequest } from "../../turn/runners/chatTurnPreparation.ts"
 import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { CaptureRecord } from "../captures/overlayCaptures.ts";
-import type { JobsArea } from "../jobs/startJobs.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import { workingDirectoryView } from "./chatChoiceHandlers.ts";
 import type { SeparateTasks } from "./separateTasks.ts";
@@ -30,7 +29,8 @@ export interface TurnHandlersOptions {
   approvals: PendingApprovals;
   triggerDraftStore: TriggerDrafts;
   tasks: SeparateTasks;
-  jobs: JobsArea;
+  /** Whatever runs under an id: the chat's turn, a task beside it, an agent or a watch. */
+  stopJob(id: string): void;
   /** The user took a place that was offered. */
   noteDestinationOutcome(destination: unknown): void;
   /** What the overlay asks about; it closes. */
@@ -42,7 +42,7 @@ export interface TurnHandlersOptions {
 const notStartedText = "This task couldn't be started: its session can't be stored.";
 
 export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersOptions): void {
-  const { services, store, events, chat, runner, approvals, triggerDraftStore, tasks, jobs } = options;
+  const { services, store, events, chat, runner, approvals, triggerDraftStore, tasks, stopJob } = options;
 
   pages.handle("startChat", (_, prompt, destination, prefillKey, attachments) => {
     const images = validateImageAttachments(attachments);
@@ -161,8 +161,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     return true as const;
   });
   pages.handle("stopJob", (_, id) => {
-    if (id === chat.currentSession?.id && chat.currentSession?.busy) runner.stopCurrentTurn();
-    else if (jobs.stop(id)) approvals.denySessionApprovals(id);
+    stopJob(id);
     return true as const;
   });
 
