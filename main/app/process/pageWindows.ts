@@ -31,7 +31,7 @@ export interface PageWindows {
 export function createPageWindows(windows: Pick<ShellWindows, "all">): PageWindows {
   const named = new Map<WindowName, ShellWindow>();
 
-  function get(name: WindowName): ShellWindow | null {
+  function windowIfAlive(name: WindowName): ShellWindow | null {
     const window = named.get(name);
     return window && !window.destroyed ? window : null;
   }
@@ -39,12 +39,12 @@ export function createPageWindows(windows: Pick<ShellWindows, "all">): PageWindo
   function audience(to: Audience | PageEvent<unknown>["to"]): (ShellWindow | null)[] {
     if (to === "all") return windows.all();
     if (to === null || to === "sender") return [];
-    if (typeof to === "string") return [get(to)];
-    return "send" in to ? [to] : to.map(get);
+    if (typeof to === "string") return [windowIfAlive(to)];
+    return "send" in to ? [to] : to.map(windowIfAlive);
   }
 
   return {
-    get,
+    get: windowIfAlive,
     add(name, window) {
       named.set(name, window);
       window.on("closed", () => {

@@ -2,8 +2,8 @@ import type { ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 
 const size = { width: 640, height: 320 };
-/** Those whose user answers a question of the system, which takes the focus. */
-const kept = new WeakSet<ShellWindow>();
+/** The overlays whose user is just asked for the microphone: the system's question takes the focus. */
+const overlayMicPromptOpen = new WeakSet<ShellWindow>();
 
 /** Asks over the desktop what is to be done with a capture. It goes when the user turns to something else. */
 export function showOverlayWindow({ shell, windows }: Pick<Program, "shell" | "windows">): ShellWindow {
@@ -26,7 +26,7 @@ export function showOverlayWindow({ shell, windows }: Pick<Program, "shell" | "w
     window.show();
   });
   window.on("blurred", () => {
-    if (!kept.has(window)) window.close();
+    if (!overlayMicPromptOpen.has(window)) window.close();
   });
   void window.loadPage("overlay");
   return window;
@@ -37,10 +37,10 @@ export async function keepOverlayDuring<Answer>(
   overlay: ShellWindow,
   ask: () => Promise<Answer>,
 ): Promise<Answer> {
-  kept.add(overlay);
+  overlayMicPromptOpen.add(overlay);
   try {
     return await ask();
   } finally {
-    kept.delete(overlay);
+    overlayMicPromptOpen.delete(overlay);
   }
 }
