@@ -61,6 +61,11 @@ test("the menu takes the keys that it needs, and leaves the others alone", async
   expect(await happens("keydown", { key: "Escape" })).toBe(true);
 });
 
+test("what is to be filled in is marked in the new text", async () => {
+  act(() => root.store.set({ draftText: "File NAME here", triggerInputRange: { start: 5, end: 9 } }));
+  expect([box().value, box().selectionStart, box().selectionEnd]).toEqual(["File NAME here", 5, 9]);
+});
+
 test("Escape closes the notice that tools are off, and does nothing else", async () => {
   act(() => root.store.set({ settings: { toolsEnabled: false } as SettingsSnapshot }));
   await type("$");

@@ -16,6 +16,7 @@ import { CircleStop, Mic, X } from "../../../shared/controls/icons.ts";
 import { filesFromTransfer, transferHasImages } from "../../../shared/controls/transferredFiles.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { enterAction } from "../../../shared/text/composerKeys.ts";
+import { textDirection } from "../../../shared/text/textDirection.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { isShownTurnRunning, submitRoute } from "../state/chatState.ts";
 import { starterToolCatalog } from "../tools/model/starterTools.ts";
@@ -71,13 +72,15 @@ export function Composer({ root, composerRef }: ComposerProps) {
   const chosen = Math.min(highlight, entries.length - 1);
   const isMenuShown = menu !== null && (entries.length > 0 || !toolsEnabled);
   const platform = root.api.platform;
+  // Before whatever sets the caret. As a `value`, React would write a long text back into the page at each key.
+  useLayoutEffect(() => {
+    const box = composerRef.current;
+    if (!box) return;
+    if (box.value !== draftText) box.value = draftText;
+    autoGrowComposer(box);
+  }, [draftText, composerRef]);
   const dictation = useDictation(root, composerRef, () => void send(root.submitPrompt));
   useInputRange(root, composerRef);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
-  useLayoutEffect(() => {
-    if (composerRef.current) autoGrowComposer(composerRef.current);
-  }, [draftText, composerRef]);
 
   useEffect(() => {
     const box = composerRef.current;
@@ -215,8 +218,7 @@ export function Composer({ root, composerRef }: ComposerProps) {
         <textarea
           ref={composerRef}
           rows={1}
-          value={draftText}
-          dir="auto"
+          dir={textDirection(draftText)}
           autoComplete="off"
           aria-label="Message to Mivo"
           aria-autocomplete="list"
@@ -235,7 +237,11 @@ export function Composer({ root, composerRef }: ComposerProps) {
           onSelect={({ currentTarget }) => menu && updateMenu(currentTarget)}
           onFocus={() => void root.api.warm().catch(() => {})}
           onKeyDown={onKeyDown}
-          onPaste={(event) => attachFrom(event.clipboardData, event)}
+          onPaste={(event) => {
+            attachFrom(event.clipboardData, event);
+            // If the scroll bar came only after a long text, all of it would be laid out twice.
+            autoGrowComposer(event.currentTarget, event.clipboardData.getData("text"));
+          }}
         />
         <MicrophoneButton root={root} dictation={dictation} />
         {liveVisible && (

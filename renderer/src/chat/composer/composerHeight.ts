@@ -29,9 +29,30 @@ export function textareaMetrics(element: HTMLTextAreaElement): TextareaMetrics {
   };
 }
 
-export function autoGrowComposer(element: HTMLTextAreaElement): void {
-  element.style.height = "auto";
-  const { height, scrolls } = composerHeight(textareaMetrics(element), element.scrollHeight);
+/** `text` is what the box holds, or a part of what it is about to hold. */
+export function autoGrowComposer(element: HTMLTextAreaElement, text = element.value): void {
+  const metrics = textareaMetrics(element);
+  // To lay out a long text just to measure it takes time.
+  const isFull = metrics.lineHeight > 0 && hasTooManyLines(text);
+  const { height, scrolls } = composerHeight(
+    metrics,
+    isFull ? Number.POSITIVE_INFINITY : textHeight(element),
+  );
   element.style.height = `${height}px`;
-  element.style.overflowY = scrolls ? "auto" : "hidden";
+  element.style.overflowY = scrolls ? "scroll" : "hidden";
+}
+
+/** However short they are. */
+function hasTooManyLines(text: string): boolean {
+  let end = -1;
+  for (let line = 0; line < mostLines; line++) {
+    end = text.indexOf("\n", end + 1);
+    if (end < 0) return false;
+  }
+  return true;
+}
+
+function textHeight(element: HTMLTextAreaElement): number {
+  element.style.height = "auto";
+  return element.scrollHeight;
 }
