@@ -1,6 +1,5 @@
 /** Reads and extends the log file of one session. */
 import fs from "node:fs";
-import { setImmediate } from "node:timers/promises";
 import { parseJson } from "../../../common/records.ts";
 import { readStoredEvent, type StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { LineSplitter } from "../files/lineSplitter.ts";
@@ -9,7 +8,6 @@ import { type ChainHead, readSeal } from "./trace/sealChain.ts";
 const blockBytes = 65_536;
 const tailBytes = 262_144;
 const mostHeadLines = 8;
-const parsedAtOnce = 1_000_000;
 /** One for all: thousands of heads are read in a row. */
 const block = Buffer.allocUnsafe(blockBytes);
 
@@ -73,7 +71,7 @@ export function readLogTail(path: string): LogTail {
   }
 }
 
-/** About as much of a log as is read at once where only its end is asked for. */
+/** As much of a log as is parsed at once. */
 const partBytes = 1_000_000;
 
 export interface LogPart {
@@ -119,19 +117,26 @@ function endOfLine(bytes: Buffer, at: number): number {
   return end < 0 ? bytes.length : end;
 }
 
-/** Every row of a log, without the lines that don't parse. */
+/** Every row of a log, without the lines that don't parse. A piece at a time, so that nothing is held up. */
 export async function readLogRows(path: string): Promise<StoredEvent[]> {
   const rows: StoredEvent[] = [];
-  let parsed = 0;
-  for (const line of (await fs.promises.readFile(path, "utf8")).split("\n")) {
+  const take = (line: string) => {
     const row = parseRow(line);
     if (row) rows.push(row);
-    parsed += line.length;
-    // A long log is parsed in steps, so that windows and timers aren't held up.
-    if (parsed < parsedAtOnce) continue;
-    parsed = 0;
-    await setImmediate();
+  };
+  const splitter = new LineSplitter();
+  const bytes = Buffer.allocUnsafe(partBytes);
+  const file = await fs.promises.open(path);
+  try {
+    for (;;) {
+      const { bytesRead } = await file.read(bytes, 0, bytes.length);
+      if (bytesRead === 0) break;
+      splitter.push(bytes.subarray(0, bytesRead)).forEach(take);
+    }
+  } finally {
+    await file.close();
   }
+  take(splitter.rest());
   return rows;
 }
 

@@ -134,10 +134,15 @@ function selectTurns(
   return turns > 0 ? { start, end: foldable[turns - 1] as number, turns } : null;
 }
 
-/** How many of the growing ranges fit. Halving spares building the whole text for each. */
+/** How many of the growing ranges fit. The text of each is built to see that, so none much too long is tried. */
 function countFitting(ends: readonly number[], fits: (end: number) => boolean): number {
   let low = 0;
-  let high = ends.length;
+  let next = 1;
+  while (next <= ends.length && fits(ends[next - 1] as number)) {
+    low = next;
+    next *= 2;
+  }
+  let high = Math.min(next - 1, ends.length);
   while (low < high) {
     const middle = Math.ceil((low + high) / 2);
     if (fits(ends[middle - 1] as number)) low = middle;
