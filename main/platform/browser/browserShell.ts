@@ -111,7 +111,7 @@ export function createBrowserShell({
           profile: join(folder("userData"), "browser"),
           headless,
           // The program is about to open a window. A browser that is started anew may be for a hidden one.
-          hasFirstPage: phase === "loaded" && !headless,
+          hasFirstPage: phase === "loaded",
           desktop,
           env,
           meanwhile: () => void prepared().catch(() => {}),
