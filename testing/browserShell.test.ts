@@ -267,6 +267,13 @@ test("dialogs open a window where there is none, and never replace a file unaske
     const choosing = dialogs.chooseFolder({ startIn: host.folder }, window);
     await press("chat", "End", "/", "n", "Enter", "Enter");
     expect([await choosing, existsSync(join(host.folder, "n"))]).toEqual([join(host.folder, "n"), true]);
+
+    // A script of the page can't answer in the user's place.
+    const forged = dialogs.chooseFolder({ startIn: host.folder }, window);
+    await until(async () => (await host.inPage(window, overlayTag)) === "DIV", "the dialog");
+    expect(await host.inPage(window, "document.documentElement.lastElementChild.shadowRoot")).toBeNull();
+    await host.inPage(window, `document.execCommand("insertText", false, "/elsewhere")`);
+    expect(await forged).toBeNull();
   } finally {
     await host.end();
   }

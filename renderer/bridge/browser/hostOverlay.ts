@@ -120,8 +120,19 @@ function drawMessage(
 /** The answer is what the fields hold; `isLook` asks to see a folder before anything is chosen. */
 function drawPath(path: Extract<Overlay, { type: "path" }>, finish: Finish): HTMLElement {
   const box = element("form", { className: "box", role: "dialog", ariaLabel: path.title });
-  const field = (value: string, ariaLabel: string) =>
-    element("input", { value, ariaLabel, spellcheck: false, required: true });
+  const field = (value: string, ariaLabel: string) => {
+    const input = element("input", { value, ariaLabel, spellcheck: false, required: true });
+    // A browser announces what the user writes, but not what a script of the page writes into the focused field.
+    let isAnnounced = false;
+    input.onbeforeinput = () => {
+      isAnnounced = true;
+    };
+    input.oninput = () => {
+      if (!isAnnounced) finish(null);
+      isAnnounced = false;
+    };
+    return input;
+  };
   const folder = field(path.folder, "Folder");
   const file = path.fileName === undefined ? null : field(path.fileName, "File name");
   (file ?? folder).autofocus = true;
