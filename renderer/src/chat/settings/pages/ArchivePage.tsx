@@ -1,6 +1,8 @@
 /** The chats that the user has put away. */
-import { useEffect, useSyncExternalStore } from "react";
+import { memo, useEffect, useSyncExternalStore } from "react";
+import type { SessionListRow } from "../../../../../common/sessions/sessionRecords.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
+import { useSteps } from "../../../../shared/state/steps.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { nowTicker, relativeTime } from "../../../../shared/text/relativeTime.ts";
 import type { ArchivedChats } from "../model/archivedChats.ts";
@@ -24,6 +26,7 @@ function ChatList({ archive }: { archive: ArchivedChats }) {
   const { rows, error, busy } = useStore(archive.store, (state) => state);
   const now = useSyncExternalStore(nowTicker.subscribe, nowTicker.now);
   useEffect(() => archive.refresh(), [archive]);
+  const drawn = useSteps(rows?.length ?? 0, { first: 20, each: 20 });
   return (
     <>
       {rows === null && <p className={styles.plain}>Loading…</p>}
@@ -33,22 +36,8 @@ function ChatList({ archive }: { archive: ArchivedChats }) {
         </p>
       )}
       <ul className={styles.chats}>
-        {rows?.map((row) => (
-          <li key={row.id}>
-            <div>
-              <b title={row.title}>{row.title}</b>
-              <small title={localTimestamp(row.started)}>
-                {row.projectLabel || "No project"}
-                {row.started && ` · ${relativeTime(row.started, now)}`}
-              </small>
-            </div>
-            <Button disabled={busy.has(row.id)} onClick={() => void archive.restore(row)}>
-              Restore
-            </Button>
-            <Button kind="danger" disabled={busy.has(row.id)} onClick={() => void archive.deleteForGood(row)}>
-              Delete permanently
-            </Button>
-          </li>
+        {rows?.slice(0, drawn).map((row) => (
+          <ChatRow key={row.id} archive={archive} row={row} isBusy={busy.has(row.id)} now={now} />
         ))}
       </ul>
       {error && (
@@ -59,6 +48,34 @@ function ChatList({ archive }: { archive: ArchivedChats }) {
     </>
   );
 }
+
+interface ChatRowProps {
+  archive: ArchivedChats;
+  row: SessionListRow;
+  isBusy: boolean;
+  now: number;
+}
+
+const ChatRow = memo(function ChatRow({ archive, row, isBusy, now }: ChatRowProps) {
+  const { title, started, projectLabel } = row;
+  return (
+    <li>
+      <div>
+        <b title={title}>{title}</b>
+        <small title={localTimestamp(started)}>
+          {projectLabel || "No project"}
+          {started && ` · ${relativeTime(started, now)}`}
+        </small>
+      </div>
+      <Button disabled={isBusy} onClick={() => void archive.restore(row)}>
+        Restore
+      </Button>
+      <Button kind="danger" disabled={isBusy} onClick={() => void archive.deleteForGood(row)}>
+        Delete permanently
+      </Button>
+    </li>
+  );
+});
 
 function localTimestamp(time: string): string {
   const date = new Date(time);
