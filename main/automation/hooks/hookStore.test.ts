@@ -34,6 +34,7 @@ test("what is stored comes back, without what can't be read any more", () => {
   expect(again.acceptEvent(id, "e")).toBe(false);
   expect(again.acceptEvent(other, "e")).toBe(true);
   expect(again.stopLeftInvocations()).toBe(1);
+  again.flush();
   expect(open().invocations(id)).toMatchObject([{ status: "stopped", resultText: "interrupted by restart" }]);
 });
 

@@ -349,7 +349,8 @@ export class HookStore {
   /** For what is noted of runs, which go on also when the disk is full. */
   #note(changes: Partial<HooksFile>): void {
     this.#saveSoon(changes);
-    this.flush();
+    // Before anything else happens, but once for what is noted together.
+    queueMicrotask(() => this.flush());
   }
 
   /** For what a thousand new files change a thousand times. The start of a run stores it along. */
