@@ -42,15 +42,19 @@ export function SettingsPages({ panel, history, shown, signIn, ask, ...toolActio
   const api = usePageApi();
   const archive = useMemo(() => createArchivedChats(api, ask), [api, ask]);
   const skills = useMemo(() => createSkillsPanel(api, ask), [api, ask]);
-  const { loaded, page, item, search, recovery, status, missingPages } = useStore(panel.store, (state) => ({
-    loaded: state.loaded,
-    page: state.page,
-    item: state.item,
-    search: state.search,
-    recovery: state.recovery,
-    status: state.status,
-    missingPages: state.missingPages,
-  }));
+  const { loaded, page, item, search, recovery, status, missingPages, userToolErrors } = useStore(
+    panel.store,
+    (state) => ({
+      loaded: state.loaded,
+      page: state.page,
+      item: state.item,
+      search: state.search,
+      recovery: state.recovery,
+      status: state.status,
+      missingPages: state.missingPages,
+      userToolErrors: state.userToolErrors,
+    }),
+  );
   const { searching, anyShown } = shown;
   const toolsSection = searching ? undefined : toolsSectionOf(page);
   const column = useRef<HTMLElement>(null);
@@ -86,7 +90,9 @@ export function SettingsPages({ panel, history, shown, signIn, ask, ...toolActio
           </SettingsPanelProvider>
         </fieldset>
         {page === "routines" && !searching && <SkillsPage panel={skills} />}
-        {toolsSection && <ToolsView section={toolsSection} item={item} ask={ask} {...toolActions} />}
+        {toolsSection && (
+          <ToolsView section={toolsSection} {...{ item, userToolErrors, ask }} {...toolActions} />
+        )}
         {searching && !anyShown && <p>No settings match “{search.trim()}”.</p>}
         <p role="status" className={styles.status} data-kind={status.kind}>
           {status.text}

@@ -29,6 +29,8 @@ export interface ToolsViewProps extends ToolActions {
   section: ToolsSection;
   /** The tool, or on their page the hook, whose details are shown at first; or empty. */
   item: string;
+  /** What can't be read of the tools that the user wrote. */
+  userToolErrors: readonly string[];
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
 }
@@ -36,6 +38,7 @@ export interface ToolsViewProps extends ToolActions {
 export function ToolsView({
   section,
   item,
+  userToolErrors,
   ask,
   onRunTool,
   onTryTool,
@@ -95,7 +98,7 @@ export function ToolsView({
   const connector = detail?.kind === "connector" && connectors.find(({ id }) => id === detail.id);
   return (
     <div ref={top} className={styles.view} aria-busy={!state.loaded}>
-      {state.userToolErrors.length > 0 && <Warning>{state.userToolErrors.join(" · ")}</Warning>}
+      {userToolErrors.length > 0 && <Warning>{userToolErrors.join(" · ")}</Warning>}
       {state.error && (
         <p role="alert" className={styles.error}>
           {state.error}

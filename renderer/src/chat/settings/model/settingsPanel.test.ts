@@ -159,3 +159,13 @@ test("the sharing choices are saved together, and a reset goes back to what hold
   panel.reset("baseUrl");
   expect(saved()).toEqual([{ baseUrl: "https://maker.example" }]);
 });
+
+test("errors in the user's own tools stay until a save finds none, whichever page is shown", () => {
+  const errors = () => panel.store.get().userToolErrors;
+  main.send("onSettingsChanged", { ...stored, userToolErrors: ["bad"] });
+  panel.showPage("account");
+  main.send("onSettingsChanged", stored);
+  expect(errors()).toEqual(["bad"]);
+  main.send("onSettingsChanged", { ...stored, userToolErrors: [] });
+  expect(errors()).toEqual([]);
+});

@@ -54,6 +54,8 @@ export interface SettingsPanelState {
   /** Null until the settings have arrived. */
   voiceKey: SettingsSnapshot["deepgramKeySource"] | null;
   customModels: readonly CustomModel[];
+  /** What can't be read of the tools that the user wrote, as the last save found it. */
+  userToolErrors: readonly string[];
   /** Pages that this build doesn't have. */
   missingPages: readonly SettingsPageId[];
   /** The last change of the instructions didn't fit. */
@@ -156,6 +158,7 @@ export function createSettingsPanel({
     voices: [],
     voiceKey: null,
     customModels: [],
+    userToolErrors: [],
     missingPages: developerPages,
     clipped: false,
     saving: [],
@@ -301,6 +304,7 @@ export function createSettingsPanel({
         const now = toSettingsForm(settings);
         const shares = privacySettingKeys.map((key) => [key, now[key]]);
         store.set({
+          ...(settings.userToolErrors && { userToolErrors: settings.userToolErrors }),
           form: {
             ...form,
             triggerBarHidden: now.triggerBarHidden,

@@ -7,10 +7,7 @@ const connector = (id: string, status: string) => ({ id, auth: { status } }) as 
 
 test("a tool is added, switched and taken away by what changes alone", async () => {
   const ask = vi.fn(async () => false);
-  const { api, called } = fakeMain({
-    listTools: () => [],
-    saveSettings: () => ({ userToolErrors: ["bad"] }),
-  });
+  const { api, called } = fakeMain({ listTools: () => [], saveSettings: () => ({}) });
   const view = createToolsView(api, ask);
   await view.installStarterTool("disk_free");
   await view.installStarterTool("rm_rf");
@@ -23,7 +20,7 @@ test("a tool is added, switched and taken away by what changes alone", async () 
     [{ userTools: { enabled: { disk_free: false } } }],
     [{ userTools: { removed: ["disk_free"] } }],
   ]);
-  expect(view.store.get()).toMatchObject({ busyTools: [], userToolErrors: ["bad"], error: "" });
+  expect(view.store.get()).toMatchObject({ busyTools: [], error: "" });
 });
 
 test("a change that isn't stored is told", async () => {

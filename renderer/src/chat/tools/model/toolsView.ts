@@ -28,8 +28,6 @@ export interface ToolsViewState {
   /** Connectors that are being signed in to, out of, or set up. */
   busyConnectors: readonly string[];
   refreshing: boolean;
-  /** What can't be read of the tools that the user wrote. */
-  userToolErrors: readonly string[];
   error: string;
   /** The one that is shown in place of the lists. */
   detail: ToolsDetail | null;
@@ -69,7 +67,6 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
     busyTools: [],
     busyConnectors: [],
     refreshing: false,
-    userToolErrors: [],
     error: "",
     detail: null,
   });
@@ -118,8 +115,7 @@ export function createToolsView(api: PageApi, ask: (question: string) => Promise
   async function changeTools(name: string, userTools: UserToolsChange): Promise<void> {
     store.set(({ busyTools }) => ({ busyTools: [...busyTools, name], error: "" }));
     try {
-      const { userToolErrors = [] } = await api.saveSettings({ userTools });
-      store.set({ userToolErrors });
+      await api.saveSettings({ userTools });
       await readTools();
     } catch {
       store.set({ error: "That change couldn't be saved. Nothing was changed." });
