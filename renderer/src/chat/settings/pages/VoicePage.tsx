@@ -163,7 +163,8 @@ function VoiceKeyRow() {
         aria-describedby="setting-deepgramKey-help"
         onBlur={async ({ target }) => {
           const key = target.value.trim();
-          if (!key) return;
+          // The window that loses the focus leaves the box as it is.
+          if (!key || document.activeElement === target) return;
           await panel.onCommitDeepgramKey(key);
           target.value = "";
         }}
