@@ -313,7 +313,7 @@ export function createSettingsPanel({
         });
       });
       return () => {
-        for (const key of [...waiting.keys()]) saveField(key);
+        saveWaiting();
         isOpen = false;
         end();
         endSignIn();
