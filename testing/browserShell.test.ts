@@ -300,8 +300,14 @@ test("a window does nothing that only a browser does", async () => {
     const key = (name: string) =>
       `KeyboardEvent("keydown", { ${usual}, ctrlKey: true, metaKey: true, key: "${name}" })`;
     expect(
-      await Promise.all([refused(drop), refused(drop, "field"), refused(key("s")), refused(key("c"))]),
-    ).toEqual([true, false, true, false]);
+      await Promise.all([
+        refused(drop),
+        refused(drop, "field"),
+        refused(key("s")),
+        refused(key("c")),
+        refused(key("F5")),
+      ]),
+    ).toEqual([true, false, true, false, true]);
   } finally {
     await host.end();
   }

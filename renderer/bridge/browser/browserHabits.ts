@@ -23,12 +23,16 @@ export function endBrowserHabits({ open }: BrowserHabitsOptions): void {
   addEventListener("keydown", (event) => {
     // With Ctrl, a Mac edits text.
     const isCommand = (platform === "darwin" ? event.metaKey : event.ctrlKey) && !event.altKey;
-    if (isCommand && browserKeys.has(event.key.toLowerCase())) event.preventDefault();
+    const isBrowsers = isCommand && browserKeys.has(event.key.toLowerCase());
+    if (isBrowsers || browserFunctionKeys.has(event.key)) event.preventDefault();
   });
 }
 
 /** New windows and tabs, save, print, open, and the pages of the browser itself: the program has none of them. */
 const browserKeys = new Set(["n", "t", "s", "p", "o", "u", "h", "j", "d"]);
+
+/** Help, a reload that would lose what is being written, and a caret in the page. */
+const browserFunctionKeys = new Set(["F1", "F5", "F7"]);
 
 /**
  * Links to the web open in the user's browser, before this one would open a window for them. Others lead nowhere,
