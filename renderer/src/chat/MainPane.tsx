@@ -154,18 +154,17 @@ function Conversation({ root }: { root: ChatRoot }) {
 }
 
 function Transcript({ root }: { root: ChatRoot }) {
-  const { events, sessionId, liveTurn, approvals, escalation, isJob, promptsSent } = useStorePerFrame(
-    root.store,
-    (state) => ({
+  const { events, hasEarlier, sessionId, liveTurn, approvals, escalation, isJob, promptsSent } =
+    useStorePerFrame(root.store, (state) => ({
       events: state.events,
+      hasEarlier: state.earlier !== null && state.earlier.id === state.shownSession,
       sessionId: state.shownSession,
       liveTurn: isShownSessionLive(state),
       approvals: state.approvals,
       escalation: state.escalation,
       isJob: state.shownSession !== null && state.runningJobs.has(state.shownSession),
       promptsSent: state.promptsSent,
-    }),
-  );
+    }));
   const shown = shownApprovals({ approvals, shownSession: sessionId });
   const isBlocked = turnPhase(liveTurn, shown.length) === "blocked";
   const waitedMs = useWaitedTimer(isBlocked);
@@ -173,6 +172,7 @@ function Transcript({ root }: { root: ChatRoot }) {
   const firstCard = useRef<HTMLElement>(null);
   const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");
   useFollowScroll(scroller, promptsSent, events.at(-1)?.type);
+  const readEarlier = useCallback(() => void root.readEarlier().catch(() => {}), [root]);
   const onPickReading = useCallback((text: string) => root.pickReading(text), [root]);
 
   return (
@@ -189,6 +189,7 @@ function Transcript({ root }: { root: ChatRoot }) {
           <NewAnswer events={events} />
           <TranscriptList
             events={events}
+            onReadEarlier={hasEarlier ? readEarlier : null}
             sessionId={sessionId}
             liveTurn={liveTurn}
             approvals={shown}

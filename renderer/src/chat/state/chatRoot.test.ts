@@ -179,30 +179,28 @@ describe("events", () => {
     expect(state().events).toEqual([prompt("old"), sealed(prompt("told")), prompt("late")]);
   });
 
-  it("of a long chat are shown from the end, before its beginning has come", async () => {
+  it("of a long chat are read from the end, and earlier ones when they are asked for", async () => {
     const begun: StoredEvent = { type: "session_started" };
     const parts: Record<string | number, [StoredEvent[], earlier?: number]> = {
       end: [[prompt("3")], 20],
       20: [[prompt("2")], 10],
       10: [[begun, prompt("1")]],
     };
-    answers.loadSession = async (id: string, upTo: string | number) => {
-      if (upTo !== "end") await settled();
+    answers.loadSession = (id: string, upTo: string | number) => {
       const [events = [], earlier] = parts[upTo] ?? [];
       return { id, live: false, events, earlier, hookProvenance: null };
     };
     await root.showSession("long");
-    expect(state().events).toEqual([prompt("3")]);
     main.event({ sessionId: "long", event: prompt("4"), foreground: true });
-    await vi.waitFor(() => expect(state().events).toHaveLength(5));
+    expect(state().events).toEqual([prompt("3"), prompt("4")]);
+    await root.readEarlier();
+    await root.readEarlier();
     const all = [begun, ...["1", "2", "3", "4"].map(prompt)];
-    expect(state().events).toEqual(all);
+    expect(state()).toMatchObject({ events: all, earlier: null });
     // The current chat is known from then on.
     await root.startNewChat();
-    const calls = main.called("loadSession").length;
     await root.showSession("long");
-    await settled();
-    expect([state().events, main.called("loadSession").length]).toEqual([all, calls + 1]);
+    expect(state()).toMatchObject({ events: all, earlier: null });
   });
 
   it("for a session that was left meanwhile are void", async () => {

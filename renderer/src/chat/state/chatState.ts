@@ -46,6 +46,8 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   composeNew: boolean;
   /** Of the shown session. */
   events: readonly StoredEvent[];
+  /** Where these begin in the log of a long session, until all of it has been read. */
+  earlier: { id: string; end: number } | null;
   hookProvenance: HookProvenance | null;
   view: "home" | "session";
   /** The hook whose runs are shown in place of a conversation. */
@@ -116,6 +118,7 @@ export function initialChatState(stored: {
     tools: [],
     composeNew: false,
     events: [],
+    earlier: null,
     approvals: [],
     hookProvenance: null,
     view: "home",

@@ -3,6 +3,7 @@
 import type { SessionEventMessage } from "../../../../common/pages/pageRecords.ts";
 import { errorText } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { oneAtATime } from "../../../shared/state/oneAtATime.ts";
 import type { SettingsPageId } from "../settings/model/settingsNav.ts";
 import { beginsTurn, newChatText, startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
@@ -13,6 +14,8 @@ export interface Navigation {
   showSession(id: string): Promise<void>;
   /** Shows a chat that wants something. What the user was writing stays with the chat that they wrote it for. */
   bringUp(id: string): Promise<void>;
+  /** Puts the turns before the first rows that are shown above them, when there are any. */
+  readEarlier(): Promise<void>;
   /** Shows the current chat's rows as they come. */
   followConversation(): () => void;
   /** With `isPrefilled` the composer is emptied for a trigger: what is in it stays with its chat. */
@@ -99,34 +102,17 @@ export function createNavigation(
       if (id === foreground.id) foreground.rows = rows.slice();
       store.set(({ sessions }) => ({
         events: rows,
+        earlier: isLong ? { id, end: earlier } : null,
         emptyText: startText,
         hookProvenance,
         sessions: sessions.map((row) => (row.id === id && row.unread ? { ...row, unread: false } : row)),
         ...(live && { foregroundSession: id }),
       }));
-      // Whoever waits for the chat to be open doesn't wait for all of it.
-      const isShown = () => turn === opening && store.get().shownSession === id;
-      if (isLong) void readBeginning(id, earlier, isShown).catch(() => {});
     } catch (error) {
       if (turn !== opening || store.get().shownSession !== id) return;
       const text = `This session could not be opened: ${errorText(error)}`;
       store.set({ events: [{ type: "error", text }], hookProvenance: null });
     }
-  }
-
-  /** The end of a long chat is read by the user while its beginning comes. */
-  async function readBeginning(id: string, end: number, isShown: () => boolean): Promise<void> {
-    const parts: StoredEvent[][] = [];
-    for (let upTo: number | undefined = end; upTo !== undefined; ) {
-      const { events, earlier } = await api.loadSession(id, upTo);
-      if (!isShown()) return;
-      parts.unshift(events);
-      upTo = earlier;
-    }
-    const rows = parts.flat();
-    store.set(({ events }) => ({ events: [...rows, ...events] }));
-    const { foreground } = context;
-    if (id === foreground.id) foreground.rows = [...rows, ...foreground.rows];
   }
 
   const navigation: Navigation = {
@@ -144,6 +130,17 @@ export function createNavigation(
       drafts.move(id);
       await open(id);
     },
+    readEarlier: oneAtATime(async () => {
+      const { earlier: known, shownSession: id } = store.get();
+      if (!known || known.id !== id) return;
+      const { events: rows, earlier: end } = await api.loadSession(id, known.end);
+      // It was opened anew, or left.
+      if (store.get().earlier !== known) return;
+      const earlier = end === undefined ? null : { id, end };
+      store.set(({ events }) => ({ events: [...rows, ...events], earlier }));
+      const { foreground } = context;
+      if (id === foreground.id) foreground.rows = [...rows, ...foreground.rows];
+    }),
     followConversation() {
       const ends = [
         api.onEvent(onEvent),

@@ -5,6 +5,8 @@ import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { LinkButton } from "../../../shared/controls/controls.tsx";
 import { useSteps } from "../../../shared/state/steps.ts";
 import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "../approvals/ApprovalCard.tsx";
+import { useCallLinks } from "../trajectory/callLinks.ts";
+import { EarlierRows } from "./EarlierRows.tsx";
 import { latestRatings } from "./model/transcriptModel.ts";
 import type { TurnStatus } from "./model/turnStatus.ts";
 import { type TranscriptTurn, turnsOf } from "./model/turns.ts";
@@ -13,6 +15,8 @@ import { type TranscriptRatings, TranscriptTurnRows } from "./TranscriptTurnRows
 
 export interface TranscriptListProps {
   events: readonly StoredEvent[];
+  /** Null when the events are all that there are. */
+  onReadEarlier: (() => void) | null;
   sessionId: string | null;
   /** A turn of this session runs. */
   liveTurn: boolean;
@@ -27,6 +31,7 @@ export interface TranscriptListProps {
 export function TranscriptList(props: TranscriptListProps) {
   const {
     events,
+    onReadEarlier,
     sessionId,
     liveTurn,
     approvals,
@@ -38,7 +43,7 @@ export function TranscriptList(props: TranscriptListProps) {
   } = props;
   return (
     <div className={styles.list}>
-      <TranscriptRows {...{ events, sessionId, liveTurn, onPickReading }} />
+      <TranscriptRows {...{ events, onReadEarlier, sessionId, liveTurn, onPickReading }} />
       {approvals.map((request, index) => (
         <ApprovalCard
           key={request.id}
@@ -66,12 +71,15 @@ function TurnMarker({ blocked }: { blocked: boolean }) {
   return <i title={blocked ? "Waiting for you" : "Working…"} />;
 }
 
-type RowsProps = Pick<TranscriptListProps, "events" | "sessionId" | "liveTurn" | "onPickReading">;
+type RowsProps = Pick<
+  TranscriptListProps,
+  "events" | "onReadEarlier" | "sessionId" | "liveTurn" | "onPickReading"
+>;
 
 const turnsAtOnce = 5;
 
 /** The last turns stand at once, the earlier ones come above them in the next frames. */
-function TranscriptRows({ events, sessionId, liveTurn, onPickReading }: RowsProps) {
+function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickReading }: RowsProps) {
   const known = useRef<readonly TranscriptTurn[]>([]);
   const turns = useMemo(() => {
     known.current = turnsOf(events, known.current);
@@ -80,7 +88,9 @@ function TranscriptRows({ events, sessionId, liveTurn, onPickReading }: RowsProp
   const rewound = useRewoundTurns(events);
   const ratings = useRatings(events);
   const drawn = useSteps(turns.length, { first: turnsAtOnce, each: turnsAtOnce });
-  return turns.slice(-drawn).map((turn) => {
+  const { trajectoryTargetCallId: sought } = useCallLinks();
+  const isWanted = sought !== "" && !events.some(({ callId }) => callId === sought);
+  const rows = turns.slice(-drawn).map((turn) => {
     const isLast = turn === turns.at(-1);
     return (
       <TranscriptTurnRows
@@ -91,6 +101,14 @@ function TranscriptRows({ events, sessionId, liveTurn, onPickReading }: RowsProp
       />
     );
   });
+  return (
+    <>
+      {onReadEarlier && drawn === turns.length && (
+        <EarlierRows key={turns[0]?.start} {...{ isWanted, onReadEarlier }} />
+      )}
+      {rows}
+    </>
+  );
 }
 
 /** The same maps until the ratings are others. */
