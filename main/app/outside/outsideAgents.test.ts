@@ -156,6 +156,9 @@ test("what loosens the program's own rules needs the user's word, but an agent m
   expect((await answered("Allow", "mivo_set_settings", rules)).answer).toMatchObject({
     allowlist: ["make"],
   });
+  // Chats that are older would be gone at once.
+  await answered("Don't allow", "mivo_set_settings", { patch: { sessionRetentionDays: 0 } });
+  expect(stored()).not.toContain("sessionRetentionDays");
   // What stays as it is needs no question.
   expect(await answerOf(client, "mivo_set_settings", rules)).toMatchObject({ allowlist: ["make"] });
 

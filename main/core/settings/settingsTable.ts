@@ -55,7 +55,10 @@ export interface SettingRow<Value> {
   merged?: true;
   /** Pages see it. */
   shown?: true;
-  /** Decides what runs unasked, or whom the user's words and key are sent to: programs outside need the user's word. */
+  /**
+   * Decides what runs unasked, whom the user's words and key are sent to, or which chats are removed: programs outside
+   * need the user's word.
+   */
   guarded?: true;
   /** What they see in place of an empty value. */
   whenEmpty?: Value;
@@ -365,6 +368,7 @@ export const settingsTable: SettingsTable = {
   sessionModelTrace: flag(false),
   sessionRetentionDays: {
     shown: true,
+    guarded: true,
     default: 30,
     read: (values, key) => clampRetentionDays(values[key]),
     fromPage: pageNumber((value) => clampRetentionDays(value)),
