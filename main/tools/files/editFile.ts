@@ -2,7 +2,7 @@ import { textOf } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath } from "./callFolder.ts";
 import { applyEdits, type EditFields, type EditFileOperations, renderEditResult } from "./fileEdits.ts";
-import { writingVerdict } from "./placeVerdicts.ts";
+import { editingVerdict } from "./placeVerdicts.ts";
 
 const name = "edit_file";
 
@@ -40,7 +40,7 @@ export function createEditFileTool(files: EditFileOperations = {}): ToolDefiniti
     },
     tier: "prompt",
     stop: "cancel",
-    classify: writingVerdict,
+    classify: editingVerdict,
     summarize: ({ path }) => `edit ${textOf(path)}`,
     run: async (args, context) => applyEdits(name, callPath(args, context), [args], context, files),
     render: renderEditResult,

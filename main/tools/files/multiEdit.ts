@@ -11,7 +11,7 @@ import {
   multiEditName as name,
   renderEditResult,
 } from "./fileEdits.ts";
-import { writingVerdict } from "./placeVerdicts.ts";
+import { editingVerdict } from "./placeVerdicts.ts";
 import { cancelledResult, failedResult } from "./toolResults.ts";
 
 export function createMultiEditTool(files: EditFileOperations = {}): ToolDefinition<EditFields> {
@@ -48,7 +48,7 @@ export function createMultiEditTool(files: EditFileOperations = {}): ToolDefinit
     },
     tier: "prompt",
     stop: "cancel",
-    classify: writingVerdict,
+    classify: editingVerdict,
     summarize: ({ path, edits }) =>
       `multi-edit ${textOf(path)} (${Array.isArray(edits) ? edits.length : "?"} edits)`,
     async run(args, context) {

@@ -6,6 +6,7 @@ import type { AssessmentContext, ClassifyResult } from "../../../common/tools/to
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
 import { realPathOfNearest } from "../../core/files/paths.ts";
 import {
+  assessPathSensitivity,
   isOutsideRoot,
   listSensitivity,
   pathCheckOptions,
@@ -57,6 +58,19 @@ export function writingVerdict(args: ToolArguments, context: AssessmentContext):
   const folder = tildePath(root, home);
   const where = root && isOutside ? `, outside ${folder}, the folder this chat is working in` : "";
   return { tier: "safe", reason: `This writes to ${target}${where}.` };
+}
+
+/** An edit that doesn't fit is answered with what the file holds there, so that of a secret it tells as much as a read. */
+export function editingVerdict(args: ToolArguments, context: AssessmentContext): ClassifyResult {
+  const place = writingVerdict(args, context);
+  const secret = assessPathSensitivity(judgedPath(args, context), checkOptions(context));
+  if (!secret || (typeof place === "object" && place.danger)) return place;
+  const reasons = [
+    secret.reason,
+    "Editing it may send parts of its contents to the model.",
+    typeof place === "object" && place.reason,
+  ];
+  return { tier: "prompt", sensitive: true, reason: reasons.filter(Boolean).join(" ") };
 }
 
 /** A call may work in another folder. What lies there is inside the turn's folder only if that folder is. */

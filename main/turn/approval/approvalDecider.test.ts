@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
 import { callPlace } from "../../tools/files/callFolder.ts";
 import type { InteractiveCall } from "./approvalDecider.ts";
@@ -53,6 +53,31 @@ describe("accepted edits", () => {
     const more = { sessionApproval: sessionApproval(), forceApproval: true };
     await decider.interactiveDecide(call("write_file", { path: "new.txt", content: "" }, more));
     expect(asked).toHaveLength(1);
+  });
+
+  it.each([
+    ["a file that may be read", "notes.txt", accepted],
+    ["a new file of secrets", "new.env", accepted],
+    ["one whose secrets a failed edit would tell", ".env", "deny"],
+  ])("need a word of the user's for an edit that tells a secret: %s", async (_, path, expected) => {
+    const { decider } = turns({ answer: () => ({ verdict: "deny" }) });
+    const name = path === "new.env" ? "write_file" : "edit_file";
+    const args = { path, content: "x", old_string: "KEY=?", new_string: "" };
+    const answer = await decider.interactiveDecide(call(name, args, { sessionApproval: sessionApproval() }));
+    expect(answer).toEqual(expected);
+  });
+
+  it.each([
+    ["notes.txt", accepted],
+    [".ssh/authorized_keys", "deny"],
+    ["project/.env.example", accepted],
+  ])("in all of the home folder leave out what is hidden there: %s", async (path, expected) => {
+    vi.stubEnv("HOME", home);
+    const { decider } = turns({ answer: () => ({ verdict: "deny" }) });
+    const more = { place: callPlace({}, home), sessionApproval: makeSessionApproval("accept-edits", home) };
+    const answer = await decider.interactiveDecide(call("write_file", { path, content: "x" }, more));
+    expect(answer).toEqual(expected);
+    vi.unstubAllEnvs();
   });
 
   it("don't cover what replaces a file or moves elsewhere", async () => {

@@ -1,4 +1,5 @@
 /** How much a chat session asks: always, for nothing that changes anything, or not for edits in its folder. */
+import { homedir } from "node:os";
 import path from "node:path";
 import type { SessionApprovalView } from "../../../common/pages/pageRecords.ts";
 import { trimmed } from "../../../common/records.ts";
@@ -69,7 +70,10 @@ export function applySessionApproval({
     : null;
 }
 
-/** Also follows links, so that none of them leads an edit out of the folder. */
+/**
+ * Also follows links, so that none of them leads an edit out of the folder. Who chose all that is theirs didn't mean what
+ * is hidden there: keys, and what their programs begin with.
+ */
 export function insideSessionFolder({
   args,
   cwd,
@@ -84,13 +88,20 @@ export function insideSessionFolder({
   try {
     const target = resolveToolPath(args.path, { defaultCwd: cwd });
     const [realRoot, realTarget] = [realPathOfNearest(root), realPathOfNearest(target)];
+    const home = realPathOfNearest(homedir()) ?? homedir();
     return (
       pathInsideRoot(root, target) &&
       realRoot !== null &&
       realTarget !== null &&
-      pathInsideRoot(realRoot, realTarget)
+      pathInsideRoot(realRoot, realTarget) &&
+      !(pathInsideRoot(realRoot, home) && isHiddenIn(home, realTarget))
     );
   } catch {
     return false;
   }
+}
+
+/** Under a dot or, on macOS, in the folder that the system hides. */
+function isHiddenIn(home: string, target: string): boolean {
+  return pathInsideRoot(home, target) && /^(?:\.|Library(?:[\\/]|$))/.test(path.relative(home, target));
 }
