@@ -79,7 +79,7 @@ export function createRemoteRequests({
         cwdHint: services.home,
         inference: request.request,
         workOrigin: { surface: "remote", conversationId: live?.conversationId, sessionId: id },
-        rules: { decide: decider(request) },
+        rules: { decide: decider(request, id) },
         signal,
         onEvent(event) {
           recordInvocation?.(event);
@@ -114,7 +114,9 @@ export function createRemoteRequests({
     return isOwn ? thread : null;
   }
 
-  function decider({ live, requestApproval }: RemoteRun): ApprovalDecider {
+  function decider({ live, requestApproval }: RemoteRun, sessionId: string): ApprovalDecider {
+    // Its own saved output is read unasked, as in a chat.
+    const named = [services.sessions.workspaceDir(sessionId)];
     const allowed = [...services.settings().allowlist];
     return async ({ name, args, place, command, summary, forceApproval, traceApprovalRequested }) => {
       const settings = {
@@ -123,7 +125,12 @@ export function createRemoteRequests({
         allowContentReads: false,
         autoApproveReads: false,
       };
-      const asked = { call: { name, args, place }, registry: services.registry(), settings, forceApproval };
+      const asked = {
+        call: { name, args, place, named },
+        registry: services.registry(),
+        settings,
+        forceApproval,
+      };
       const spoken = live && liveApprovalDecision(asked).verdict;
       if (spoken && spoken !== "ask") return spoken;
       const { verdict, assessment, toolMeta } = decideToolCall({ ...asked, grounds: { surface: "remote" } });

@@ -8,17 +8,22 @@ import {
 export interface SpokenCall extends Pick<DecisionInput, "call" | "registry" | "forceApproval"> {
   settings: Pick<
     StoredSettings,
-    "allowlist" | "allowNetworkReads" | "liveAutoApproveReads" | "liveConsentAccepted"
+    | "allowlist"
+    | "allowNetworkReads"
+    | "confinePlacelessReads"
+    | "liveAutoApproveReads"
+    | "liveConsentAccepted"
   >;
 }
 
 /** Whether a call of a spoken task may run, or its user has to be asked. */
-export function liveApprovalDecision({ settings, ...input }: SpokenCall): ToolCallDecision {
+export function liveApprovalDecision({ settings, call, ...input }: SpokenCall): ToolCallDecision {
   const { allowlist, allowNetworkReads, liveAutoApproveReads, liveConsentAccepted } = settings;
   // Whom another device lets speak here may never have been asked for it at this one.
   const standingReads = liveAutoApproveReads === true && liveConsentAccepted === true;
   return decideToolCall({
     ...input,
+    call: { ...call, confinePlaceless: settings.confinePlacelessReads !== false },
     settings: { allowlist, allowNetworkReads, allowContentReads: false, autoApproveReads: false },
     grounds: { surface: "live", consent: { standingReads } },
   });

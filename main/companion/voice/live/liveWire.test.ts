@@ -61,6 +61,15 @@ test("what is said is done in a session of its own, and asked and answered aloud
   expect(String(service.chats()[0]?.messages[0]?.content)).toContain("You are answering in Mivo Live.");
 });
 
+test("without a folder to work in, no file is read unasked", async () => {
+  const { wire, heard } = converse();
+  service.answer(callsTools(["read_file", { path: "/etc/hostname" }]), says("I could not read it."));
+  wire.injectUtterance("What is this machine called?");
+  await heard("Mivo wants to: read /etc/hostname. Approve, deny, or report?");
+  wire.injectUtterance("No.");
+  await heard("One tool ran; read file was not approved. I could not read it.");
+});
+
 test("a reply that isn't wanted any more isn't spoken when its sound comes", async () => {
   let sound = (_: null) => {};
   const { wire, replies } = converse({ synthesize: () => new Promise((resolve) => (sound = resolve)) });

@@ -108,7 +108,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
         contextSlice: liveSystemPrompt(slice, digest),
         ...known,
         workOrigin: { surface: remote ? "remote" : "live", conversationId, sessionId },
-        rules: { decide: decider() },
+        rules: { decide: decider(sessionId) },
         signal,
         onEvent(event) {
           events.push(event);
@@ -122,10 +122,12 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
     }
   }
 
-  function decider(): ApprovalDecider {
+  function decider(sessionId: string): ApprovalDecider {
+    // Its own saved output is read unasked, as in a chat.
+    const named = [services.sessions.workspaceDir(sessionId)];
     return async ({ name, args, place, summary, forceApproval, traceApprovalRequested }) => {
       const { verdict, assessment } = liveApprovalDecision({
-        call: { name, args, place },
+        call: { name, args, place, named },
         registry: services.registry(),
         settings: services.settings(),
         forceApproval,
