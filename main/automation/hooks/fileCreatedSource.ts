@@ -1,11 +1,12 @@
 /** Tells of the files that appear in a folder, each once it is whole. */
-import { type FSWatcher, type Stats, statSync, watch } from "node:fs";
+import { type Stats, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import { errorText } from "../../../common/records.ts";
 import { compositeKey } from "../../../common/text/text.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
 import type { HookEvent } from "./hookEvent.ts";
+import { watchFolder } from "./watchFolder.ts";
 
 export interface FileCreatedOptions {
   /** Absolute. */
@@ -41,15 +42,19 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   let cancel: (() => void) | null = null;
   let isClosed = false;
 
-  const watcher: FSWatcher = watch(directory, { recursive, persistent: false }, (notice, name) => {
-    if (name?.endsWith(pattern)) {
-      const arrival = arrivals.get(name);
-      if (arrival) arrival.notice = notice;
-      else arrivals.set(name, { notice, state: "", since: Date.now() });
-    }
-    lookSoon();
+  const endWatch = watchFolder({
+    directory,
+    recursive,
+    onNotice(notice, name) {
+      if (name?.endsWith(pattern)) {
+        const arrival = arrivals.get(name);
+        if (arrival) arrival.notice = notice;
+        else arrivals.set(name, { notice, state: "", since: Date.now() });
+      }
+      lookSoon();
+    },
+    onError: (error) => lose(errorText(error)),
   });
-  watcher.on("error", (error) => lose(errorText(error)));
 
   function lookSoon(): void {
     if (!isClosed) cancel ??= unrefTimeout(() => void look(), settleMs / 4);
@@ -82,7 +87,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   function close({ tellsRest = false }: CloseOptions = {}): void {
     isClosed = true;
     cancel?.();
-    watcher.close();
+    endWatch();
     if (!tellsRest) return;
     for (const [name, arrival] of arrivals) {
       const status = statSync(resolve(directory, name), { throwIfNoEntry: false });

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ScheduleSource } from "../../../common/hooks/hookSource.ts";
@@ -163,5 +163,40 @@ test("a file is told of once it is whole, and a lost folder at once", async () =
   renameSync(directory, `${directory}-moved`);
   await vi.waitFor(() => expect(lost).toHaveBeenCalledOnce(), 5000);
   expect(events).toHaveLength(1);
+  close();
+});
+
+test("below the folder, too, only what is new or replaced is told of, also beside what can't be read", async () => {
+  const directory = temporaryFolder();
+  const file = (path: string) => join(directory, path);
+  for (const folder of ["a", "z"]) {
+    mkdirSync(file(folder));
+    writeFileSync(file(`${folder}/old.txt`), "old");
+  }
+  symlinkSync("loop", file("a/loop"));
+  const paths: string[] = [];
+  const close = openFileCreatedSource({
+    directory,
+    recursive: true,
+    pattern: ".txt",
+    settleMs: 20,
+    onEvent: ({ payload }) => void paths.push((payload as { path: string }).path),
+    onLost: (reason) => void paths.push(reason),
+  });
+  const tells = (path: string) => vi.waitFor(() => expect(paths.splice(0)).toEqual([file(path)]), 5000);
+  writeFileSync(file("new.txt"), "1");
+  await tells("new.txt");
+  for (const content of ["22", "333", "4444"]) {
+    writeFileSync(file("z/part"), content);
+    renameSync(file("z/part"), file("z/old.txt"));
+    await tells("z/old.txt");
+  }
+  mkdirSync(file("b/c"), { recursive: true });
+  writeFileSync(file("b/c/deep.txt"), "1");
+  await tells("b/c/deep.txt");
+  renameSync(file("b"), file("a/moved"));
+  await tells("a/moved/c/deep.txt");
+  writeFileSync(file("a/moved/c/next.txt"), "1");
+  await tells("a/moved/c/next.txt");
   close();
 });
