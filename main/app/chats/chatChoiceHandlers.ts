@@ -94,13 +94,18 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
   });
 }
 
-/** Where a draft would run: in the given chat, in the next one for null, and in the current one for anything else. */
+/** The chat that a page means: the given one, the next one for null, and the current one for anything else. */
+export function askedChat({ currentSession }: ChatState, sessionId: unknown): string | null {
+  return sessionId === null ? null : textOf(sessionId) || currentSession?.id || null;
+}
+
+/** Where a draft would run in the chat that is meant. */
 export function workingDirectoryView(
   { services, chat }: Pick<ChatChoiceOptions, "services" | "chat">,
   draft = "",
   sessionId?: unknown,
 ): WorkingFolderView {
-  const id = sessionId === null ? null : textOf(sessionId) || chat.currentSession?.id || null;
+  const id = askedChat(chat, sessionId);
   const context = services.baseContext();
   const folder = turnFolder(services, {
     context,

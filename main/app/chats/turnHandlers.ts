@@ -15,7 +15,7 @@ import type { ChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { CaptureRecord } from "../captures/overlayCaptures.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
-import { workingDirectoryView } from "./chatChoiceHandlers.ts";
+import { askedChat, workingDirectoryView } from "./chatChoiceHandlers.ts";
 import type { SeparateTasks } from "./separateTasks.ts";
 import type { SessionEvents } from "./sessionEvents.ts";
 import { claimTriggerDraft, type TriggerDrafts } from "./triggerDrafts.ts";
@@ -145,6 +145,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     // The composer shows this folder, and its task has nobody to ask for one.
     const { path, source } = workingDirectoryView(options, prompt, sessionId);
     const task = {
+      sessionApproval: chat.choices.of(askedChat(chat, sessionId)).approval,
       ...(path && source === "chosen" && { cwdOverride: path }),
       ...(path && source === "remembered" && { earlierFolder: path }),
       ...drafted.request,

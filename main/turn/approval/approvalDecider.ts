@@ -57,7 +57,7 @@ export interface InteractiveCall extends Omit<DecideRequest, "traceApprovalReque
 /** A call that nobody can be asked about. Its grounds are those of background work, if it has no others. */
 export type UnattendedCall = Pick<
   InteractiveCall,
-  "name" | "args" | "place" | "named" | "forceApproval" | "grounds"
+  "name" | "args" | "place" | "named" | "sessionApproval" | "forceApproval" | "grounds"
 >;
 
 export interface ApprovalDeciderService {
@@ -145,9 +145,9 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
       });
       return routeApprovalVerdict(call, decision, onAsk);
     },
-    backgroundDecide({ name, args, place, named, forceApproval, grounds }) {
+    backgroundDecide({ name, args, place, named, sessionApproval, forceApproval, grounds }) {
       const { allowlist, allowNetworkReads } = options.loadSettings();
-      const call = { name, args, place, named };
+      const call = { name, args, place, named, sessionApproval };
       const consent = readConsent({ allowNetworkReads });
       return decideBackgroundCall({
         call,

@@ -114,15 +114,18 @@ export function decideBackgroundCall({
   grounds = { surface: "background" },
   forceApproval = false,
 }: {
-  call: Pick<DecidedCall, "name" | "args" | "place" | "named">;
+  call: Pick<DecidedCall, "name" | "args" | "place" | "named" | "sessionApproval">;
   registry: ToolRegistry;
   allowlist?: string[];
   consent?: ReadConsent;
   grounds?: ApprovalGrounds;
   forceApproval?: boolean;
 }): PolicyVerdict {
-  const assessment = assessCarefully(registry, { ...call, allowlist, consent });
-  return policyVerdict({ name: call.name, assessment, ...grounds, forceApproval });
+  const { name, args, place, named, sessionApproval: state } = call;
+  const assessment = assessCarefully(registry, { name, args, place, named, allowlist, consent });
+  const baseVerdict = policyVerdict({ name, assessment, ...grounds, forceApproval });
+  const session = applySessionApproval({ state, name, args, cwd: place.cwd, assessment, baseVerdict });
+  return session?.verdict ?? baseVerdict;
 }
 
 /** A tool that fails to judge its own call must not end the turn: the call counts as dangerous. */

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { callsTools, type ModelService, says, startModelService } from "../../../testing/modelService.ts";
 import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
+import { makeSessionApproval } from "../approval/sessionApproval.ts";
 import { type BackgroundTaskRequest, type FinishedTask, runBackgroundTask } from "./backgroundTaskRunner.ts";
 
 let service: ModelService;
@@ -68,6 +69,19 @@ it("runs a task under the contract that it declared, and asks nobody", async () 
     expect.objectContaining({ label: `Make a file in ${folder}`.slice(0, 60), destination: "~/project" }),
   );
   expect(events(id, "trace_capability_route")).toMatchObject([{ decision: { allowed: true } }]);
+});
+
+it("changes nothing for a chat in plan mode", async () => {
+  const { run } = startTasks();
+  service.answer(
+    declares("write_file", "list_dir"),
+    callsTools(["write_file", { path: "new.txt", content: "new" }], ["list_dir", {}]),
+    says("This is the plan."),
+  );
+  await run({ prompt: `Make a file in ${folder}`, sessionApproval: makeSessionApproval("plan") });
+  const told = JSON.stringify(service.chats().at(-1)?.messages);
+  expect(told).toContain("this task was started in plan mode");
+  expect(told).toContain("(empty directory)");
 });
 
 it.each([

@@ -20,6 +20,7 @@ import {
 import { backgroundProvision } from "../../safety/contracts/provisionPresets.ts";
 import { matchProvision, requirementFromContract } from "../../safety/contracts/provisions.ts";
 import type { ApprovalDeciderService } from "../approval/approvalDecider.ts";
+import type { SessionApproval } from "../approval/sessionApproval.ts";
 import type { ApprovalGrounds } from "../approval/toolCallDecision.ts";
 import { attempt } from "../state/attempt.ts";
 import { stoppedText } from "../state/turnEnds.ts";
@@ -42,6 +43,7 @@ const noFolderText =
 
 /** The user didn't say no: they were never asked. */
 const unattendedReason = "this needs the user's approval, and a background task has nobody to ask";
+const planReason = "this task was started in plan mode, so it may only look, and it has nobody to ask";
 
 export interface BackgroundTaskRequest {
   prompt: string;
@@ -56,6 +58,8 @@ export interface BackgroundTaskRequest {
   sessionMeta?: SessionStart;
   /** Where the task comes from; default the background. */
   grounds?: ApprovalGrounds;
+  /** How much the chat asks that the task comes from. */
+  sessionApproval?: SessionApproval;
   /** Decides in place of the rules for unattended work. */
   decideOverride?: (sessionId: string, signature: MemorySignature | null) => ApprovalDecider;
   onSession?: (sessionId: string) => void;
@@ -203,13 +207,14 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   if (!cwd) throw new Error(noFolderText);
 
   const capabilityContract = await authorizeTask(task, cwd);
-  const { grounds } = request;
+  const { grounds, sessionApproval } = request;
+  const reason = sessionApproval?.mode === "plan" ? planReason : unattendedReason;
   // The agent is told to read there what was too long for an answer.
   const named = [services.sessions.workspaceDir(id)];
   const defaultBackgroundDecide: ApprovalDecider = ({ name, args, place, forceApproval }) =>
-    decider.backgroundDecide({ name, args, place, named, forceApproval, grounds }) === "run"
+    decider.backgroundDecide({ name, args, place, named, sessionApproval, forceApproval, grounds }) === "run"
       ? "run"
-      : { verdict: "deny", source: "background", reason: unattendedReason };
+      : { verdict: "deny", source: "background", reason };
   const messages: ChatMessage[] = [];
   return {
     sessionId: id,
