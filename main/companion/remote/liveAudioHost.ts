@@ -167,7 +167,7 @@ function startConversation(
   const tasks = makeTaskRunner({
     conversationId,
     from,
-    ask: (summary) => live.handleApprovalRequest(summary),
+    ask: (summary, signal) => live.handleApprovalRequest(summary, signal),
   });
   const live = createLive({
     startTask: tasks.startTask,

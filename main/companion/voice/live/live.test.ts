@@ -116,6 +116,17 @@ test("an approval counts only once its question could be heard", async () => {
   expect(await second).toBe("deny");
 });
 
+test("a stopped task asks nothing more, and what it asked needs no answer", async () => {
+  const { live, tasks } = converse();
+  const task = new AbortController();
+  const asked = live.handleApprovalRequest("delete x", task.signal);
+  task.abort();
+  expect(await asked).toBe("deny");
+  expect(await live.handleApprovalRequest("delete y", task.signal)).toBe("deny");
+  live.handleUtterance("Read my mail");
+  expect(tasks).toHaveLength(1);
+});
+
 test("without a clear answer nothing runs", async () => {
   const { live, heard } = converse({ approvalTimeoutMs: 60_000 });
   const unclear = live.handleApprovalRequest("Push");

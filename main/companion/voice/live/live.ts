@@ -206,8 +206,8 @@ export function createLive({
     resume: () => isActive && actions.resume(),
     handleUtterance,
     /** Asks aloud whether a call may run. */
-    async handleApprovalRequest(summary: string): Promise<SpokenVerdict> {
-      return isActive ? approvals.request(summary) : "deny";
+    async handleApprovalRequest(summary: string, signal?: AbortSignal): Promise<SpokenVerdict> {
+      return isActive ? approvals.request(summary, signal) : "deny";
     },
     announceJob,
     clearQueue: () => clear(),

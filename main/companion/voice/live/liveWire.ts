@@ -38,7 +38,7 @@ export function createLiveWire({
   const tasks = createSpokenTasks({
     services,
     conversationId,
-    ask: (summary) => live.handleApprovalRequest(summary),
+    ask: (summary, signal) => live.handleApprovalRequest(summary, signal),
     onChange: onStateChange,
   });
   const live = createLive({

@@ -25,12 +25,15 @@ export function createSpokenApprovals({ say, timeoutMs, timers }: SpokenApproval
   let pending: SpokenApproval | null = null;
   let waiting: SpokenApproval[] = [];
 
+  const questionOf = ({ summary }: SpokenApproval) => `Mivo wants to: ${summary}. Approve, deny, or report?`;
+  const noteSent = (approval: SpokenApproval) => () => {
+    approval.wasSent = true;
+  };
+
   function ask(approval: SpokenApproval): void {
     pending = approval;
-    say(`Mivo wants to: ${approval.summary}. Approve, deny, or report?`, {
-      onSent: () => {
-        approval.wasSent = true;
-      },
+    say(questionOf(approval), {
+      onSent: noteSent(approval),
       after() {
         if (pending !== approval) return;
         approval.timer = timers.setTimeout(() => giveUp(approval, "I didn't hear back"), timeoutMs);
@@ -53,12 +56,23 @@ export function createSpokenApprovals({ say, timeoutMs, timers }: SpokenApproval
     if (next) ask(next);
   }
 
+  /** Nobody needs the answer any more. */
+  function withdraw(approval: SpokenApproval): void {
+    waiting = waiting.filter((other) => other !== approval);
+    if (pending === approval) settle("deny");
+    else approval.resolve("deny");
+  }
+
   return {
     isPending: () => pending !== null,
-    request(summary: string): Promise<SpokenVerdict> {
+    /** The signal is that of the task that asks. */
+    request(summary: string, signal?: AbortSignal): Promise<SpokenVerdict> {
       return new Promise((resolve) => {
+        // A task that was stopped may still come to its next call.
+        if (signal?.aborted) return resolve("deny");
         const what = summary.trim() || "run that";
         const approval = { summary: what, resolve, wasSent: false, wasReprompted: false };
+        signal?.addEventListener("abort", () => withdraw(approval), { once: true });
         if (pending) waiting.push(approval);
         else ask(approval);
       });
@@ -71,7 +85,7 @@ export function createSpokenApprovals({ say, timeoutMs, timers }: SpokenApproval
       else if (pending.wasReprompted) giveUp(pending, "I didn't get a clear answer");
       else {
         pending.wasReprompted = true;
-        say(`Sorry, I didn't catch that. Mivo wants to: ${pending.summary}. Approve, deny, or report?`);
+        say(`Sorry, I didn't catch that. ${questionOf(pending)}`, { onSent: noteSent(pending) });
       }
     },
     denyAll(): void {

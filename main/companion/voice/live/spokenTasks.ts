@@ -32,7 +32,7 @@ export interface SpokenTasksOptions {
   /** The device that the conversation is held from, when it isn't this one. */
   remote?: UnknownRecord;
   /** Asks the user aloud. */
-  ask(summary: string): Promise<SpokenVerdict>;
+  ask(summary: string, signal: AbortSignal): Promise<SpokenVerdict>;
   onChange(): void;
 }
 
@@ -108,7 +108,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
         contextSlice: liveSystemPrompt(slice, digest),
         ...known,
         workOrigin: { surface: remote ? "remote" : "live", conversationId, sessionId },
-        rules: { decide: decider(sessionId) },
+        rules: { decide: decider(sessionId, signal) },
         signal,
         onEvent(event) {
           events.push(event);
@@ -122,7 +122,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
     }
   }
 
-  function decider(sessionId: string): ApprovalDecider {
+  function decider(sessionId: string, signal: AbortSignal): ApprovalDecider {
     // Its own saved output is read unasked, as in a chat.
     const named = [services.sessions.workspaceDir(sessionId)];
     return async ({ name, args, place, summary, forceApproval, traceApprovalRequested }) => {
@@ -138,7 +138,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
         modality: "spoken",
         assessment: { tier, danger, reason, readOnly, reachesNetwork, trust },
       });
-      const asked = ask(assessment.summary || summary || name);
+      const asked = ask(assessment.summary || summary || name, signal);
       onChange();
       return asked.finally(onChange);
     };
