@@ -11,6 +11,7 @@ import type {
   RoutinePatch,
   RoutineRunOutcome,
 } from "../../../common/routines/routine.ts";
+import { signalWithin } from "../../../common/signalWithin.ts";
 import {
   isDelegationTool,
   type ToolContext,
@@ -176,8 +177,7 @@ export class RoutineEngine {
     const stepId = outcome.failedStep ?? routine.steps[0]?.id ?? "";
     const step = routine.steps.find(({ id }) => id === stepId);
     if (!step) return [];
-    const limit = AbortSignal.timeout(patchWaitMs);
-    const end = signal ? AbortSignal.any([signal, limit]) : limit;
+    const end = signalWithin(patchWaitMs, signal);
     const request = { routine, step, outcome, tools: this.authoringTools(), cwd, signal: end };
     // Where no step failed, there is nothing that an author could mend.
     const proposals = outcome.failedStep ? await this.#author?.patch(request).catch(() => []) : [];

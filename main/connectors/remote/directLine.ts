@@ -8,6 +8,7 @@ import {
   trimmed,
   type UnknownRecord,
 } from "../../../common/records.ts";
+import { signalWithin } from "../../../common/signalWithin.ts";
 import { type HttpFetch, pooledFetch } from "../../core/http/httpPool.ts";
 import { readText } from "../../core/http/responseBody.ts";
 
@@ -53,12 +54,11 @@ export async function askCopilotDirectLine(
   let conversationId = "";
 
   async function request(path: string, body?: UnknownRecord, timeoutMs = requestTimeoutMs) {
-    const timeout = AbortSignal.timeout(Math.max(1, Math.ceil(timeoutMs)));
     const response = await fetch(`${base}${path}`, {
       method: body || path === "/conversations" ? "POST" : "GET",
       headers: { Authorization: `Bearer ${directLineSecret}`, "Content-Type": "application/json" },
       ...(body && { body: JSON.stringify(body) }),
-      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+      signal: signalWithin(Math.max(1, Math.ceil(timeoutMs)), signal),
     });
     const answer = parseJson(await readText(response, maxAnswerBytes));
     return {

@@ -2,6 +2,7 @@
 
 import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 import type { ContextWindowInfo } from "../../../common/sessions/chatMessage.ts";
+import { signalWithin } from "../../../common/signalWithin.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "../http/httpPool.ts";
 import { readText } from "../http/responseBody.ts";
 
@@ -69,8 +70,7 @@ export function serviceRoot(baseUrl: string): string {
 }
 
 export function withTimeout(signal: AbortSignal | undefined): AbortSignal {
-  const timeout = AbortSignal.timeout(probeTimeoutMs);
-  return signal ? AbortSignal.any([signal, timeout]) : timeout;
+  return signalWithin(probeTimeoutMs, signal);
 }
 
 function isWindow(value: unknown): value is number {

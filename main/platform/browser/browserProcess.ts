@@ -7,6 +7,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { signalWithin } from "../../../common/signalWithin.ts";
 import type { Display } from "../desktopShell.ts";
 import type { NativeDesktop } from "../nativeDesktop.ts";
 import { createPageOpener, firstPage, ignoreFailure, type PageOpener } from "./browserPages.ts";
@@ -96,7 +97,7 @@ export async function startBrowser({
     () => true,
     () => false,
   );
-  const givesUp = AbortSignal.any([AbortSignal.timeout(startTimeoutMs), ...(signal ? [signal] : [])]);
+  const givesUp = signalWithin(startTimeoutMs, signal);
   const giveUp = () => child.kill("SIGKILL");
   if (givesUp.aborted) giveUp();
   givesUp.addEventListener("abort", giveUp);

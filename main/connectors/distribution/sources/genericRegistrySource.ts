@@ -1,6 +1,7 @@
 /** A registry of MCP servers that the user added, read page by page. */
 import type { CatalogRelease, CatalogSource } from "../../../../common/connectors/distribution.ts";
 import { isRecord, parseJson } from "../../../../common/records.ts";
+import { signalWithin } from "../../../../common/signalWithin.ts";
 import { BodyTooLongError, readBody } from "../../../core/http/responseBody.ts";
 import { catalogSourceError, type ListedReleases, type ReleaseSource } from "./catalogSource.ts";
 import { parseRegistryServer } from "./registryServer.ts";
@@ -44,7 +45,7 @@ export class GenericRegistrySource implements ReleaseSource {
   /** Fails when the registry breaks the contract; a single server that does is only counted. */
   async list(): Promise<ListedReleases> {
     const { maxPages, maxBytes } = this.#options;
-    const ends = AbortSignal.timeout(listingTimeoutMs);
+    const ends = signalWithin(listingTimeoutMs);
     const releases: CatalogRelease[] = [];
     const seen = new Set<string>();
     let rejectedRecords = 0;
@@ -81,7 +82,7 @@ export class GenericRegistrySource implements ReleaseSource {
     page.searchParams.set("limit", String(pageLimit));
     page.searchParams.set("version", "latest");
     if (cursor) page.searchParams.set("cursor", cursor);
-    const signal = AbortSignal.any([ends, AbortSignal.timeout(requestTimeoutMs)]);
+    const signal = signalWithin(requestTimeoutMs, ends);
     try {
       const headers = { accept: "application/json" };
       const response = await fetch(page, { headers, redirect: "error", signal });
