@@ -91,7 +91,9 @@ test("only the conversation's own dictation is heard, and never what was cut off
   wire.onDictationEvent({ ...transcript, speechFinal: false }, 2);
   wire.onDictationEvent({ type: "close" }, 2);
   expect(wire.live.state().listening).toBe(true);
-  wire.onDictationEvent(transcript, 2);
+  wire.onDictationEvent({ ...transcript, speechFinal: false }, 2);
+  wire.adoptDictationSession(3);
+  wire.onDictationEvent(transcript, 3);
   expect(wire.live.state().listening).toBe(false);
 });
 

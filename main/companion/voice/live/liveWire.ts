@@ -75,6 +75,8 @@ export function createLiveWire({
     ackSpoken: replies.ackSpoken,
     /** Only what this dictation hears counts. */
     adoptDictationSession(session: number | null): void {
+      // What an earlier one left unfinished is no beginning of what is said now.
+      segmenter.reset();
       dictation = session;
     },
     onDictationEvent(event: DictationEvent, session: number): void {
