@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { callsTools, says } from "../../../testing/modelService.ts";
 import { testRepository } from "../../../testing/programStandIn.ts";
 import { startTurnRuns, type TurnRuns } from "../../../testing/turnRuns.ts";
+import { callPlace } from "../files/callFolder.ts";
 import { createDiagnosticProbes } from "./diagnosticProbes.ts";
 import { checkCitations } from "./evidence.ts";
 import { createInvestigateTool } from "./investigate.ts";
@@ -82,6 +83,12 @@ test("an investigation in a turn: probes, evidence, and a conclusion whose citat
   expect(turns.results().at(-1)).toContain(
     "⚠ the model-backed synthesis was rejected, so only the probe evidence is shown.\n5 probe(s)",
   );
+});
+
+test("probes look into another folder only when the user says so", () => {
+  const { classify } = createInvestigateTool();
+  expect(classify?.({}, callPlace({}, "/work"))).toBe("safe");
+  expect(classify?.({ cwd: "/srv" }, callPlace({ cwd: "/srv" }, "/work"))).toMatchObject({ tier: "prompt" });
 });
 
 test("probes are told apart by their ids, and there is a limit", () => {

@@ -3,6 +3,7 @@ import { fenceToolOutput } from "../../../common/text/fences.ts";
 import { clipText, countOf } from "../../../common/text/text.ts";
 import type { ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callFolder } from "../files/callFolder.ts";
+import { readingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { innerModelAuthor } from "../modelBacked/modelBackedTool.ts";
 import { type CitationCheck, checkCitations, probeEvidence, refusalsText } from "./evidence.ts";
@@ -73,6 +74,8 @@ export function createInvestigateTool(): ToolDefinition<InvestigationFields> {
     effects: [],
     cost: "moderate",
     category: "Incidents",
+    // The probes read what they like in the folder that the call names.
+    classify: (args, context) => readingVerdict({ ...args, path: "." }, context, "Probing it"),
     summarize: ({ incident, probes }) =>
       `investigate "${clipText(incident, 60)}" with ${Array.isArray(probes) ? probes.length : 0} probe(s)`,
     async run(args, context) {
