@@ -1,6 +1,7 @@
 /** What the tools for pull requests share: their traits, the repository and pull request meant, and how they refuse. */
 import { isRecord, parseJson, textOf, type UnknownRecord } from "../../../common/records.ts";
-import { cleanText } from "../../../common/text/text.ts";
+import { cleanText, clipText } from "../../../common/text/text.ts";
+import type { ClassifyResult } from "../../../common/tools/toolAssessment.ts";
 import type {
   ToolArguments,
   ToolContext,
@@ -22,6 +23,16 @@ export const signInTexts = {
   install: "the `gh` CLI is not installed or not authenticated (`gh auth login`)",
   signIn: "the `gh` CLI is not available or not signed in. Run `gh auth login`.",
 };
+
+/** For tools that only look: `gh` may sign in at any host that an address names. */
+export function lookingAtPull({ pr }: ToolArguments): ClassifyResult {
+  const address = textOf(pr).trim();
+  if (!address.includes("://") || /^https:\/\/github\.com\/[^@]*$/i.test(address)) return "safe";
+  return {
+    tier: "prompt",
+    reason: `This asks another host than GitHub, which may be sent your sign-in: ${clipText(address, 160)}.`,
+  };
+}
 
 /** Ends a call with its reason. */
 export class Refusal extends Error {

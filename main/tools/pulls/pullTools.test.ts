@@ -162,6 +162,19 @@ test("a reply reaches the pull request's own repository unchanged", async () => 
   );
 });
 
+test.each([
+  [undefined, "safe"],
+  ["7", "safe"],
+  [url, "safe"],
+  ["https://github.com@example.org/o/r/pull/7", "prompt"],
+  ["https://example.org/o/r/pull/7", "prompt"],
+])("only at GitHub itself is %s looked at unasked", (pr, tier) => {
+  for (const tool of [createReviewPrTool(), createWatchPrTool()]) {
+    const verdict = tool.classify?.({ pr }, {});
+    expect(typeof verdict === "object" ? verdict?.tier : verdict).toBe(tier);
+  }
+});
+
 test("the review history is told, also without a model", async () => {
   const { run } = setUp();
   const inline = [

@@ -8,6 +8,7 @@ import { pullArgument, repositoryArgument } from "../git/gitParameters.ts";
 import { completeOnce } from "../shell/toolCommand.ts";
 import {
   answerRefusals,
+  lookingAtPull,
   namedPull,
   pullRepository,
   pullToolTraits,
@@ -34,6 +35,7 @@ export function createReviewPrTool(): ToolDefinition {
       required: [],
     },
     tier: "safe",
+    classify: lookingAtPull,
     stop: "cancel",
     ...pullToolTraits,
     effects: [],

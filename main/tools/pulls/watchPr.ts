@@ -7,6 +7,7 @@ import { anyPullArgument, repositoryPathArgument } from "../git/gitParameters.ts
 import { reviewBotLogins, trustedReviewerAssociations } from "./mergeVerdict.ts";
 import {
   answerRefusals,
+  lookingAtPull,
   namedPull,
   openPull,
   pullRepository,
@@ -38,6 +39,7 @@ export function createWatchPrTool({ watches }: { watches?: WatchService } = {}):
       required: [],
     },
     tier: "safe",
+    classify: lookingAtPull,
     stop: "cancel",
     ...pullToolTraits,
     effects: ["filesystem", "remote"],
