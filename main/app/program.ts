@@ -121,7 +121,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
     const sharedRoutines = createSharedRoutines();
     const feeds = program.attempt("feeds", () =>
       startFeeds(program, {
-        settings: settings.store,
+        settings,
         telemetry,
         notifications,
         routines: sharedRoutines.routinesFeedHandler,

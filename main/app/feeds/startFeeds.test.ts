@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type FeedsService, startFeedsService } from "../../../testing/feedsService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
@@ -63,4 +65,22 @@ test("a model that is delivered while the program runs is asked at its own addre
   await page.startChat("hello");
   const asked = () => running.service.requests.filter(({ path }) => path.endsWith("/chat/completions"));
   await vi.waitFor(() => expect(asked().map(({ path }) => path)).toEqual(["/night-owl/v1/chat/completions"]));
+});
+
+test("who signs out loses at once what their workspace was delivered, and gets what everybody does", async () => {
+  const account = { onboarded: true, managementToken: "secret", workspaceId: "ours" };
+  writeFileSync(join(running.folder, "data/settings.json"), JSON.stringify(account));
+  const entry = (id: string) => ({ id, title: id, summary: "Sells things", trust: "publisher" });
+  service.deliver("connectors/ours", { format: 1, entries: [entry("inner-shop")] });
+  const page = await running.start({ MORVANE_MIVO_FEEDS_URL: service.url });
+  const shops = async () => {
+    const ids = (await page.listConnectors()).map(({ id }) => id);
+    return ids.filter((id) => id.endsWith("shop"));
+  };
+  await vi.waitFor(async () => expect(await shops()).toEqual(["inner-shop"]), { timeout: 10_000 });
+  service.deliver("connectors/ours", null);
+  service.deliver("connectors/all", { format: 1, entries: [entry("shop")] });
+  await page.logout();
+  await vi.waitFor(async () => expect(await shops()).toEqual(["shop"]), { timeout: 10_000 });
+  expect(service.requests.at(-1)).toContain(" - ");
 });

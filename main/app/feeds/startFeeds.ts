@@ -11,13 +11,13 @@ import {
 } from "../../connectors/feeds/deliveryFeeds.ts";
 import { feedHandlers } from "../../connectors/feeds/feedHandlers.ts";
 import { atomicWriteFileSync } from "../../core/files/atomicWrite.ts";
-import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import type { NotificationCenter } from "../notifications/notificationCenter.ts";
 import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 
 export interface FeedsOptions {
-  settings: SettingsStore;
+  settings: Pick<SettingsArea, "store" | "changes">;
   telemetry: Pick<TelemetryArea, "record">;
   notifications: Pick<NotificationCenter, "announceOnce">;
   /** Takes in the routines of others. */
@@ -36,10 +36,14 @@ const feedCheckInterval = 6 * 3_600_000;
 
 export function startFeeds(
   { shell, env, userDataDir, writeLog, pages, tell, attempt }: Program,
-  { settings, telemetry, notifications, routines }: FeedsOptions,
+  { settings: { store, changes }, telemetry, notifications, routines }: FeedsOptions,
 ): FeedsArea {
   const feedsUrl = env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds;
   const feedsFile = join(userDataDir, "feeds.json");
+  function readScope(): string {
+    const { managementToken, workspaceId } = store.load();
+    return managementToken && workspaceId ? `workspace:${workspaceId}` : "public";
+  }
   const deliveryFeeds = new DeliveryFeeds({
     url: feedsUrl,
     appVersion: shell.app.version,
@@ -47,12 +51,10 @@ export function startFeeds(
     handlers: feedHandlers(routines),
     readState: () => (existsSync(feedsFile) ? readFileSync(feedsFile, "utf8") : null),
     writeState: (text) => atomicWriteFileSync(feedsFile, text),
-    readScope() {
-      const { managementToken, workspaceId } = settings.load();
-      return managementToken && workspaceId ? `workspace:${workspaceId}` : "public";
-    },
-    readToken: () => settings.load().managementToken,
-    choices: () => settings.load().feedUpdates,
+    readScope,
+    readToken: () => store.load().managementToken,
+    choices: () => store.load().feedUpdates,
+    onDropped: applyFeedChanges,
     log: writeLog,
   });
   const followers: [feed: string, run: () => void][] = [];
@@ -127,6 +129,13 @@ export function startFeeds(
     loadCachedFeeds();
     setImmediate(() => void checkFeedsNow());
     setInterval(() => void checkFeedsNow(), feedCheckInterval).unref();
+    let scope = readScope();
+    changes.on("model client", () => {
+      const former = scope;
+      scope = readScope();
+      // Without it, who signs in or out would be left without any documents for hours.
+      if (scope !== former) void checkFeedsNow();
+    });
   }
   return {
     follow: (feed, run) => void followers.push([feed, run]),

@@ -30,6 +30,8 @@ export interface DeliveryFeedsOptions extends Omit<FeedEndpoint, "fetch"> {
   /** The account's token, or empty. */
   readToken(): string;
   choices(): Record<string, FeedPolicy>;
+  /** Nothing of these feeds is in force any more, since somebody else has signed in, or nobody. */
+  onDropped?(feeds: readonly string[]): void;
   fetch?: typeof globalThis.fetch;
   now?: () => number;
   log(line: string): void;
@@ -65,7 +67,7 @@ export class DeliveryFeeds {
   #mayTrustEtag = false;
 
   constructor(options: DeliveryFeedsOptions) {
-    this.#options = { fetch: globalThis.fetch, now: Date.now, ...options };
+    this.#options = { fetch: globalThis.fetch, now: Date.now, onDropped() {}, ...options };
     this.enabled = secureUrl(options.url) !== null;
   }
 
@@ -272,9 +274,11 @@ export class DeliveryFeeds {
 
   #replace(scope: string): FeedState {
     const state = emptyFeedState(scope);
+    const dropped = new Set(Object.values(this.#state?.items ?? {}).map(({ feed }) => feed));
     this.#state = state;
     this.#applyAll();
     this.#persist(state);
+    if (dropped.size > 0) this.#options.onDropped([...dropped]);
     return state;
   }
 
