@@ -51,15 +51,20 @@ test("no view has a serious fault, and at four times its size the text box has r
   const spoken = `[...document.querySelectorAll("[role=status]")].map((status) => status.textContent).join()`;
   await until(async () => String(await chat.evaluate(spoken)).includes("שלום"), "the answer to be read out");
   await chat.waitForSelector("pre[tabindex='0']");
+  expect(await chat.$eval("main p strong", (word) => getComputedStyle(word).direction)).toBe("rtl");
   expect(await faults()).toEqual([]);
 
   await chat.setViewport({ width: 1280, height: 1024 });
+  await chat.locator("textarea").click();
+  await chat.keyboard.type("What fills a line here needs several of them where there is less room.");
   await chat.evaluate(`document.documentElement.style.zoom = "4"`);
   const width = () => chat.$eval("textarea", (box) => (box as { clientWidth: number }).clientWidth);
   await until(async () => (await width()) > 180, "the text box to have room");
   await chat.locator("aria/Show sidebar").click();
   await chat.waitForSelector("nav");
   expect(await width()).toBeGreaterThan(180);
+  const hidden = () => chat.$eval("textarea", (box) => box.scrollHeight - box.clientHeight);
+  await until(async () => (await hidden()) <= 0, "all lines of the text to be seen");
   expect(await faults()).toEqual([]);
 });
 
