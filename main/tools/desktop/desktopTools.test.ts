@@ -92,6 +92,11 @@ test("an image is written anew beside itself and never over itself", async () =>
     `error: could not read ${join(folder, "none.png")} as an image: not a readable image`,
   );
   expect(existsSync(join(folder, "none-converted.png"))).toBe(false);
+  const judged = (args: object) =>
+    tool.classify?.({ path: "a.b.png", ...args }, { cwd: folder, root: folder });
+  expect(judged({ output: "hard.png" })).toBe("safe");
+  expect(judged({ output: "new.png", overwrite: true })).toBe("safe");
+  expect(judged({ output: "hard.png", overwrite: true })).toMatchObject({ danger: true });
   const use = tool.capabilityUse?.({ path: "a.b.png" }, context);
   expect(use?.destinations).toEqual([source, folder]);
 });

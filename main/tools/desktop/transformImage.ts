@@ -5,6 +5,7 @@ import { clipText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath, pathsUse } from "../files/callFolder.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
+import { judgeOverwrite } from "../files/writeFile.ts";
 import { imageFormats, overOriginalText, planImageTransform } from "./imagePlan.ts";
 
 const name = "transform_image";
@@ -25,6 +26,8 @@ export function createTransformImageTool(): ToolDefinition {
     effects: ["worktree"],
     cost: "cheap",
     category: "Images",
+    classify: (args, context) =>
+      args.overwrite === true ? judgeOverwrite({ ...args, path: trimmed(args.output) }, context) : "safe",
     capabilityUse(args, context) {
       const { path, output } = resolvedPaths(args, context);
       // Without a name for it, the new file stands beside the old one.

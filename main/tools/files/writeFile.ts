@@ -89,7 +89,7 @@ function writtenText({ path, existed, bytes }: Record<string, unknown>): string 
 }
 
 /** A file with something in it is never replaced without telling how much is lost, and where that really is. */
-function judgeOverwrite(args: ToolArguments, context: AssessmentContext): ClassifyResult {
+export function judgeOverwrite(args: ToolArguments, context: AssessmentContext): ClassifyResult {
   const { root } = context;
   if (!textOf(args.path).trim()) return "safe";
   const place = writingVerdict(args, context);
