@@ -201,7 +201,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
     let remote: RemoteService | null = null;
     const live = program.attempt("voice", () =>
       startVoice(program, {
-        settings: settings.store,
+        settings,
         services,
         jobs,
         destinationClearsBar,

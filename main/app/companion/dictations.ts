@@ -85,6 +85,9 @@ export function createDictations(
         activeDictation.sendAudio(chunk);
     },
 
+    /** Ends it, whichever window dictates. */
+    end: () => activeDictation?.stop(),
+
     /** False when another window's dictation runs, or none. */
     stop(window: ShellWindow | null): boolean {
       if (!activeDictation || activeDictation.owner !== window) return false;

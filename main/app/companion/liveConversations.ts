@@ -63,8 +63,9 @@ export function createLiveConversations(
       onStateChange: broadcastLiveState,
       cutSpeech: () => tell("liveCutSpeech"),
       async synthesize(text) {
-        const { apiKey } = resolveVoiceKey(settings.load(), env);
-        if (!apiKey) return null;
+        const saved = settings.load();
+        if (voiceUnavailableReason(saved, env)) return null;
+        const { apiKey } = resolveVoiceKey(saved, env);
         return synthesizeSpeech({ apiKey, text: text.slice(0, mostSpokenCharacters), env });
       },
       deliverSpeech(reply) {

@@ -112,6 +112,19 @@ test("a phone speaks with this computer, and only it is heard", async () => {
   await until("live.session", { action: "ended", reason: "ended" });
 });
 
+test("with its voice off, this computer speaks with no phone any more and says so", async () => {
+  const page = await shared();
+  relay.send({ t: "live.session", action: "start", sid: "l1", from: "p", live: { conversationId: "c" } });
+  await until("live.session", { action: "accepted" });
+  await page.saveSettings({ voiceEnabled: false });
+  await until("live.session", { action: "ended" });
+  await vi.waitFor(() =>
+    expect(relay.frames.findLast(({ t }) => t === "hello")?.device).not.toHaveProperty("relayAudio"),
+  );
+  await page.saveSettings({ voiceEnabled: true });
+  await until("hello", { device: { relayAudio: true } });
+});
+
 test("a phone that lost its conversation begins another one, and nobody else does meanwhile", async () => {
   await shared();
   const begin = (sid: string, from: string) =>

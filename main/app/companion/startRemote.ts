@@ -119,6 +119,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     tell("remotePresence", remoteService.status());
   };
   settings.changes.on("remote devices", syncRemote);
+  settings.changes.on("voice", remoteService.followVoice);
   jobs.onChange(() => remoteService.publishJobs(jobs.registry.list()));
   jobs.stoppedBy((id) => {
     const isIncoming = remoteService.status().incoming.some(({ sessionId }) => sessionId === id);

@@ -9,19 +9,26 @@ import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis
 import { speechChunks } from "../../companion/voice/speech/spokenText.ts";
 import type { Sender } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
+import type { SettingsArea } from "../settings/startSettings.ts";
 import { createDictations } from "./dictations.ts";
 import { createLiveConversations, type LiveConversationsOptions } from "./liveConversations.ts";
 
 const mostSpokenCharacters = 2000;
 
-export type VoiceOptions = Omit<LiveConversationsOptions, "stopListening">;
+export interface VoiceOptions extends Omit<LiveConversationsOptions, "stopListening" | "settings"> {
+  settings: Pick<SettingsArea, "store" | "changes">;
+}
 
 /** Dictation, answers that are read aloud, and spoken conversations. */
 export function startVoice(program: Program, options: VoiceOptions) {
   const { shell, env, writeLog, pages, atQuit } = program;
-  const { settings } = options;
+  const { store: settings, changes } = options.settings;
   let stopListening = () => {};
-  const live = createLiveConversations(program, { ...options, stopListening: () => stopListening() });
+  const live = createLiveConversations(program, {
+    ...options,
+    settings,
+    stopListening: () => stopListening(),
+  });
   const dictations = createDictations(program, {
     settings,
     onEvent: (event, session) => live.running()?.onDictationEvent(event, session),
@@ -90,6 +97,12 @@ export function startVoice(program: Program, options: VoiceOptions) {
       live.running()?.injectUtterance(textOf(text).slice(0, mostSpokenCharacters)),
     );
   }
+  // Whoever turns voice off expects that nothing is heard any more.
+  changes.on("voice", () => {
+    if (!voiceUnavailableReason(settings.load(), env)) return;
+    live.endLive();
+    dictations.end();
+  });
   atQuit("voice", live.endLive);
   return live;
 }

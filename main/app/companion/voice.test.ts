@@ -27,6 +27,25 @@ test("without a voice or a key nothing is sent", async () => {
   expect([speech.streams, speech.spoken, program.shell.dialogsShown]).toEqual([[], [], []]);
 });
 
+test("nothing is heard any more once voice is turned off", async () => {
+  const page = await started();
+  const dictate = async (options: object) => {
+    const opened = next(page.onDictation, ({ type }) => type === "open");
+    await page.dictationStart(options);
+    await opened;
+  };
+  program.shell.answers.push(0);
+  await page.liveStart();
+  await dictate({ live: true });
+  await page.saveSettings({ voiceEnabled: false });
+  expect((await page.liveState()).state).toBeNull();
+  await page.saveSettings({ voiceEnabled: true });
+  await dictate({});
+  await page.saveSettings({ voiceEnabled: false });
+  const ended = { messages: [{ type: "CloseStream" }] };
+  await vi.waitFor(() => expect(speech.streams).toMatchObject([ended, ended]));
+});
+
 test("a window dictates, and answers are read to it", async () => {
   const page = await started();
   const reply = await page.dictationStart({ sampleRate: 48_000 });

@@ -27,6 +27,7 @@ const effectRules = {
   "activity history": { keys: ["activityHistoryEnabled", "activityHistoryApps"] },
   telemetry: { onRequest: true },
   "model client": {},
+  voice: { keys: ["voiceEnabled", "deepgramApiKey"], onlyChanged: true },
   "remote devices": { keys: ["baseUrl"] },
   shortcuts: { keys: shortcutKeys, onlyChanged: true },
   suggestions: { keys: ["speculation"] },

@@ -15,7 +15,8 @@ import { createExecutor, type ExecutorOptions } from "./sessions/executor.ts";
 
 export interface RelayLinkOptions extends Omit<ExecutorOptions, "send"> {
   send(frame: RelayFrame): void;
-  self: DeviceDescriptor;
+  /** This device as it is now. */
+  self(): DeviceDescriptor;
   onPresence(devices: DeviceDescriptor[]): void;
   onError(detail: UnknownRecord): void;
   /** Holds spoken conversations for other devices. */
@@ -27,7 +28,7 @@ export type RelayLink = ReturnType<typeof createLink>;
 /** Gives the device its place among the user's others: it hands each frame to whom it is for. */
 export function createLink({ send, self, onPresence, onError, liveAudio, ...work }: RelayLinkOptions) {
   const controllers = new Map<string, Controller>();
-  const executor = isExecutorRole(self.role) ? createExecutor({ send, ...work }) : null;
+  const executor = isExecutorRole(self().role) ? createExecutor({ send, ...work }) : null;
 
   /** Feeds a session of another device; true when it is steered from here. */
   function feed(sid: unknown, frame: RelayFrame): void {
@@ -37,7 +38,11 @@ export function createLink({ send, self, onPresence, onError, liveAudio, ...work
   }
 
   return {
-    hello: (): RelayFrame => makeFrame("hello", { role: self.role, device: self }),
+    /** Introduces the device. */
+    hello(): RelayFrame {
+      const device = self();
+      return makeFrame("hello", { role: device.role, device });
+    },
     receive(frame: RelayFrame): void {
       const { t, sid } = frame;
       if (t === "welcome" || t === "presence") {

@@ -146,7 +146,7 @@ export function createRemoteService({
     const link = createLink({
       ...options,
       send,
-      self: ownDevice(),
+      self: ownDevice,
       allowRemote: isSharing,
       runSession: requests.runRemoteRequest,
       liveAudio: live,
@@ -249,6 +249,12 @@ export function createRemoteService({
       return status();
     },
     close: disconnect,
+    /** Others learn whether this device can hear and speak now. */
+    followVoice(): void {
+      if (!connection) return;
+      if (liveAudio.unavailableReason()) connection.live.stopAll();
+      connection.transport.send(connection.link.hello());
+    },
     /** Steers a task on another device. */
     control(request: Omit<ControllerOptions, "send">) {
       if (!connection) throw new Error("remote: not connected");
