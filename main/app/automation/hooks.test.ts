@@ -75,6 +75,18 @@ test("a file dropped into a watched folder starts one run, whose approval can be
   expect((await page.hookInvocations(id)).at(-1)?.unread).toBe(false);
 }, 30_000);
 
+test("a run is no news any more once the user has looked for its chat, also when no chats are kept", async () => {
+  const page = await program.start();
+  await page.saveSettings({ sessionRetentionDays: 0 });
+  program.service.answer(says("Done."));
+  const { id } = await page.createHook(fileHook(program.folder));
+  await page.testHookEvent(id);
+  const { sessionId, unread } = await untilRun(page, id, 1, "succeeded");
+  expect(unread).toBe(true);
+  await page.loadSession(sessionId, "end");
+  expect(await page.hookInvocations(id)).toMatchObject([{ unread: false }]);
+});
+
 test("a file that just arrives is not forgotten when its hook is changed or the program ends", async () => {
   const { folder, service } = program;
   const inbox = join(folder, "inbox");

@@ -98,6 +98,8 @@ export function registerSessionHandlers(
 
   pages.handle("loadSession", async (_, id, upTo) => {
     const live = chat.currentSession?.id === id && chat.currentSession.busy;
+    // Also where nothing is kept of the chat: it would be marked as unread for ever.
+    if (typeof upTo !== "number") options.hooks?.markViewed(id);
     try {
       const before = typeof upTo === "number" ? upTo : undefined;
       const { rows: stored, start } = upTo
@@ -234,13 +236,12 @@ function shownRows(rows: readonly StoredEvent[]): StoredEvent[] {
   return rows.flatMap((row) => withoutModelTrace(row) ?? []);
 }
 
-/** The hook that began a session, whose run now counts as seen. */
+/** The hook that began a session. */
 function openedHookRun(rows: readonly StoredEvent[], hooks?: KnownHooks): HookProvenance | null {
   const row = rows.find(({ type, hookId }) => type === "session_started" && hookId);
   if (!row) return null;
   const hookId = textOf(row.hookId);
   const hook = hooks?.hookStore.get(hookId);
-  hooks?.markViewed(hookId, textOf(row.hookInvocationId));
   return {
     hookId,
     name: textOf(row.hookName) || hook?.name || "Hook",

@@ -231,8 +231,10 @@ export class HookStore {
     return next;
   }
 
-  markInvocationViewed(id: string): HookInvocation | null {
-    return this.updateInvocation(id, { unread: false });
+  /** The user has opened the chat of a run. Null when that is no news. */
+  markInvocationViewed(sessionId: string): HookInvocation | null {
+    const run = this.#state.invocations.find((one) => one.sessionId === sessionId && one.unread);
+    return run ? this.updateInvocation(run.id, { unread: false }) : null;
   }
 
   /** Newest first. */

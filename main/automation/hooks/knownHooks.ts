@@ -8,8 +8,8 @@ export interface KnownHooks {
   hookViews: HookViews;
   /** Something about a hook, or about one of its runs, is new. */
   notifyHookChanged(hookId: string, action: HookAction, invocationId?: string): void;
-  /** The user has opened the chat of a run. */
-  markViewed(hookId: string, invocationId: string): void;
+  /** The user has opened a chat, which may be that of a run. */
+  markViewed(sessionId: string): void;
   /** The user's "always" for a call of a hook's run. */
   approveForGood(request: ApprovalRequest): void;
 }
@@ -36,11 +36,9 @@ export function openKnownHooks({ file, onChange, ...options }: KnownHooksOptions
     hookStore,
     hookViews: createHookViews({ ...options, store: hookStore }),
     notifyHookChanged,
-    markViewed(hookId, invocationId) {
-      const isUnread = hookStore.invocations(hookId).some(({ id, unread }) => id === invocationId && unread);
-      if (!isUnread) return;
-      hookStore.markInvocationViewed(invocationId);
-      notifyHookChanged(hookId, "changed", invocationId);
+    markViewed(sessionId) {
+      const run = hookStore.markInvocationViewed(sessionId);
+      if (run) notifyHookChanged(run.hookId, "changed", run.id);
     },
     approveForGood({ hookId, hookApprovalKey, hookInvocationId }) {
       if (!hookId || !hookApprovalKey) return;
