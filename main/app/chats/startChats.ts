@@ -106,6 +106,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     createSession: events.createSession,
     appendEvent: events.appendEvent,
     beginTurn: events.beginTurn,
+    isWorking: (id) => events.workingIds().has(id),
     traceModel,
     log: writeLog,
     record: telemetry.record,

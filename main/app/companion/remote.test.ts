@@ -70,6 +70,15 @@ test("another device has a task done here and answers for it; a third one's answ
   program.service.answer(says("Else."));
   start("s3", "Go on", { from: "other", extensions: { mivo: { thread } } });
   expect((await until("session.done", { sid: "s3" })).thread).not.toBe(thread);
+
+  const asked = program.service.chats().length;
+  program.service.answer(() => new Promise(() => {}));
+  expect(await page.followUpSession(`${thread}`, "And here?")).toBe(true);
+  await vi.waitFor(() => expect(program.service.chats()).toHaveLength(asked + 1));
+  program.service.answer(says("Beside it."));
+  start("s4", "Go on", { extensions: { mivo: { thread } } });
+  const beside = await until("session.done", { sid: "s4", result: { text: "Beside it." } });
+  expect(beside.thread).not.toBe(thread);
 });
 
 test("a computer that is no longer shared ends what it does for others and takes nothing more", async () => {

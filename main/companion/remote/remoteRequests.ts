@@ -106,9 +106,9 @@ export function createRemoteRequests({
     return { id: services.createSession({ context, meta }), isNew: true };
   }
 
-  /** The session that a request goes on with: only one of the device that asks. */
+  /** The session that a request goes on with: only one of the device that asks, in which nobody is at work. */
   function resumableThread({ thread, live, from }: RemoteRun): string | null {
-    if (!thread || live || !from || running.has(thread)) return null;
+    if (!thread || live || !from || services.isWorking?.(thread)) return null;
     const { first } = services.sessions.firstRows(thread);
     const isOwn = first !== null && !first.live && isRecord(first.remote) && first.remote.from === from;
     return isOwn ? thread : null;

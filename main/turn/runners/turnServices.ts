@@ -54,6 +54,8 @@ export interface TurnServices {
   appendEvent(sessionId: string, event: SessionEvent, session?: ChatSession): void;
   /** A turn begins in a session; answers how to end it. Throws when one runs there already, as for another device. */
   beginTurn?(sessionId: string): () => void;
+  /** Whether one runs there now. */
+  isWorking?(sessionId: string): boolean;
   traceModel(): boolean;
   log(text: string): void;
   /** Telemetry; never fails. */
