@@ -51,7 +51,6 @@ export function hookApprovalDecider(
         args,
         place,
         named: [services.sessions.workspaceDir(sessionId)],
-        confinePlaceless: settings.confinePlacelessReads !== false,
       },
       registry,
       settings: { ...settings, allowlist: isShared ? settings.allowlist : [] },

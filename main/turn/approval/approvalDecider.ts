@@ -28,7 +28,7 @@ import {
 export interface ApprovalDeciderOptions {
   /** The tools in force at each decision. */
   registry(): ToolRegistry;
-  loadSettings(): ApprovalSettings & { confinePlacelessReads?: boolean };
+  loadSettings(): ApprovalSettings;
   saveAllowlist(rules: string[]): void;
   envAuto(): boolean;
   log(text: string): void;
@@ -134,9 +134,8 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
     async interactiveDecide(call, onAsk) {
       const { name: tool, args, place, named, sessionApproval, forceApproval } = call;
       const settings = options.loadSettings();
-      const confinePlaceless = settings.confinePlacelessReads !== false;
       const decision = decideToolCall({
-        call: { name: tool, args, place, named, sessionApproval, confinePlaceless },
+        call: { name: tool, args, place, named, sessionApproval },
         registry: options.registry(),
         settings,
         grounds: call.grounds,

@@ -1,9 +1,11 @@
 import { expect, it } from "vitest";
 import { testTool } from "../../../testing/turnRuns.ts";
+import { settingsStoreDefaults } from "../../core/settings/settingsTable.ts";
+import { buildToolRegistry } from "../../tools/registry/toolAssembly.ts";
 import { createToolRegistry } from "../../tools/registry/toolRegistry.ts";
 import { type ApprovalGrounds, decideBackgroundCall, decideToolCall } from "./toolCallDecision.ts";
 
-const settings = { allowlist: [], autoApproveReads: true, allowContentReads: true, allowNetworkReads: true };
+const settings = { ...settingsStoreDefaults, allowlist: [], autoApproveReads: true, allowContentReads: true };
 
 it("takes a call for dangerous that its tool fails to judge", () => {
   const registry = createToolRegistry([
@@ -25,6 +27,23 @@ it("takes a call for dangerous that its tool fails to judge", () => {
     assessment: { danger: true },
   });
   expect(decideBackgroundCall({ call, registry })).toBe("deny");
+});
+
+it.each<[ApprovalGrounds["surface"], string]>([
+  ["desktop", "ask"],
+  ["live", "ask"],
+  ["watch", "deny"],
+  ["hook", "ask"],
+])("reads no file unasked where there is no folder to work in: %s", (surface, expected) => {
+  const call = { name: "read_file", args: { path: "/srv/notes" }, place: { root: "", cwd: "" } };
+  const decide = (changes = {}) =>
+    decideToolCall({
+      call,
+      registry: buildToolRegistry(),
+      settings: { ...settings, ...changes },
+      grounds: { surface },
+    }).verdict;
+  expect([decide(), decide({ confinePlacelessReads: false })]).toEqual([expected, "run"]);
 });
 
 const standing = { standingReads: true };

@@ -18,7 +18,7 @@ import { type AssessedCall, assessToolCall } from "./toolCallAssessment.ts";
 
 export type ApprovalSettings = Pick<
   StoredSettings,
-  "allowlist" | "autoApproveReads" | "allowContentReads" | "allowNetworkReads"
+  "allowlist" | "autoApproveReads" | "allowContentReads" | "allowNetworkReads" | "confinePlacelessReads"
 >;
 
 /** Where a turn comes from, and what follows from it for its calls. */
@@ -35,7 +35,6 @@ export interface DecidedCall {
   args: ToolArguments;
   place: CallPlace;
   named?: string[];
-  confinePlaceless?: boolean;
   sessionApproval?: SessionApproval | null;
 }
 
@@ -65,7 +64,7 @@ export function decideToolCall({
   envAuto = false,
   forceApproval = false,
 }: DecisionInput): ToolCallDecision {
-  const { name, args, place, named, confinePlaceless, sessionApproval } = call;
+  const { name, args, place, named, sessionApproval } = call;
   const { allowlist } = settings;
   const consent = readConsent(settings);
   const assessment = assessCarefully(registry, {
@@ -75,7 +74,7 @@ export function decideToolCall({
     allowlist,
     consent,
     named,
-    confinePlaceless,
+    confinePlaceless: settings.confinePlacelessReads !== false,
   });
   const toolMeta = registry.describe(name);
   const base = decideByPolicy({

@@ -17,14 +17,20 @@ export interface SpokenCall extends Pick<DecisionInput, "call" | "registry" | "f
 }
 
 /** Whether a call of a spoken task may run, or its user has to be asked. */
-export function liveApprovalDecision({ settings, call, ...input }: SpokenCall): ToolCallDecision {
-  const { allowlist, allowNetworkReads, liveAutoApproveReads, liveConsentAccepted } = settings;
+export function liveApprovalDecision({ settings, ...input }: SpokenCall): ToolCallDecision {
+  const { allowlist, allowNetworkReads, confinePlacelessReads, liveAutoApproveReads, liveConsentAccepted } =
+    settings;
   // Whom another device lets speak here may never have been asked for it at this one.
   const standingReads = liveAutoApproveReads === true && liveConsentAccepted === true;
   return decideToolCall({
     ...input,
-    call: { ...call, confinePlaceless: settings.confinePlacelessReads !== false },
-    settings: { allowlist, allowNetworkReads, allowContentReads: false, autoApproveReads: false },
+    settings: {
+      allowlist,
+      allowNetworkReads,
+      confinePlacelessReads,
+      allowContentReads: false,
+      autoApproveReads: false,
+    },
     grounds: { surface: "live", consent: { standingReads } },
   });
 }
