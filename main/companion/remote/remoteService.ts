@@ -154,7 +154,7 @@ export function createRemoteService({
       onPresence(devices) {
         roster = devices;
         onPresence();
-        if (jobs.length > 0) tellSoon("jobs", tellJobs);
+        tellSoon("jobs", tellJobs);
         if (brief) tellSoon("brief", tellBrief);
       },
     });
@@ -192,7 +192,6 @@ export function createRemoteService({
     const left = connection;
     connection = null;
     roster = [];
-    hasToldJobs = false;
     return left;
   }
 
@@ -207,11 +206,12 @@ export function createRemoteService({
   }
 
   function tellJobs(): void {
+    // Once the devices are there, they are told anyway: until then lists would pile up before what matters.
+    if (connection?.transport.connectionState().status !== "connected") return;
     const snapshots = jobSnapshots(jobs, options.destinationClearsBar);
-    // An empty list is only news after another one.
-    if (!connection || (snapshots.length === 0 && !hasToldJobs)) return;
-    hasToldJobs = snapshots.length > 0;
-    connection.transport.send(makeFrame("jobs.update", { jobs: snapshots }));
+    // An empty list is only news after another one, which a device that was away may still show.
+    hasToldJobs ||= snapshots.length > 0;
+    if (hasToldJobs) connection.transport.send(makeFrame("jobs.update", { jobs: snapshots }));
   }
 
   function tellBrief(told = brief): void {
