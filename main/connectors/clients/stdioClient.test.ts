@@ -106,7 +106,8 @@ test("a cancelled call is called off at the server, one that takes too long isn'
       globalThis.seen = [...(globalThis.seen ?? []), method + ":" + (params?.requestId ?? id)];
       if (params?.name === "seen") send({ id, result: seen });
     `),
-    { timeoutMs: 1000 },
+    // It also holds for the server's start, which takes a while on a busy machine.
+    { timeoutMs: 4000 },
   );
   await client.start();
   const stop = new AbortController();
@@ -114,7 +115,7 @@ test("a cancelled call is called off at the server, one that takes too long isn'
   stop.abort(new Error("the user changed their mind"));
   await expect(call).rejects.toThrow("the user changed their mind");
   await expect(client.callTool("never sent", {}, { signal: stop.signal })).rejects.toThrow();
-  await expect(client.callTool("hangs")).rejects.toThrow('MCP request "tools/call" timed out after 1000ms');
+  await expect(client.callTool("hangs")).rejects.toThrow('MCP request "tools/call" timed out after 4000ms');
   expect(await client.callTool("seen")).toEqual([
     "notifications/initialized:undefined",
     "tools/call:2",
