@@ -153,8 +153,10 @@ function Conversation({ root }: { root: ChatRoot }) {
   );
 }
 
+const noApprovals: ReturnType<typeof shownApprovals> = [];
+
 function Transcript({ root }: { root: ChatRoot }) {
-  const { events, hasEarlier, sessionId, liveTurn, approvals, escalation, isJob, promptsSent } =
+  const { events, hasEarlier, sessionId, liveTurn, approvals, escalation, isJob, promptsSent, isCovered } =
     useStorePerFrame(root.store, (state) => ({
       events: state.events,
       hasEarlier: state.earlier !== null && state.earlier.id === state.shownSession,
@@ -164,13 +166,16 @@ function Transcript({ root }: { root: ChatRoot }) {
       escalation: state.escalation,
       isJob: state.shownSession !== null && state.runningJobs.has(state.shownSession),
       promptsSent: state.promptsSent,
+      isCovered: state.settingsOpening !== null,
     }));
   const shown = shownApprovals({ approvals, shownSession: sessionId });
+  // Nobody can have read a card below the settings.
+  const cards = isCovered ? noApprovals : shown;
   const isBlocked = turnPhase(liveTurn, shown.length) === "blocked";
   const waitedMs = useWaitedTimer(isBlocked);
   const scroller = useRef<HTMLDivElement>(null);
   const firstCard = useRef<HTMLElement>(null);
-  const isCardSeen = useIsSeen(firstCard, scroller, shown[0]?.id ?? "");
+  const isCardSeen = useIsSeen(firstCard, scroller, cards[0]?.id ?? "");
   useFollowScroll(scroller, promptsSent, events.at(-1)?.type);
   const readEarlier = useCallback(() => void root.readEarlier().catch(() => {}), [root]);
   const onPickReading = useCallback((text: string) => root.pickReading(text), [root]);
@@ -192,7 +197,7 @@ function Transcript({ root }: { root: ChatRoot }) {
             onReadEarlier={hasEarlier ? readEarlier : null}
             sessionId={sessionId}
             liveTurn={liveTurn}
-            approvals={shown}
+            approvals={cards}
             status={turnStatusLine(liveTurn, shown.length, waitedMs, escalation)}
             onPickReading={onPickReading}
             onResolveApproval={root.resolveApproval}

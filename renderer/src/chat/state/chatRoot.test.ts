@@ -320,11 +320,12 @@ test("in a narrow window the sidebar goes once a chat is chosen, and is back whe
 });
 
 describe("an approval", () => {
-  it("opens its session and is asked about once", async () => {
+  it("opens its session, below settings that are open, and is asked about once", async () => {
+    root.openSettingsAt("tools:hooks");
     main.approval({ id: "ap_1", sessionId: "a" });
     main.approval({ id: "ap_1", sessionId: "a" });
     await settled();
-    expect(state().shownSession).toBe("a");
+    expect(state()).toMatchObject({ shownSession: "a", settingsOpening: { page: "tools:hooks" } });
     expect(state().approvals).toHaveLength(1);
     root.resolveApproval("ap_1", (api) => api.approve("ap_1", true));
     expect(state().approvals).toEqual([]);

@@ -107,9 +107,8 @@ export function createChatRoot({
   });
   const approvals = createApprovals(api, store, async ([first]) => {
     const target = first?.sessionId || store.get().foregroundSession;
-    if (!target) return;
-    navigation.closeSettings();
-    await navigation.bringUp(target);
+    // The settings stay open, for what is being written there: they tell of the decision, and lead to it.
+    if (target) await navigation.bringUp(target);
   });
 
   /** A window that opens later finds what already runs and waits. */
