@@ -115,7 +115,8 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
     const kept = new Set<string>();
     if (disposition === "keep") return kept;
     for (const { sessionId } of hookStore.invocations(id)) {
-      if (!sessionId) continue;
+      // The chat may have become too old to be kept.
+      if (!sessions.isEphemeral(sessionId) && !sessions.transcriptPath(sessionId)) continue;
       if (await sessions.hasAttendedTurn(sessionId)) kept.add(sessionId);
       else if (disposition === "archive") chats.removal.archive(sessionId);
       else chats.removal.remove(sessionId);

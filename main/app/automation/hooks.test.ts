@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, mkdirSync, readdirSync, watch, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, watch, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
@@ -141,6 +141,8 @@ test("a schedule goes on after a restart, no point of it runs twice, and a delet
   const answered = next(later.onBusy, ({ busy }) => !busy);
   expect(await later.followUpSession(continued, "Where?")).toBe(true);
   await answered;
+  // As for chats that are older than the user keeps them.
+  rmSync(join(program.folder, "data/sessions", runs[0]?.sessionId ?? ""), { recursive: true });
   expect(await later.deleteHook({ id })).toEqual({ ok: false, needsDisposition: true });
   const deletion = await later.deleteHook({ id, sessionDisposition: "delete", rememberDisposition: true });
   const left = { title: "Deleted hook · Tidy", hookId: id };
