@@ -52,7 +52,9 @@ export function applySessionApproval({
 }): SessionDecision | null {
   const { mode, folder } = state ?? defaultSessionApproval;
   const { effect, danger, escalated, sensitive } = assessment;
-  if (mode === "plan" && baseVerdict !== "deny" && (effect !== "read" || danger)) {
+  // The plan itself is all that the model may write then.
+  const isEffectful = (effect !== "read" && name !== "update_plan") || danger;
+  if (mode === "plan" && baseVerdict !== "deny" && isEffectful) {
     return {
       verdict: "deny",
       via: "session",
