@@ -52,6 +52,15 @@ async function type(text: string): Promise<void> {
   await happens("click", {});
 }
 
+test("messages that wait are told of in their own chat alone", () => {
+  const queue = [{ text: "next", images: [] }];
+  const shows = (shownSession: string) => {
+    act(() => root.store.set({ view: "session", foregroundSession: "a", shownSession, queue }));
+    return document.body.textContent?.includes("1 message waits");
+  };
+  expect([shows("a"), shows("b")]).toEqual([true, false]);
+});
+
 test("the menu takes the keys that it needs, and leaves the others alone", async () => {
   await type("/gr");
   expect(menu()).toContain("grep");
