@@ -124,11 +124,9 @@ it("plan mode refuses whatever changes something, also what would run by itself"
   const { decider, asked } = turns();
   const more = { sessionApproval: makeSessionApproval("plan") };
   const refused = { verdict: "deny", source: "session", reason: expect.stringContaining("Plan mode is on.") };
-  for (const tool of ["write_file", "watch_pr"]) {
+  for (const tool of ["write_file", "update_plan"]) {
     expect(await decider.interactiveDecide(call(tool, { path: "a", content: "" }, more))).toEqual(refused);
   }
-  // Which must not keep the plan from being written.
-  expect(await decider.interactiveDecide(call("update_plan", { steps: ["Look"] }, more))).toBe("run");
   expect(asked).toEqual([]);
 });
 

@@ -52,9 +52,7 @@ export function applySessionApproval({
 }): SessionDecision | null {
   const { mode, folder } = state ?? defaultSessionApproval;
   const { effect, danger, escalated, sensitive } = assessment;
-  // The plan itself is all that the model may write then.
-  const isEffectful = (effect !== "read" && name !== "update_plan") || danger;
-  if (mode === "plan" && baseVerdict !== "deny" && isEffectful) {
+  if (mode === "plan" && baseVerdict !== "deny" && (effect !== "read" || danger)) {
     return {
       verdict: "deny",
       via: "session",
