@@ -85,13 +85,14 @@ test("Escape closes the notice that tools are off, and does nothing else", async
 
 test("pasted images are attached as far as there is room; text is left to the browser", async () => {
   const files = [1, 2, 3, 4, 5].map((n) => png(`${n}.png`));
-  expect(await happens("paste", { clipboardData: { files, items: [] } })).toBe(false);
+  expect(await happens("paste", { clipboardData: { files, items: [], getData: () => "" } })).toBe(false);
   await act(() => vi.waitFor(() => expect(root.store.get().images).toHaveLength(4)));
   expect(root.store.get().images.map(({ name }) => name)).toEqual(["1.png", "2.png", "3.png", "4.png"]);
   expect(document.body.textContent).toContain("You can attach up to 4 images per message.");
   expect(document.querySelector("img")?.alt).toBe("Attached image 1: 1.png");
   for (const type of ["drop", "paste"]) {
-    const text = { files: [], items: [{ kind: "string", type: "text/plain" }], types: ["text/plain"] };
+    const items = [{ kind: "string", type: "text/plain" }];
+    const text = { files: [], items, types: ["text/plain"], getData: () => "words" };
     expect(await happens(type, { dataTransfer: text, clipboardData: text })).toBe(true);
   }
 });
