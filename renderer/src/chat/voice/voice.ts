@@ -52,6 +52,8 @@ export function createVoice(context: VoiceContext) {
 
   function followLive(liveMode: LiveStateMessage): void {
     store.set({ liveMode });
+    // What is read aloud would drown the conversation, and its controls are hidden meanwhile.
+    if (liveMode.state?.active && replies.store.get().replies.playing) replies.dispatch({ type: "stop" });
     if (liveMode.state?.active && liveMode.state.listening) {
       store.set({ liveErr: "" });
       live.startMic();
@@ -91,7 +93,7 @@ export function createVoice(context: VoiceContext) {
           if (event.type !== "assistant_done" || sessionId !== foregroundSession || !context.voiceTurn)
             return;
           context.voiceTurn = false;
-          if (settings?.voiceReplies !== false && event.text.trim())
+          if (settings?.voiceReplies !== false && event.text.trim() && !isLiveActive(store.get()))
             void replies.speak(event.text, sessionId);
         }),
         replies.dispose,
