@@ -7,6 +7,9 @@ import { WorkQueues } from "./workQueues.ts";
 /** Of the end that a shorter text cuts off, no more than this is kept in memory for the case of a failure. */
 const mostOldBytes = 16 * 1024 * 1024;
 
+export const changedMeanwhileText =
+  "somebody else changed the file meanwhile. Nothing was written: read it again.";
+
 export interface WriteInPlaceOptions {
   /** Permission bits; left out, an old file keeps its own. */
   mode?: number;
@@ -44,7 +47,7 @@ async function write(
     const oldBytes = expected ? size : Math.min(size, Math.max(bytes.length, mostOldBytes));
     const old = await readStart(file, oldBytes);
     if (expected && !old.equals(expected)) {
-      throw new Error("somebody else changed the file meanwhile. Nothing was written: read it again.");
+      throw new Error(changedMeanwhileText);
     }
     try {
       await writeAt(file, bytes);

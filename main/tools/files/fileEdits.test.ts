@@ -228,6 +228,22 @@ describe("write_file", () => {
     expect(content()).toBe("kept");
   });
 
+  it.each([null, "a line"])(
+    "replaces nothing that was written while the user decided: %j",
+    async (before) => {
+      if (before !== null) writeFileSync(file, before);
+      const args = { path: file, content: "new" };
+      write.classify?.(args, { root: folder });
+      writeFileSync(file, "the user's own work");
+      expect((await write.run(args, context())).output).toMatch(
+        /^error: somebody else changed the file meanwhile/,
+      );
+      expect(content()).toBe("the user's own work");
+      write.classify?.(args, { root: folder });
+      expect(await write.run(args, context())).toMatchObject({ exitCode: 0, existed: true });
+    },
+  );
+
   const mebibyte = 1024 ** 2;
   it.each<[string, string | null, string | null]>([
     ["no file", null, null],

@@ -7,7 +7,7 @@ import { cleanText, countOf } from "../../../common/text/text.ts";
 import type { AssessmentContext, ClassifyResult } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { isNetworkPath } from "../../core/files/paths.ts";
-import { writeInPlace } from "../../core/files/writeInPlace.ts";
+import { changedMeanwhileText, writeInPlace } from "../../core/files/writeInPlace.ts";
 import { isOutsideRoot } from "../../safety/paths/sensitivePaths.ts";
 import { callPath, judgedCallPath } from "./callFolder.ts";
 import { writingVerdict } from "./placeVerdicts.ts";
@@ -58,6 +58,7 @@ export function createWriteFileTool(files: WriteFileOperations = {}): ToolDefini
       const found = await look(path).catch(() => null);
       // Writing to a pipe may never end, and a device would lose what it holds.
       if (found && !found.isFile()) return failedResult(name, `not a regular file: ${path}`, { path });
+      if (hasNewContent(args, path)) return failedResult(name, changedMeanwhileText, { path });
       const existed = found !== null;
       try {
         // A missing snapshot must not keep the file from being written.
@@ -94,16 +95,17 @@ export function judgeOverwrite(args: ToolArguments, context: AssessmentContext):
   if (!textOf(args.path).trim()) return "safe";
   const place = writingVerdict(args, context);
   let path: string;
-  let size: number;
+  let found: ContentMark | null;
   try {
     path = judgedCallPath(args, context);
     if (isNetworkPath(path) && isOutsideRoot(path, { root })) return place;
-    const found = statSync(path);
-    if (!found.isFile() || found.size === 0) return place;
-    size = found.size;
+    found = contentMark(path);
   } catch {
     return place;
   }
+  judgedContents.set(args, found);
+  if (!found) return place;
+  const { size } = found;
   const lines = size > mostCountedBytes ? null : countLines(path);
   const amount = lines === null ? sizeText(size) : `${countOf(lines, "line")} (${sizeText(size)})`;
   const loss = `Overwriting an existing file: all ${amount} of ${cleanText(path)} will be replaced, and Mivo cannot undo this.`;
@@ -112,6 +114,30 @@ export function judgeOverwrite(args: ToolArguments, context: AssessmentContext):
     danger: true,
     reason: typeof place === "string" ? loss : `${loss} ${place.reason}`,
   };
+}
+
+interface ContentMark {
+  size: number;
+  mark: string;
+}
+
+/** What each call would replace as it was when the call was judged. */
+const judgedContents = new WeakMap<ToolArguments, ContentMark | null>();
+
+/** Null where there is nothing to lose. */
+function contentMark(path: string): ContentMark | null {
+  const found = statSync(path, { throwIfNoEntry: false });
+  if (!found?.isFile() || found.size === 0) return null;
+  const { ino, size, mtimeMs } = found;
+  return { size, mark: `${ino}:${size}:${mtimeMs}` };
+}
+
+/** The user may take long to decide, and go on working meanwhile. */
+function hasNewContent(args: ToolArguments, path: string): boolean {
+  const judged = judgedContents.get(args);
+  if (judged === undefined) return false;
+  const found = contentMark(path);
+  return found !== null && found.mark !== judged?.mark;
 }
 
 function countLines(path: string): number | null {
