@@ -72,7 +72,7 @@ function watchToolDecision(
     grounds: {
       surface: "watch",
       consent: { standingReads },
-      denyNames: ["watch", "dispatch_agent", "delegate"],
+      denyNames: ["watch", "watch_pr", "dispatch_agent", "delegate"],
     },
     forceApproval,
   }).verdict;
