@@ -241,6 +241,8 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
       tasks.map(({ envelope: { eventId, subject, kind } }) => [eventId, subject.title || kind]),
     );
     const results = await runPrep(tasks, { run, now });
+    // Commands that the end of the program cut short would stand there as failures.
+    if (quit.signal.aborted) return;
     const text = renderPrepared(results, (eventId) => titles.get(eventId) ?? eventId);
     attempt("prep", () => {
       if (text) services.appendEvent(sessionId, { type: "assistant_done", text, quoted: true });
