@@ -41,7 +41,7 @@ function isLook(event: SessionEvent): boolean {
 
 /** That of the last line which gives one. */
 function parseWatchVerdict(text: string): WatchVerdict {
-  const lines = [...text.matchAll(/^\s*VERDICT:\s*(met|not-met|unclear)\b(?!-)[ \t]*[—:-]?(.*)$/gim)];
+  const lines = [...text.matchAll(/^[ \t]*VERDICT:\s*(met|not-met|unclear)\b(?!-)[ \t]*[—:-]?(.*)$/gim)];
   const [, verdict = "", summary = ""] = lines.at(-1) ?? [];
   if (!verdict) return { verdict: "unclear", summary: "the check did not report a verdict" };
   return { verdict: verdict.toLowerCase() as WatchVerdict["verdict"], summary: summary.trim() };
