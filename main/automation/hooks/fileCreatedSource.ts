@@ -23,10 +23,15 @@ export interface FileCreatedOptions {
 
 interface Arrival {
   notice: string;
+  /** Whether it came or took the place of another. Else it was there, and something about it has changed. */
+  hasCome: boolean;
   /** How the file looked, and since when. */
   state: string;
   since: number;
 }
+
+/** Who has written a file may still set its rights for so long. */
+const freshMs = 60_000;
 
 export interface CloseOptions {
   /** Tells at once of the files that have appeared but may not be whole yet. */
@@ -47,9 +52,9 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     recursive,
     onNotice(notice, name) {
       if (name?.endsWith(pattern)) {
-        const arrival = arrivals.get(name);
-        if (arrival) arrival.notice = notice;
-        else arrivals.set(name, { notice, state: "", since: Date.now() });
+        const arrival = arrivals.get(name) ?? { hasCome: false, state: "", since: Date.now() };
+        const hasCome = arrival.hasCome || notice === "rename";
+        arrivals.set(name, Object.assign(arrival, { notice, hasCome }));
       }
       lookSoon();
     },
@@ -79,7 +84,9 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     if (arrivals.size > 0) lookSoon();
   }
 
-  function tellOf(name: string, { notice }: Arrival, status: Stats | null): void {
+  function tellOf(name: string, { notice, hasCome }: Arrival, status: Stats | null): void {
+    // Nothing was written: only its rights have changed, or what else is noted of it.
+    if (!hasCome && status && status.ctimeMs - status.mtimeMs > freshMs) return;
     const event = fileCreatedEvent({ path: resolve(directory, name), notice, status });
     if (event) onEvent(event);
   }

@@ -1,4 +1,13 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ScheduleSource } from "../../../common/hooks/hookSource.ts";
@@ -173,6 +182,7 @@ test("below the folder, too, only what is new or replaced is told of, also besid
     mkdirSync(file(folder));
     writeFileSync(file(`${folder}/old.txt`), "old");
   }
+  utimesSync(file("a/old.txt"), 1, 1);
   symlinkSync("loop", file("a/loop"));
   const paths: string[] = [];
   const close = openFileCreatedSource({
@@ -184,6 +194,8 @@ test("below the folder, too, only what is new or replaced is told of, also besid
     onLost: (reason) => void paths.push(reason),
   });
   const tells = (path: string) => vi.waitFor(() => expect(paths.splice(0)).toEqual([file(path)]), 5000);
+  chmodSync(file("a"), 0o700);
+  chmodSync(file("a/old.txt"), 0o600);
   writeFileSync(file("new.txt"), "1");
   await tells("new.txt");
   for (const content of ["22", "333", "4444"]) {

@@ -1,5 +1,5 @@
 /** Hears of what comes, goes and changes in a folder, and in those below it if that is wanted. */
-import { type FSWatcher, lstatSync, readdirSync, watch } from "node:fs";
+import { type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from "node:fs";
 import { join, sep } from "node:path";
 
 export interface FolderWatchOptions {
@@ -26,14 +26,15 @@ export function watchFolder(options: FolderWatchOptions): () => void {
  */
 function watchEachFolder({ directory, onNotice, onError }: FolderWatchOptions): () => void {
   /** By the path within the folder. */
-  const watchers = new Map<string, FSWatcher>();
+  const watched = new Map<string, { identity: string; watcher: FSWatcher }>();
 
   function add(path: string, { isNew }: { isNew: boolean }): void {
     const folder = join(directory, path);
     let entries: ReturnType<typeof entriesOf>;
     try {
+      const identity = identityOf(statSync(folder));
       const watcher = watch(folder, { persistent: false }, (notice, name) => hear(path, notice, name));
-      watchers.set(path, watcher.on("error", onError));
+      watched.set(path, { identity, watcher: watcher.on("error", onError) });
       entries = entriesOf(folder);
     } catch (error) {
       // It is gone again, or the user may not look into it.
@@ -49,12 +50,18 @@ function watchEachFolder({ directory, onNotice, onError }: FolderWatchOptions): 
 
   function hear(path: string, notice: string, name: string | null): void {
     const inside = name === null ? null : join(path, name);
-    onNotice(notice, inside);
-    if (notice !== "rename" || inside === null) return;
-    // A folder may have come, gone, or taken the place of another.
-    drop(inside);
+    // What happens to a folder is always told of as "rename".
+    if (inside === null || notice !== "rename") {
+      onNotice(notice, inside);
+      return;
+    }
     try {
       const status = lstatSync(join(directory, inside), { throwIfNoEntry: false });
+      const known = watched.get(inside);
+      // Only its times or rights are others.
+      if (known && status && identityOf(status) === known.identity) return;
+      onNotice(notice, inside);
+      if (known) drop(inside);
       if (status?.isDirectory()) add(inside, { isNew: true });
     } catch (error) {
       onError(error);
@@ -62,10 +69,10 @@ function watchEachFolder({ directory, onNotice, onError }: FolderWatchOptions): 
   }
 
   function drop(gone: string): void {
-    for (const [path, watcher] of watchers) {
+    for (const [path, { watcher }] of watched) {
       if (gone && path !== gone && !path.startsWith(gone + sep)) continue;
       watcher.close();
-      watchers.delete(path);
+      watched.delete(path);
     }
   }
 
@@ -81,3 +88,5 @@ function watchEachFolder({ directory, onNotice, onError }: FolderWatchOptions): 
 
 const passingCodes = ["ENOENT", "ENOTDIR", "EACCES", "EPERM"];
 const entriesOf = (folder: string) => readdirSync(folder, { withFileTypes: true });
+/** The number alone is soon given to another folder. */
+const identityOf = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`;
