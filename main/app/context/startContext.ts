@@ -6,6 +6,7 @@ import { lastTurnOutcome, unblockSuggestions } from "../../context/suggestions/u
 import type { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
+import { attempt } from "../../turn/state/attempt.ts";
 import type { AccountArea } from "../account/startAccount.ts";
 import type { OverlayCaptures } from "../captures/overlayCaptures.ts";
 import type { NotificationsArea } from "../notifications/startNotifications.ts";
@@ -80,8 +81,15 @@ export function startContext(program: Program, options: ContextOptions): Context
       installed: () => machine?.().tools ?? [],
     },
     suggestions,
-    destinationClearsBar: ({ kind, destination }) =>
-      kind === "watch" || (crossSessionMemory?.isFamiliar(destination ?? "") ?? false),
+    // A database that is locked must not keep a job from its end.
+    destinationClearsBar: ({ kind, destination = "" }) =>
+      kind === "watch" ||
+      attempt(
+        program.writeLog,
+        "place of a job not looked up",
+        () => crossSessionMemory?.isFamiliar(destination) ?? false,
+        false,
+      ),
     memories: (limit) => ({
       workingDirectories: crossSessionMemory?.workingFolders() ?? [],
       destinations: crossSessionMemory?.destinations() ?? [],
