@@ -6,7 +6,7 @@ import { errorText } from "../../../common/records.ts";
 import { compositeKey } from "../../../common/text/text.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
 import type { HookEvent } from "./hookEvent.ts";
-import { watchFolder } from "./watchFolder.ts";
+import { identityOf, watchFolder } from "./watchFolder.ts";
 
 export interface FileCreatedOptions {
   /** Absolute. */
@@ -69,7 +69,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     // A watch stays with a folder that was moved or deleted, and is silent from then on.
     const found = await statusOf(directory);
     if (isClosed) return;
-    if (found?.ino !== folder.ino) return lose(`${directory} is gone`);
+    if (!found || identityOf(found) !== identityOf(folder)) return lose(`${directory} is gone`);
     for (const [name, arrival] of arrivals) {
       const status = await statusOf(resolve(directory, name));
       if (isClosed) return;

@@ -3,6 +3,7 @@ import {
   chmodSync,
   mkdirSync,
   renameSync,
+  rmdirSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -211,4 +212,30 @@ test("below the folder, too, only what is new or replaced is told of, also besid
   writeFileSync(file("a/moved/c/next.txt"), "1");
   await tells("a/moved/c/next.txt");
   close();
+});
+
+test("a folder that was deleted and made anew is watched anew", async () => {
+  const directory = join(temporaryFolder(), "in");
+  const store = new HookStore(join(temporaryFolder(), "hooks.json"));
+  mkdirSync(directory);
+  store.create({ name: "In", instruction: "Read it.", source: { type: "file", directory } });
+  const summaries: string[] = [];
+  const sources = createHookSources({
+    store,
+    home: "/",
+    onEvent: (_, { summary }) => void summaries.push(summary),
+    onPaused: (_, reason) => void summaries.push(reason),
+    log: vi.fn(),
+  });
+  sources.syncHookSources();
+  rmdirSync(directory);
+  // Until the system has let go of the old one, whose number the new one gets.
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  mkdirSync(directory);
+  // The loss is noticed a moment later.
+  await vi.waitFor(() => {
+    writeFileSync(join(directory, `${Date.now()}.txt`), "1");
+    expect(summaries[0]).toContain("File created");
+  }, 10_000);
+  sources.dispose();
 });

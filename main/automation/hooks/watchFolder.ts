@@ -88,5 +88,5 @@ function watchEachFolder({ directory, onNotice, onError }: FolderWatchOptions): 
 
 const passingCodes = ["ENOENT", "ENOTDIR", "EACCES", "EPERM"];
 const entriesOf = (folder: string) => readdirSync(folder, { withFileTypes: true });
-/** The number alone is soon given to another folder. */
-const identityOf = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`;
+/** Tells a folder from another in its place. The number alone is soon given to the next one. */
+export const identityOf = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`;
