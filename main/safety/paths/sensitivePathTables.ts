@@ -13,6 +13,7 @@ export const dangerFolders: Record<string, string> = {
   ".azure": "Azure credentials",
   ".keychains": "a keychain",
   keychains: "a keychain",
+  ".morvane": "Mivo's own credentials",
 };
 
 const browserFolders = [
@@ -38,6 +39,8 @@ export const dangerParts: [part: string, what: string][] = [
   [".ansible/vault_pass", "an Ansible vault password"],
   [".m2/settings.xml", "Maven repository credentials"],
   [".gradle/gradle.properties", "Gradle signing and repository credentials"],
+  // Also as the program kept it when it couldn't read it.
+  ["morvane-mivo/settings.", "Mivo's own settings, with its keys"],
   ...browserFolders.map((part): [string, string] => [part, browserProfile]),
 ];
 
