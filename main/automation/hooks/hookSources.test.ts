@@ -95,11 +95,15 @@ function sleepyClock(start: number) {
   };
 }
 
-test("a schedule keeps to its grid, and tells once of what the machine slept past", () => {
+test("a schedule keeps to its grid, also when the clock is set back, and tells once of what the machine slept past", () => {
   const start = Date.UTC(2026, 0, 5, 10, 2, 30);
   const clock = sleepyClock(start);
   const fired: number[] = [];
-  const source: ScheduleSource = { type: "schedule", intervalMs: 5 * minute, anchorAt: start - 150_000 };
+  const source: ScheduleSource = {
+    type: "schedule",
+    intervalMs: 5 * minute,
+    anchorAt: start - 122.5 * minute,
+  };
   const onEvent = ({ eventId, occurredAt }: HookEvent) => {
     expect(eventId).toBe(`schedule:${occurredAt}`);
     fired.push((occurredAt - start) / minute);
@@ -112,6 +116,9 @@ test("a schedule keeps to its grid, and tells once of what the machine slept pas
   expect(fired).toEqual([2.5, 7.5, 12.5]);
   clock.run(5 * minute);
   expect(fired).toEqual([2.5, 7.5, 12.5, 72.5]);
+  clock.sleep(-100 * minute);
+  clock.run(5 * minute);
+  expect(fired.slice(4)).toEqual([-22.5]);
   close();
   expect(clock.isWaiting()).toBe(false);
 });

@@ -26,12 +26,14 @@ export function openScheduleSource({
   function wait(at: number): void {
     cancel = schedule(
       () => {
-        if (now() < at) return wait(at);
-        wait(nextFire(source, anchor, now()));
+        const time = now();
+        // Also when it is too early: a clock that was ahead may have been set right.
+        wait(nextFire(source, anchor, time));
+        if (time < at) return;
         const summary = `Scheduled hook at ${new Date(at).toISOString()}`;
         const payload = { occurredAt: at };
         const type = "schedule.tick";
-        onEvent({ eventId: `schedule:${at}`, type, occurredAt: at, receivedAt: now(), summary, payload });
+        onEvent({ eventId: `schedule:${at}`, type, occurredAt: at, receivedAt: time, summary, payload });
       },
       Math.min(Math.max(1, at - now()), longestWaitMs),
     );
