@@ -17,6 +17,14 @@ export function fromHome(value: string, home = homedir()): string {
   return home && /^~(?:[\\/]|$)/.test(value) ? home + value.slice(1) : value;
 }
 
+/** Whether a path lies in what the home folder hides. There programs keep their keys and what they begin with. */
+export function isHiddenInHome(value: string, home = homedir()): boolean {
+  return (
+    pathInsideRoot(home, value) &&
+    /^(?:\.|(?:Library|AppData)(?:[\\/]|$))/i.test(path.relative(path.resolve(home), path.resolve(value)))
+  );
+}
+
 /**
  * Whether a path leads to another machine, as in `\\server\share`. Windows signs the user in there at the first look,
  * so nothing may look before the user has allowed it.

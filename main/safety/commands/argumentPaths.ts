@@ -5,8 +5,8 @@ import type { PathSensitivity } from "../paths/pathSensitivity.ts";
 import {
   assessPathSensitivity,
   expandedPath,
+  foreignPlaceVerdict,
   isOutsideRoot,
-  outsideFolderVerdict,
   type PathCheckOptions,
   strongerVerdict,
 } from "../paths/sensitivePaths.ts";
@@ -74,7 +74,7 @@ export function argumentPathVerdict(args: unknown, options: PathCheckOptions): A
   walkArgumentPaths(args, false, state, 0, (path) => {
     const verdict = strongerVerdict(
       assessPathSensitivity(path, options),
-      outsideFolderVerdict(path, { ...options, root }),
+      foreignPlaceVerdict(path, { ...options, root }),
     );
     if (verdict?.tier === "danger") held = verdict;
     else held ??= verdict;

@@ -177,6 +177,23 @@ test("outside the folder is asked about, but for places that the user named", ()
   expect(argumentPathVerdict({ file: "hosts" }, placeless)).toMatchObject({ tier: "prompt" });
 });
 
+test("all of the home folder doesn't hold what is hidden there", () => {
+  const home = at("own");
+  for (const place of [".config/x", "work/.github"]) fs.mkdirSync(join(home, place), { recursive: true });
+  const options = { root: home, cwd: home, home, named: [join(home, ".config/x/mine")] };
+  const tier = (value: string, more = {}) => {
+    const verdict = readSensitivity(value, { ...options, ...more });
+    return typeof verdict === "string" ? verdict : verdict.tier;
+  };
+  expect(["notes", "work/.github/ci.yml", ".config/x/mine/a"].map((value) => tier(value))).toEqual([
+    ...["safe", "safe", "safe"],
+  ]);
+  expect([".config/x/token", "~/.tokenrc", "work/../.config/x/a"].map((value) => tier(value))).toEqual([
+    ...["prompt", "prompt", "prompt"],
+  ]);
+  expect(tier("token", { root: join(home, ".config/x"), cwd: join(home, ".config/x") })).toBe("safe");
+});
+
 test("paths are found wherever a call's arguments hold them", () => {
   const options = { cwd: "/p" };
   expect(argumentPathVerdict({ a: [{ output_file: "id_rsa" }] }, options)?.tier).toBe("danger");

@@ -2,7 +2,13 @@
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { tildePath } from "../../../common/sessions/workingFolder.ts";
-import { fromHome, pathInsideRoot, realPathOf, realPathOfNearest } from "../../core/files/paths.ts";
+import {
+  fromHome,
+  isHiddenInHome,
+  pathInsideRoot,
+  realPathOf,
+  realPathOfNearest,
+} from "../../core/files/paths.ts";
 import type { PathSensitivity } from "./pathSensitivity.ts";
 import {
   probeKeyFile,
@@ -163,6 +169,27 @@ export function outsideFolderVerdict(value: string, options: PathCheckOptions): 
   return { tier: "prompt", reason: "No folder is chosen for this chat, so there is nothing this is inside." };
 }
 
+/** Whether to ask before what stands there is read, as it isn't what the chat is about. */
+export function foreignPlaceVerdict(value: string, options: PathCheckOptions): PathSensitivity | null {
+  return outsideFolderVerdict(value, options) ?? hiddenPlaceVerdict(value, options);
+}
+
+/** Who has all of their home folder looked at doesn't mean what is hidden there, unless they name it. */
+function hiddenPlaceVerdict(value: string, options: PathCheckOptions): PathSensitivity | null {
+  const { root = "", cwd = root, home, named = [], confinePlaceless, realpath = realPathOf } = options;
+  if (!home || !(path.isAbsolute(root) || confinePlaceless)) return null;
+  const real = (place: string) => realPathOfNearest(place, realpath) ?? place;
+  const target = absolutePath(expandedPath(value, options), { cwd });
+  const holdsHome = (folder: string) => path.isAbsolute(folder) && pathInsideRoot(real(folder), real(home));
+  const isMeant = isInsideAny(
+    target,
+    [root, ...named].filter((folder) => !holdsHome(folder)),
+    realpath,
+  );
+  if (isMeant || !path.isAbsolute(target) || !isHiddenInHome(real(target), real(home))) return null;
+  return { tier: "prompt", reason: "This is hidden in the home folder, where programs keep their keys." };
+}
+
 export function readSensitivity(
   value: string,
   { what = "Reading this", ...options }: PathCheckOptions & { what?: string },
@@ -170,7 +197,7 @@ export function readSensitivity(
   const root = options.root ?? options.cwd;
   const verdict = strongerVerdict(
     assessPathSensitivity(value, options),
-    outsideFolderVerdict(value, { ...options, root }),
+    foreignPlaceVerdict(value, { ...options, root }),
   );
   if (!verdict) return "safe";
   const reason = `${verdict.reason} ${what} would send its contents to the model.`;

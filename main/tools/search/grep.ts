@@ -1,9 +1,17 @@
 import { readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
 import { textOf } from "../../../common/records.ts";
 import { cleanText, countOf } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { isHiddenInHome, pathInsideRoot } from "../../core/files/paths.ts";
 import { callPath } from "../files/callFolder.ts";
-import { displayPath, newWalkLimit, type ReadDirectory, walkFiles } from "../files/fileWalk.ts";
+import {
+  displayPath,
+  newWalkLimit,
+  type ReadDirectory,
+  type WalkedFile,
+  walkFiles,
+} from "../files/fileWalk.ts";
 import { readingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { writeSpillFile } from "../shell/outputBounds.ts";
@@ -98,7 +106,7 @@ export function createGrepTool({
         if (!isOneFile) await read(path, { withFileTypes: true });
         const files = isOneFile
           ? [{ abs: path, rel: "" }]
-          : walkFiles(path, { limit: walk, readdir: read, signal });
+          : withoutHidden(walkFiles(path, { limit: walk, readdir: read, signal }), path);
         found = await searchFiles(files, {
           source: pattern,
           flags,
@@ -122,6 +130,7 @@ export function createGrepTool({
       const truncated = collected.length > mostShown;
       const spillPath = truncated ? writeSpillFile(workspaceDir, pattern || name, textFor(collected)) : "";
       const notices = [
+        ...(pathInsideRoot(path, homedir()) ? [hiddenNotice] : []),
         ...skipNotices(found),
         ...(truncated ? [moreNotice(collected.length, spillPath)] : []),
         ...incompleteNotices(found, walk, signal),
@@ -143,6 +152,15 @@ export function createGrepTool({
       return renderSearchResult(result, `grep /${cleanText(result.pattern)}/`, amount);
     },
   };
+}
+
+const hiddenNotice =
+  "(did not search what is hidden in the home folder; name a folder there to be asked for approval)";
+
+/** From the home folder on, or from one around it, the user means what they see there. */
+async function* withoutHidden(files: AsyncIterable<WalkedFile>, from: string): AsyncGenerator<WalkedFile> {
+  const holdsHome = pathInsideRoot(from, homedir());
+  for await (const file of files) if (!holdsHome || !isHiddenInHome(file.abs)) yield file;
 }
 
 /** Whether a pattern asks for a line ending, which no single line has. One in a class may be one of several choices. */

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
 import {
   displayPath,
@@ -20,7 +20,10 @@ let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "mivo-search-"));
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
 
 /** Makes files with their folders. */
 function make(files: Record<string, string | Buffer>): void {
@@ -49,6 +52,16 @@ describe("grep", () => {
     make({ "a/one.txt": "a.b()\r\nlast word\r\n", "two.txt": "word\naxb", "node_modules/x.txt": "a.b word" });
     const { result } = await grepping(args);
     expect(result.output.split("\n").sort()).toEqual(lines);
+  });
+
+  it("leaves out what the home folder hides, unless it is named", async () => {
+    vi.stubEnv("HOME", folder);
+    vi.stubEnv("USERPROFILE", folder);
+    make({ ".tool/a.txt": "key", "work/.ci/b.txt": "key" });
+    const { result } = await grepping({ pattern: "key" });
+    expect(result.output).toBe("work/.ci/b.txt:1: key");
+    expect(result.notices).toContain("hidden in the home folder");
+    expect((await grepping({ pattern: "key", path: ".tool" })).result.output).toBe(".tool/a.txt:1: key");
   });
 
   it("tells what it left out, and searches a credential file that is named", async () => {

@@ -5,7 +5,7 @@ import type { SessionApprovalView } from "../../../common/pages/pageRecords.ts";
 import { trimmed } from "../../../common/records.ts";
 import type { Assessment } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
-import { pathInsideRoot, realPathOfNearest } from "../../core/files/paths.ts";
+import { isHiddenInHome, pathInsideRoot, realPathOfNearest } from "../../core/files/paths.ts";
 import { resolveToolPath } from "../../core/files/workingFolder.ts";
 import type { PolicyDecision, PolicyVerdict } from "./approvalPolicy.ts";
 
@@ -94,14 +94,9 @@ export function insideSessionFolder({
       realRoot !== null &&
       realTarget !== null &&
       pathInsideRoot(realRoot, realTarget) &&
-      !(pathInsideRoot(realRoot, home) && isHiddenIn(home, realTarget))
+      !(pathInsideRoot(realRoot, home) && isHiddenInHome(realTarget, home))
     );
   } catch {
     return false;
   }
-}
-
-/** Under a dot or, on macOS, in the folder that the system hides. */
-function isHiddenIn(home: string, target: string): boolean {
-  return pathInsideRoot(home, target) && /^(?:\.|Library(?:[\\/]|$))/.test(path.relative(home, target));
 }
