@@ -83,6 +83,10 @@ test("an hour, a pause and the queue are limits, and what they refuse is recorde
   expect(hourly.store.rejections(hourly.id).map(({ reason }) => reason)).toEqual(["rate-limit", "cooldown"]);
   hourly.pass(3_600_000);
   expect(hourly.send("d")).toBe("taken");
+  hourly.runs[1]?.end({});
+  // The clock was ahead.
+  hourly.pass(-7_200_000);
+  expect(hourly.send("e")).toBe("taken");
 
   const idle = hookWith({ queueLimit: 0 });
   expect([idle.send(), idle.send()]).toEqual(["taken", "queue-full"]);

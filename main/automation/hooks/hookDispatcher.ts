@@ -63,15 +63,15 @@ export function createHookDispatcher(options: HookDispatcherOptions): HookDispat
 
   function refusal({ id, policy, lastInvocationAt }: HookRecord): HookRefusal | null {
     const time = now();
+    /** Not what was noted while the clock was ahead, and seems still to come. */
+    const isWithin = (ms: number, at: number) => at <= time && time - at < ms;
     if (policy.maxPerHour > 0) {
-      const taken = (takenAt.get(id) ?? []).filter((at) => at >= time - hourMs);
+      const taken = (takenAt.get(id) ?? []).filter((at) => isWithin(hourMs, at));
       if (taken.length >= policy.maxPerHour) return "rate-limit";
       // Also for an event that is refused below.
       takenAt.set(id, [...taken, time]);
     }
-    if (policy.cooldownMs > 0 && lastInvocationAt !== null && time - lastInvocationAt < policy.cooldownMs) {
-      return "cooldown";
-    }
+    if (lastInvocationAt !== null && isWithin(policy.cooldownMs, lastInvocationAt)) return "cooldown";
     const slot = slots.get(id);
     const isFull = slot?.current && slot.queue.length >= Math.min(mostWaiting, policy.queueLimit);
     return isFull ? "queue-full" : null;
