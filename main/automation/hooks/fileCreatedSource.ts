@@ -19,6 +19,8 @@ export interface FileCreatedOptions {
   onLost(reason: string): void;
   /** How long a file must have stayed the same: one that is still being written is told of once. */
   settleMs?: number;
+  /** How often to look whether the folder is still the one at its path. */
+  checkMs?: number;
 }
 
 interface Arrival {
@@ -40,7 +42,7 @@ export interface CloseOptions {
 
 /** Answers how to stop. Throws when the folder can't be watched. */
 export function openFileCreatedSource(options: FileCreatedOptions): (how?: CloseOptions) => void {
-  const { directory, recursive, pattern, onEvent, onLost, settleMs = 2000 } = options;
+  const { directory, recursive, pattern, onEvent, onLost, settleMs = 2000, checkMs = 60_000 } = options;
   const folder = statSync(directory);
   if (!folder.isDirectory()) throw new Error(`${directory} is not a folder`);
   const arrivals = new Map<string, Arrival>();
@@ -52,7 +54,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     recursive,
     onNotice(notice, name) {
       if (name?.endsWith(pattern)) {
-        const arrival = arrivals.get(name) ?? { hasCome: false, state: "", since: Date.now() };
+        const arrival = arrivals.get(name) ?? { hasCome: false, state: "", since: performance.now() };
         const hasCome = arrival.hasCome || notice === "rename";
         arrivals.set(name, Object.assign(arrival, { notice, hasCome }));
       }
@@ -60,6 +62,9 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     },
     onError: (error) => lose(errorText(error)),
   });
+
+  // Nothing tells when a drive was put in anew, or a folder above this one has another name.
+  const check = setInterval(lookSoon, checkMs).unref();
 
   function lookSoon(): void {
     if (!isClosed) cancel ??= unrefTimeout(() => void look(), settleMs / 4);
@@ -74,8 +79,8 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
       const status = await statusOf(resolve(directory, name));
       if (isClosed) return;
       const state = status ? `${status.mtimeMs} ${status.size}` : "none";
-      if (state !== arrival.state) Object.assign(arrival, { state, since: Date.now() });
-      else if (Date.now() - arrival.since >= settleMs) {
+      if (state !== arrival.state) Object.assign(arrival, { state, since: performance.now() });
+      else if (performance.now() - arrival.since >= settleMs) {
         arrivals.delete(name);
         tellOf(name, arrival, status);
       }
@@ -94,6 +99,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   function close({ tellsRest = false }: CloseOptions = {}): void {
     isClosed = true;
     cancel?.();
+    clearInterval(check);
     endWatch();
     if (!tellsRest) return;
     for (const [name, arrival] of arrivals) {

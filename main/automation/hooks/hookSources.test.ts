@@ -221,6 +221,25 @@ test("below the folder, too, only what is new or replaced is told of, also besid
   close();
 });
 
+test("a folder is lost as well when one above it has another name", async () => {
+  const above = join(temporaryFolder(), "above");
+  const directory = join(above, "in");
+  mkdirSync(directory, { recursive: true });
+  const onLost = vi.fn();
+  openFileCreatedSource({
+    directory,
+    recursive: false,
+    pattern: "",
+    checkMs: 20,
+    settleMs: 20,
+    onEvent() {},
+    onLost,
+  });
+  renameSync(above, `${above}-moved`);
+  mkdirSync(directory, { recursive: true });
+  await vi.waitFor(() => expect(onLost).toHaveBeenCalledOnce(), 5000);
+});
+
 test("a folder that was deleted and made anew is watched anew", async () => {
   const directory = join(temporaryFolder(), "in");
   const store = new HookStore(join(temporaryFolder(), "hooks.json"));
