@@ -33,7 +33,7 @@ test("a file dropped into a watched folder starts one run, whose approval can be
   const inbox = join(folder, "project/inbox");
   mkdirSync(inbox);
   const page = await program.start();
-  const write = callsTools(["write_file", { path: join(inbox, "summary.md"), content: "A bill." }]);
+  const write = callsTools(["write_file", { path: join(inbox, "done/summary.md"), content: "A bill." }]);
   service.answer(write, says("It is a bill."));
 
   const { id } = await page.createHook(fileHook(inbox));
@@ -46,7 +46,7 @@ test("a file dropped into a watched folder starts one run, whose approval can be
     curatable: true,
     allowlistAction: false,
   });
-  expect(existsSync(join(inbox, "summary.md"))).toBe(false);
+  expect(existsSync(join(inbox, "done/summary.md"))).toBe(false);
   await untilRun(page, id, 1, "waiting_approval");
   await page.approve(request.id, true);
   const first = await untilRun(page, id, 1, "succeeded");

@@ -1,6 +1,6 @@
 /** Which files a hook's run is writing itself, so that what it puts into the watched folder starts no run of its own. */
 import { statSync } from "node:fs";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative, resolve } from "node:path";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { pathInsideRoot, realPathOf } from "../../core/files/paths.ts";
 import { fileCreatedEvent } from "./fileCreatedSource.ts";
@@ -36,8 +36,10 @@ export function followOwnWrites({ directory, markSeen }: OwnWritesOptions): OwnW
 
   return {
     async beforeFileMutation(path) {
-      const watched = watchedPath(directory, path);
-      if (watched) writing.add(watched);
+      const folder = resolve(directory);
+      // With the folders that are made for it.
+      let made = watchedPath(folder, path) ?? folder;
+      for (; made !== folder; made = dirname(made)) writing.add(made);
     },
     onEvent({ type }) {
       if (type === "tool_call") openCalls++;
