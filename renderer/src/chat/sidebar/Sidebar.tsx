@@ -1,5 +1,5 @@
 /** Past chats by project, with their search. */
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
 import { Button, IconButton } from "../../../shared/controls/controls.tsx";
 import { ChevronDown, ChevronRight, Folder, Plus, SquarePen } from "../../../shared/controls/icons.ts";
 import { keepInPlace } from "../../../shared/controls/keepInPlace.ts";
@@ -79,7 +79,7 @@ function SessionList({ root }: { root: ChatRoot }) {
   }));
   const {
     sessions,
-    query,
+    query: typed,
     search,
     collapsedGroups,
     currentSession,
@@ -89,6 +89,8 @@ function SessionList({ root }: { root: ChatRoot }) {
     editingId,
     editingTitle,
   } = state;
+  // What is typed stands in its field before thousands of chats are gone through.
+  const query = useDeferredValue(typed);
   const [pages, setPages] = useState<Record<string, number>>({});
   const groups = useMemo(
     () => groupSessions(filterSessions(sessions, query, search)),
