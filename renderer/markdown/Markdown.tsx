@@ -4,21 +4,27 @@ import styles from "./Markdown.module.css";
 
 const MarkdownView = lazy(() => import("./MarkdownView.tsx"));
 
+/** So much is seen of a text at most while the view comes, which takes a moment; all of a long one takes longer. */
+const firstLength = 5000;
+
 /** Until the view is there, and if it can't be had, the text stands as it was written. */
-export const Markdown = memo(function Markdown({ text }: { text?: string }) {
-  const plain = (
-    <div dir="auto" className={styles.plain}>
-      {text}
-    </div>
-  );
+export const Markdown = memo(function Markdown({ text = "" }: { text?: string }) {
   return (
-    <PlainOnFailure plain={plain}>
-      <Suspense fallback={plain}>
-        <MarkdownView text={text ?? ""} />
+    <PlainOnFailure plain={<PlainText text={text} />}>
+      <Suspense fallback={<PlainText text={text.slice(0, firstLength)} />}>
+        <MarkdownView text={text} />
       </Suspense>
     </PlainOnFailure>
   );
 });
+
+function PlainText({ text }: { text: string }) {
+  return (
+    <div dir="auto" className={styles.plain}>
+      {text}
+    </div>
+  );
+}
 
 class PlainOnFailure extends Component<{ plain: ReactNode; children: ReactNode }, { failed: boolean }> {
   override state = { failed: false };

@@ -21,15 +21,12 @@ import { markLimit } from "./markLimit.ts";
 
 const safeLinkPattern = /^(?:https?:|mailto:|#|\/)/i;
 
-const remarkPlugins: ComponentProps<typeof ReactMarkdown>["remarkPlugins"] = [
-  remarkGfm,
-  remarkMath,
-  formulas,
-  markLimit,
-];
+type Plugins = ComponentProps<typeof ReactMarkdown>["rehypePlugins"];
 
-/** The further rows of the table that a piece ends in. */
-const TableRest = createContext<ReactNode>(null);
+const remarkPlugins: Plugins = [remarkGfm, remarkMath, formulas, markLimit];
+
+/** What else belongs to the table, list or code that a piece ends in. */
+const Rest = createContext<ReactNode>(null);
 /** The numbers of footnotes in the whole text. */
 const NoteNumbers = createContext<ReadonlyMap<string, number>>(new Map());
 
@@ -62,17 +59,25 @@ const components: Components = {
       <table>{children}</table>
     </ScrollBox>
   ),
-  tbody: TableBody,
+  tbody: withRest("tbody"),
+  ul: withRest("ul"),
+  ol: withRest("ol"),
 };
 
-/** Of a piece that goes on with a table, only its rows. */
-const rowComponents: Components = {
-  ...components,
-  table: ({ children }) => <>{children}</>,
-  thead: () => null,
-  tbody: ({ children }) => <>{children}</>,
-  section: () => null,
-};
+/** Leaves of a piece that goes on with a table or list only its rows. */
+const rowPlugins: Plugins = [
+  () => (tree: HastParent) => {
+    tree.children = tree.children.flatMap((list) => {
+      if (list.tagName === "ul" || list.tagName === "ol") return list.children ?? [];
+      return list.children?.find(({ tagName }) => tagName === "tbody")?.children ?? [];
+    });
+  },
+];
+
+interface HastParent {
+  tagName?: string;
+  children: (Partial<HastParent> & { type: string })[];
+}
 
 export default function MarkdownView({ text }: { text: string }) {
   const { pieces, notes } = useMemo(() => markdownPieces(text), [text]);
@@ -85,47 +90,57 @@ export default function MarkdownView({ text }: { text: string }) {
 }
 
 function drawPieces(pieces: readonly MarkdownPiece[]): ReactNode[] {
-  return pieces.map(({ text, kind }, index) => {
-    if (kind === "rows") return null;
-    if (kind === "plain") {
-      return (
+  const drawn: ReactNode[] = [];
+  for (let index = 0, end = 0; index < pieces.length; index = end) {
+    const { text, kind } = pieces[index] as MarkdownPiece;
+    end = index + 1;
+    while (pieces[end]?.kind === "rows" || pieces[end]?.kind === "lines") end++;
+    const rest = pieces.slice(index + 1, end).map((piece, at) =>
+      piece.kind === "rows" ? (
         // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
-        <PlainPiece key={index} text={text} />
-      );
-    }
-    const end = pieces.findIndex((piece, at) => at > index && piece.kind !== "rows");
-    const rest = pieces.slice(index + 1, end < 0 ? undefined : end);
-    return (
-      <TableRest
+        <Piece key={at} text={piece.text} rehypePlugins={rowPlugins} />
+      ) : (
         // biome-ignore lint/suspicious/noArrayIndexKey: see above
-        key={index}
-        value={
-          rest.length === 0
-            ? null
-            : // biome-ignore lint/suspicious/noArrayIndexKey: see above
-              rest.map((rows, at) => <Piece key={at} text={rows.text} components={rowComponents} />)
-        }
-      >
-        <Piece text={text} components={components} />
-      </TableRest>
+        <PlainPiece key={at} text={piece.text} isCode />
+      ),
     );
-  });
+    drawn.push(
+      <Rest key={index} value={rest.length > 0 ? rest : null}>
+        {kind === "markdown" && <Piece text={text} />}
+        {kind === "plain" && <PlainPiece text={text} />}
+        {kind === "code" && (
+          <CodeBlock>
+            <code>
+              <PlainPiece text={text} isCode />
+              {rest}
+            </code>
+          </CodeBlock>
+        )}
+      </Rest>,
+    );
+  }
+  return drawn;
 }
 
 /** Laid out at once, so that the next piece waits for another frame when this one has used up its own. */
-const PlainPiece = memo(function PlainPiece({ text }: { text: string }) {
-  const box = useRef<HTMLDivElement>(null);
+const PlainPiece = memo(function PlainPiece({ text, isCode = false }: { text: string; isCode?: boolean }) {
+  const box = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => void box.current?.offsetHeight, []);
   return (
-    <div ref={box} dir="auto" className={styles.plain}>
+    <span ref={box} {...(isCode ? { className: styles.lines } : { className: styles.plain, dir: "auto" })}>
       {text}
-    </div>
+    </span>
   );
 });
 
-const Piece = memo(function Piece({ text, components }: { text: string; components: Components }) {
+const Piece = memo(function Piece({ text, rehypePlugins }: { text: string; rehypePlugins?: Plugins }) {
   return (
-    <ReactMarkdown remarkPlugins={remarkPlugins} components={components} urlTransform={(url) => url}>
+    <ReactMarkdown
+      remarkPlugins={remarkPlugins}
+      rehypePlugins={rehypePlugins}
+      components={components}
+      urlTransform={(url) => url}
+    >
       {text}
     </ReactMarkdown>
   );
@@ -161,13 +176,19 @@ function ListItem({ node: _, id, ...props }: ComponentProps<"li"> & ExtraProps) 
   return <li dir="auto" id={id} value={id ? notes.get(noteLabel(id)) : undefined} {...props} />;
 }
 
-function TableBody({ children }: { children?: ReactNode }) {
-  return (
-    <tbody>
-      {children}
-      {useContext(TableRest)}
-    </tbody>
-  );
+/** A block that pieces after its own may go on with; what it holds is whole. */
+function withRest(Tag: "ul" | "ol" | "tbody") {
+  return function WithRest({ node: _, children, ...props }: { node?: unknown; children?: ReactNode }) {
+    const rest = useContext(Rest);
+    return (
+      <Tag {...props}>
+        <Rest value={null}>
+          {children}
+          {rest}
+        </Rest>
+      </Tag>
+    );
+  };
 }
 
 function isFormula(className: string): boolean {

@@ -41,16 +41,21 @@ test("definitions hold for every piece that speaks of them; what looks like one 
 });
 
 test.each([
-  ["data", `{\n${'  "key": "https://a.b",\n'.repeat(500)}}`, "plain"],
-  ["a long list", "- item\n".repeat(2000), "markdown"],
-  ["code", `\`\`\`\n${"code\n".repeat(3000)}\`\`\``, "markdown"],
-])("a paragraph that nobody writes stays as it is: %s", (_, text, kind) => {
-  expect(markdownPieces(text).pieces).toEqual([{ text, kind }]);
+  ["a list", "- item\n  more\n\n".repeat(500), "markdown", "rows"],
+  ["code", `\`\`\`js\n${"code\n".repeat(3000)}\`\`\``, "code", "lines"],
+  ["data", `{\n${'  "key": "https://a.b",\n'.repeat(500)}}`, "plain", "plain"],
+  ["a diff", "+ a\n- b\n".repeat(2000), "plain", "plain"],
+  ["what can't be cut", "> quoted\n".repeat(2000), "plain", "plain"],
+])("%s that is long comes in steps, and none of it is lost", (_, text, first, next) => {
+  const { pieces } = markdownPieces(text);
+  expect(pieces.length).toBeGreaterThan(2);
+  expect(new Set(pieces.slice(1).map(({ kind }) => kind))).toEqual(new Set([next]));
+  expect(pieces[0]?.kind).toBe(first);
+  const lines = (all: string) => all.split("\n").filter((line) => line && !line.startsWith("```"));
+  expect(lines(pieces.map((piece) => piece.text).join("\n"))).toEqual(lines(text));
 });
 
-test("much data comes in steps, and none of it is lost", () => {
-  const text = `{\n${'  "key": "https://a.b",\n'.repeat(5000)}}`;
-  const { pieces } = markdownPieces(text);
-  expect(pieces.length).toBeGreaterThan(4);
-  expect(pieces.map((piece) => piece.text).join("\n")).toBe(text);
+test("empty lines without end are no work", () => {
+  const [piece] = markdownPieces(`a${"\n".repeat(300_000)}b`).pieces;
+  expect(piece?.text.length).toBeLessThan(1000);
 });

@@ -1,9 +1,14 @@
 /** Cuts a long text into parts that look the same drawn one by one. */
+import { listsOf } from "./longLists.ts";
+import { labelKey, markdownBlocks } from "./markdownBlocks.ts";
 
 export interface MarkdownPiece {
   text: string;
-  /** "plain" is shown as it was written; "rows" goes on with the table of the piece before it. */
-  kind: "markdown" | "plain" | "rows";
+  /**
+   * "plain" is shown as it was written, "code" as the lines of a fence; "rows" goes on with the table or list and
+   * "lines" with the code of the piece before it.
+   */
+  kind: "markdown" | "rows" | "plain" | "code" | "lines";
 }
 
 export interface MarkdownPieces {
@@ -19,18 +24,20 @@ const firstWeight = 500;
 const formulaWeight = 200;
 /** Nobody writes a longer paragraph: it is data, and looking for marks in it would take seconds. */
 const longestParagraph = 8000;
-/** So many letters of data take the browser some ten milliseconds. */
-const plainLength = 20_000;
+/** Nobody writes more lists right below one another: their marks are those of a diff. */
+const mostLists = 20;
+/** The same for whatever can't be cut. */
+const longestBlock = 10_000;
+/** So many letters of data or code take the browser a few milliseconds. */
+const plainLength = 5000;
 
 const fencePattern = /^ {0,3}(`{3,}|~{3,}|\${2,}(?=\s*$))/;
-const definitionPattern = /^ {0,3}\[(\^?[^\]]+)\]:/;
-const listPattern = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const blockPattern = /^\s*(?:[-*+]\s|\d+[.)]\s|#{1,6}\s|[>|])/;
 const tableRulePattern = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
 
 export function markdownPieces(text: string): MarkdownPieces {
   if (weightOf(text) <= mostWeight) return { pieces: [{ text, kind: "markdown" }], notes: new Map() };
-  const { blocks, definitions } = blocksOf(text);
+  const { blocks, definitions } = markdownBlocks(text);
   const pieces: MarkdownPiece[] = [];
   let current = "";
   let weight = 0;
@@ -40,13 +47,10 @@ export function markdownPieces(text: string): MarkdownPieces {
     weight = 0;
   };
   for (const block of blocks) {
-    const table = tablePieces(block);
-    if (table) {
+    const steps = block.length < mostWeight ? null : stepsOf(block);
+    if (steps) {
       endPiece();
-      pieces.push(...table);
-    } else if (hasEndlessParagraph(block)) {
-      endPiece();
-      pieces.push(...plainPieces(block));
+      pieces.push(...steps);
     } else {
       const own = weightOf(block);
       if (weight + own > (pieces.length === 0 ? firstWeight : mostWeight)) endPiece();
@@ -64,75 +68,60 @@ function weightOf(text: string): number {
   return text.length + (dollars >> 1) * formulaWeight;
 }
 
-/** The parts between blank lines, but for those that go on with what stands above them. */
-function blocksOf(text: string): { blocks: string[]; definitions: Map<string, string> } {
-  const blocks: string[] = [];
-  const definitions = new Map<string, string>();
-  let block = "";
-  let fence = "";
-  let afterBlank = true;
-  /** A list or a note, which what is indented below it belongs to. */
-  let holds = false;
-  /** The definition that the lines belong to. */
-  let defined: string | null = null;
-  for (const line of text.match(/[^\n]*\n|[^\n]+$/g) ?? []) {
-    const isBlank = line.trim() === "";
-    const isList = listPattern.test(line);
-    const continues = holds && (isList || /^\s/.test(line));
-    if (afterBlank && !isBlank && !fence && !continues) {
-      if (block) blocks.push(block);
-      block = "";
-      holds = false;
-      defined = null;
-    }
-    if (!fence) {
-      // It stands by itself or below another one, and never inside a paragraph.
-      const label = afterBlank || defined !== null ? definitionPattern.exec(line)?.[1] : undefined;
-      if (label !== undefined) {
-        const key = labelKey(label);
-        defined = definitions.has(key) ? "" : key;
-        if (defined) definitions.set(defined, "");
-      }
-      holds ||= isList || label?.startsWith("^") === true;
-    }
-    if (defined) definitions.set(defined, definitions.get(defined) + line);
-    const mark = fencePattern.exec(line)?.[1] ?? "";
-    if (!fence) fence = mark;
-    else if (mark.startsWith(fence) && line.trim() === mark) fence = "";
-    afterBlank = isBlank;
-    block += line;
-  }
-  if (block) blocks.push(block);
-  return { blocks, definitions };
+/** A long block in pieces of its own; null for one that is drawn as it is. */
+function stepsOf(block: string): MarkdownPiece[] | null {
+  const steps = codePieces(block) ?? tablePieces(block) ?? listPieces(block);
+  const longest = Math.max(...(steps ?? [{ text: block }]).map(({ text }) => text.length));
+  return longest > longestBlock || (!steps && hasEndlessParagraph(block)) ? plainPieces(block) : steps;
+}
+
+/** A long fence in steps of lines. */
+function codePieces(block: string): MarkdownPiece[] | null {
+  const [head = "", mark = "", info = ""] = /^(`{3,}|~{3,})([^\n]*)\n/.exec(block) ?? [];
+  if (!mark || info.trim().startsWith("math") || block.length <= plainLength) return null;
+  const end = block.trimEnd().lastIndexOf("\n");
+  const code = block.slice(head.length, block.startsWith(mark, end + 1) ? end : undefined);
+  return plainPieces(code).map(({ text }, index) => ({ text, kind: index === 0 ? "code" : "lines" }));
 }
 
 /** A long table in steps of rows, each with the head again, which says how the columns stand. */
 function tablePieces(block: string): MarkdownPiece[] | null {
-  const [head = "", rule = "", ...rows] = block.trimEnd().split("\n");
-  if (
-    block.length < mostWeight ||
-    !head.includes("|") ||
-    !rule.includes("|") ||
-    !tableRulePattern.test(rule)
-  ) {
-    return null;
-  }
+  const [head = "", rule = ""] = block.split("\n", 2);
+  if (!head.includes("|") || !rule.includes("|") || !tableRulePattern.test(rule)) return null;
+  const rows = block.trimEnd().split("\n").slice(2);
   if (rows.some((row) => !row.includes("|") || /^\s*(?:[-*+>#]|```|~~~)/.test(row))) return null;
+  return inSteps(rows, (step) => `${[head, rule, ...step].join("\n")}\n\n`);
+}
+
+/** A long list in steps of items, each of two at least, which show whether there is room between them. */
+function listPieces(block: string): MarkdownPiece[] | null {
+  // The text of a note comes after all that speaks of it.
+  const lists = block.includes("[^") ? null : listsOf(block, mostLists);
+  if (!lists) return null;
+  if (lists.length === mostLists) return plainPieces(block);
+  return lists.flatMap((items) => {
+    const isLoose = /\n\s*\n/.test(items.join("").trimEnd());
+    const parts = isLoose ? items.map((item) => (item.endsWith("\n\n") ? item : `${item}\n`)) : items;
+    return inSteps(parts, (step) => step.join(""), 2);
+  });
+}
+
+function inSteps(parts: readonly string[], textOf: (step: string[]) => string, least = 1): MarkdownPiece[] {
   const pieces: MarkdownPiece[] = [];
   let step: string[] = [];
   let weight = 0;
   const endStep = () => {
-    const text = `${[head, rule, ...step].join("\n")}\n\n`;
-    pieces.push({ text, kind: pieces.length === 0 ? "markdown" : "rows" });
+    pieces.push({ text: textOf(step), kind: pieces.length === 0 ? "markdown" : "rows" });
     step = [];
     weight = 0;
   };
-  for (const row of rows) {
-    const own = weightOf(row);
-    if (step.length > 0 && weight + own > mostWeight / 2) endStep();
-    step.push(row);
+  parts.forEach((part, index) => {
+    const own = weightOf(part);
+    const canEnd = step.length >= least && index <= parts.length - least;
+    if (canEnd && weight + own > mostWeight / 2) endStep();
+    step.push(part);
     weight += own;
-  }
+  });
   endStep();
   return pieces;
 }
@@ -170,7 +159,7 @@ function withDefinitions(pieces: MarkdownPiece[], definitions: ReadonlyMap<strin
   const notes = new Map<string, number>();
   if (definitions.size === 0) return { pieces, notes };
   const complete = pieces.map((piece) => {
-    if (piece.kind === "plain") return piece;
+    if (piece.kind !== "markdown" && piece.kind !== "rows") return piece;
     const used = new Set<string>();
     for (const [, label = ""] of piece.text.matchAll(/\[(\^?[^[\]]+)\](?!:)/g)) {
       const key = labelKey(label);
@@ -183,8 +172,4 @@ function withDefinitions(pieces: MarkdownPiece[], definitions: ReadonlyMap<strin
     return { ...piece, text: `${piece.text.trimEnd()}\n\n${added.join("\n\n")}\n` };
   });
   return { pieces: complete, notes };
-}
-
-function labelKey(label: string): string {
-  return label.trim().replace(/\s+/g, " ").toLowerCase();
 }
