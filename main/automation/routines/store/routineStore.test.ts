@@ -50,12 +50,15 @@ test("nothing that the user wrote is lost, however much it is and whoever's file
   writeFileSync(skill("gone.md"), "Mine.");
   store.delete("gone");
   store.save({ name: "gone", steps });
+  const both = store.save({ name: "both", steps });
+  writeFileSync(skill("both.md"), "In the file.");
+  expect(store.save({ ...both, prose: "On the page." })).toMatchObject({ prose: "On the page." });
   expect(store.get("long")).toMatchObject({ description: "Long", prose: long.slice(0, 4000).trim() });
   const aside = readdirSync(join(folder, "skills")).filter((name) => name.includes(".replaced."));
   const texts = aside.sort().map((name) => readFileSync(skill(name), "utf8"));
-  expect(texts).toEqual(["Mine.", expect.stringContaining(long)]);
+  expect(texts).toEqual(["In the file.", "Mine.", expect.stringContaining(long)]);
   expect(open().list()).toEqual(store.list());
-  expect(readdirSync(join(folder, "skills"))).toHaveLength(4);
+  expect(readdirSync(join(folder, "skills"))).toHaveLength(6);
 });
 
 test("a changed routine gets a new version, and goes to the end of the list", () => {

@@ -148,7 +148,7 @@ export class RoutineStore {
         const found = this.#skillFile(name);
         if (routine.fileHash === fileHash && found === text) return routine;
         const prose = wholeProse(found ?? "");
-        const isKept = !prose || [...before, ...routines].some((known) => known.prose === prose);
+        const isKept = !prose || [...this.#routines, ...routines].some((known) => known.prose === prose);
         const path = join(this.skillsDir, name);
         // What the user wrote is more than a routine holds, or was left by one that is gone.
         if (!isKept) renameSync(path, `${path}.replaced.${randomUUID()}`);
