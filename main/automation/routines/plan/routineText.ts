@@ -30,6 +30,11 @@ export function cleanRoutineProse(value: unknown, limit = mostProse): string {
   );
 }
 
+/** Halves of characters can't be written to a file: it would never hold what the routine says. */
 function cut(text: string, limit: number): string {
-  return text.trim().slice(0, limit).trim();
+  return text
+    .trim()
+    .slice(0, limit)
+    .replace(/\p{Surrogate}/gu, "")
+    .trim();
 }

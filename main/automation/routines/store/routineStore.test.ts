@@ -97,3 +97,12 @@ test("a file that can't be read is kept aside", () => {
   expect(existsSync(file)).toBe(false);
   expect(readdirSync(folder).some((name) => name.startsWith("routines.json.corrupt."))).toBe(true);
 });
+
+test("a skill's text that was cut short isn't taken for one that the user wrote", () => {
+  const { open, skill, folder } = storeIn();
+  const store = open();
+  store.save({ name: "faces", steps, prose: `:${"😀".repeat(2000)}` });
+  store.save({ name: "next", steps });
+  expect(readdirSync(join(folder, "skills"))).toEqual(["faces.md", "next.md"]);
+  expect(readFileSync(skill("faces.md"), "utf8")).toMatch(/😀\n$/);
+});
