@@ -186,7 +186,7 @@ async function runSessionTurn(
 
   async function proposeNext(id: string): Promise<void> {
     try {
-      const next = suggestions?.nextActions(await services.sessions.read(id)) ?? [];
+      const next = suggestions?.nextActions((await services.sessions.readPart(id)).rows) ?? [];
       // They are no use any more once the user has gone on.
       if (next.length > 0 && !session.busy) append({ type: "next_actions", suggestions: next });
     } catch (error) {
