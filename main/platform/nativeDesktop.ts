@@ -52,7 +52,8 @@ export interface NativeWindow {
   /** Shows the window, in front and with the focus, or leaves the focus where it is. */
   show(withFocus: boolean): void;
   /** Takes the window from the screen and the task bar. */
-  hide(): void;
+  /** Completes once it can be shown again. */
+  hide(): Promise<void>;
   place(): Promise<Rect>;
   moveTo(place: Point): void;
   /** Only these parts are drawn and can be hit; null is the whole window. */

@@ -61,7 +61,7 @@ export class DesktopWindow {
   /** Its page can be told things, and the window has appeared, if only without a shape. */
   async attach(session: DevtoolsSession, { visible }: { visible: boolean }): Promise<void> {
     this.#session = session;
-    if (!visible) this.hide();
+    if (!visible) void this.hide();
     if (this.#options.focusable !== false) this.#window?.focusable(true);
     if (!this.#options.transparent) {
       this.#window?.shape(null);
@@ -86,8 +86,8 @@ export class DesktopWindow {
     return this.#window !== null;
   }
 
-  hide(): void {
-    this.#window?.hide();
+  async hide(): Promise<void> {
+    await this.#window?.hide();
   }
 
   onAllWorkspaces(on: boolean): void {

@@ -91,6 +91,17 @@ test("the panel shows the icon, its menu and its clicks, and a notice's click is
   await until(async () => (await findIcon()) === null, "the icon to go");
 });
 
+test("a window is found that was there before", async () => {
+  const panel = (await desktop.user("search", "--sync", "--class", "xfce4-panel")).split("\n")[0];
+  const pid = Number(await desktop.user("getwindowpid", `${panel}`));
+  const late = await open();
+  try {
+    expect(await late.windowOf?.("xfce4-panel", pid)).toMatchObject({ id: expect.any(Number) });
+  } finally {
+    await late.close();
+  }
+});
+
 test("without a bus there are no notices and no tray, but keys and pictures", async () => {
   const env = { ...desktop.env, DBUS_SESSION_BUS_ADDRESS: undefined, XDG_RUNTIME_DIR: "/nowhere" };
   const alone = await openLinuxDesktop({ name: "Mivo", id: "mivo-test", env, log() {}, onGone() {} });

@@ -1,4 +1,5 @@
 /** The program's windows on an X11 display, changed over the head of the browser that owns them. */
+import { setTimeout as wait } from "node:timers/promises";
 import type { Requests } from "x11";
 import type { Point, Rect, Size } from "../../desktopShell.ts";
 import type { NativeWindow, Pointer } from "../../nativeDesktop.ts";
@@ -18,6 +19,8 @@ const anyButton = 0x1f00;
 const everyWorkspace = 0xffffffff;
 /** Who asks: not the user, but a program on the user's behalf. */
 const byProgram = 2;
+/** The state of a window that the manager doesn't care for. */
+const withdrawn = 0;
 const bounding = 0;
 const input = 2;
 
@@ -28,11 +31,11 @@ export async function openX11Windows(display: DisplayConnection, programName: st
   const kept = new Map<number, Kept>();
   /** Who waits for a window, by the token in its name. */
   const expected = new Map<string, { pid: number; found(window: NativeWindow): void }>();
+  let hasLookedBack = false;
 
   display.on("CreateNotify", ({ wid, overrideRedirect }) => {
     if (overrideRedirect || expected.size === 0) return;
-    const eventMask = eventMasks.structure | eventMasks.property;
-    display.call("ChangeWindowAttributes", wid, { eventMask }).then(
+    watch(wid).then(
       () => recognise(wid),
       () => {},
     );
@@ -54,6 +57,26 @@ export async function openX11Windows(display: DisplayConnection, programName: st
   });
   display.on("DestroyNotify", ({ wid }) => kept.delete(wid));
   tell("ChangeWindowAttributes", root, { eventMask: eventMasks.substructure });
+
+  function watch(wid: number): Promise<void> {
+    return display.call("ChangeWindowAttributes", wid, {
+      eventMask: eventMasks.structure | eventMasks.property,
+    });
+  }
+
+  /** The browser's first window may have come before this program heard of new ones. */
+  async function lookBack(): Promise<void> {
+    if (hasLookedBack) return;
+    hasLookedBack = true;
+    const [{ children }, managed] = await Promise.all([
+      display.call<{ children: number[] }>("QueryTree", root),
+      display.readNumbers(root, "_NET_CLIENT_LIST"),
+    ]);
+    for (const wid of new Set([...children, ...managed])) {
+      await recognise(wid);
+      if (kept.has(wid)) await watch(wid);
+    }
+  }
 
   async function recognise(wid: number): Promise<void> {
     const [name, [pid]] = await Promise.all([
@@ -129,6 +152,18 @@ export async function openX11Windows(display: DisplayConnection, programName: st
     });
   }
 
+  async function hide(wid: number): Promise<void> {
+    tell("UnmapWindow", wid);
+    // For one that is minimised, and so not on the screen.
+    tell("SendEvent", root, 0, 0x180000, { name: "UnmapNotify", event: root, wid });
+    // The manager leaves a window hidden that is shown again before it has let go of it.
+    for (let tries = 0; tries < 100; tries++) {
+      const [state = withdrawn] = await display.readNumbers(wid, "WM_STATE");
+      if (state === withdrawn) return;
+      await wait(10);
+    }
+  }
+
   async function show(wid: number, withFocus: boolean): Promise<void> {
     await display.write(wid, "_NET_WM_USER_TIME", "CARDINAL", [withFocus ? 1 : 0]);
     tell("MapWindow", wid);
@@ -162,11 +197,7 @@ export async function openX11Windows(display: DisplayConnection, programName: st
           }),
         ),
       show: (withFocus) => attempt(show(wid, withFocus)),
-      hide() {
-        tell("UnmapWindow", wid);
-        // For one that is minimised, and so not on the screen.
-        tell("SendEvent", root, 0, 0x180000, { name: "UnmapNotify", event: root, wid });
-      },
+      hide: () => hide(wid).catch(() => {}),
       place: () => placeOf(display, wid),
       moveTo: ({ x, y }) => tell("MoveWindow", wid, Math.round(x), Math.round(y)),
       shape(parts) {
@@ -181,7 +212,10 @@ export async function openX11Windows(display: DisplayConnection, programName: st
 
   return {
     windowOf: (token: string, pid: number) =>
-      new Promise<NativeWindow>((found) => expected.set(token, { pid, found })),
+      new Promise<NativeWindow>((found) => {
+        expected.set(token, { pid, found });
+        lookBack().catch(() => {});
+      }),
     async pointer(): Promise<Pointer> {
       const { childX, childY, keyMask } = await display.call<{
         childX: number;

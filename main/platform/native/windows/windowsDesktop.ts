@@ -156,7 +156,7 @@ function windowCommands(loop: Loop, window: number): NativeWindow {
     minSize() {},
     focusable: (focusable) => change({ focusable }),
     show: (withFocus) => void loop.call("show", window, withFocus),
-    hide: () => void loop.call("hide", window),
+    hide: () => loop.call("hide", window),
     place: () => loop.call("place", window),
     moveTo: ({ x, y }) => void loop.call("move", window, Math.round(x), Math.round(y)),
     shape: (parts) => void loop.call("shape", window, parts),
