@@ -1,7 +1,7 @@
 /** Tells of the files that appear in a folder, each once it is whole. */
 import { type Stats, statSync } from "node:fs";
-import { stat } from "node:fs/promises";
-import { basename, resolve } from "node:path";
+import { opendir, stat } from "node:fs/promises";
+import { basename, join, relative, resolve } from "node:path";
 import { errorText } from "../../../common/records.ts";
 import { compositeKey } from "../../../common/text/text.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
@@ -32,8 +32,10 @@ interface Arrival {
   since: number;
 }
 
-/** Who has written a file may still set its rights for so long. */
-const freshMs = 60_000;
+/** Of so many files is it known how they looked at the beginning. */
+const mostKnown = 20_000;
+/** The times of files may be a little behind. */
+const clockStepMs = 20;
 
 export interface CloseOptions {
   /** Tells at once of the files that have appeared but may not be whole yet. */
@@ -46,6 +48,8 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   const folder = statSync(directory);
   if (!folder.isDirectory()) throw new Error(`${directory} is not a folder`);
   const arrivals = new Map<string, Arrival>();
+  /** How the files looked that were there before. */
+  const known = new Map<string, string>();
   let cancel: (() => void) | null = null;
   let isClosed = false;
 
@@ -54,9 +58,8 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     recursive,
     onNotice(notice, name) {
       if (name?.endsWith(pattern)) {
-        const arrival = arrivals.get(name) ?? { hasCome: false, state: "", since: performance.now() };
-        const hasCome = arrival.hasCome || notice === "rename";
-        arrivals.set(name, Object.assign(arrival, { notice, hasCome }));
+        const hasCome = notice === "rename" || arrivals.get(name)?.hasCome === true;
+        arrivals.set(name, { notice, hasCome, state: "", since: performance.now() });
       }
       lookSoon();
     },
@@ -65,6 +68,20 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
 
   // Nothing tells when a drive was put in anew, or a folder above this one has another name.
   const check = setInterval(lookSoon, checkMs).unref();
+
+  noteKnown(Date.now() - clockStepMs).catch(() => {
+    // What can't be read may be told of as new when its rights change.
+  });
+
+  async function noteKnown(before: number): Promise<void> {
+    for await (const { parentPath, name: file } of await opendir(directory, { recursive })) {
+      const name = relative(directory, join(parentPath, file));
+      if (!name.endsWith(pattern)) continue;
+      const status = await statusOf(resolve(directory, name));
+      if (isClosed || known.size === mostKnown) return;
+      if (status && status.ctimeMs < before) known.set(name, stateOf(status));
+    }
+  }
 
   function lookSoon(): void {
     if (!isClosed) cancel ??= unrefTimeout(() => void look(), settleMs / 4);
@@ -78,7 +95,9 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     for (const [name, arrival] of arrivals) {
       const status = await statusOf(resolve(directory, name));
       if (isClosed) return;
-      const state = status ? `${status.mtimeMs} ${status.size}` : "none";
+      // It was written to just while it was looked at.
+      if (arrivals.get(name) !== arrival) continue;
+      const state = status ? stateOf(status) : "none";
       if (state !== arrival.state) Object.assign(arrival, { state, since: performance.now() });
       else if (performance.now() - arrival.since >= settleMs) {
         arrivals.delete(name);
@@ -90,8 +109,8 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   }
 
   function tellOf(name: string, { notice, hasCome }: Arrival, status: Stats | null): void {
-    // Nothing was written: only its rights have changed, or what else is noted of it.
-    if (!hasCome && status && status.ctimeMs - status.mtimeMs > freshMs) return;
+    // Only its rights have changed, or what else is noted of it.
+    if (!hasCome && status && known.get(name) === stateOf(status)) return;
     const event = fileCreatedEvent({ path: resolve(directory, name), notice, status });
     if (event) onEvent(event);
   }
@@ -141,6 +160,9 @@ export function fileCreatedEvent({
     payload: { path, name, eventType: notice, size, modifiedAt: status ? mtimeMs : null },
   };
 }
+
+/** Another one after each writing. */
+const stateOf = ({ mtimeMs, size }: Stats) => `${mtimeMs} ${size}`;
 
 async function statusOf(path: string): Promise<Stats | null> {
   try {

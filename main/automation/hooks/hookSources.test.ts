@@ -190,8 +190,9 @@ test("below the folder, too, only what is new or replaced is told of, also besid
     mkdirSync(file(folder));
     writeFileSync(file(`${folder}/old.txt`), "old");
   }
-  utimesSync(file("a/old.txt"), 1, 1);
   symlinkSync("loop", file("a/loop"));
+  // What was written just before counts as new.
+  await new Promise((resolve) => setTimeout(resolve, 50));
   const paths: string[] = [];
   const close = openFileCreatedSource({
     directory,
@@ -202,10 +203,14 @@ test("below the folder, too, only what is new or replaced is told of, also besid
     onLost: (reason) => void paths.push(reason),
   });
   const tells = (path: string) => vi.waitFor(() => expect(paths.splice(0)).toEqual([file(path)]), 5000);
-  chmodSync(file("a"), 0o700);
-  chmodSync(file("a/old.txt"), 0o600);
   writeFileSync(file("new.txt"), "1");
   await tells("new.txt");
+  chmodSync(file("a"), 0o700);
+  chmodSync(file("a/old.txt"), 0o600);
+  // Copied over the old one with its times.
+  writeFileSync(file("z/old.txt"), "other");
+  utimesSync(file("z/old.txt"), 1, 1);
+  await tells("z/old.txt");
   for (const content of ["22", "333", "4444"]) {
     writeFileSync(file("z/part"), content);
     renameSync(file("z/part"), file("z/old.txt"));
