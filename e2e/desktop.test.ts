@@ -32,16 +32,19 @@ afterAll(async () => {
 const focused = () => desktop.user("getwindowfocus", "getwindowname", "getwindowgeometry");
 
 /** A test that looks into a window while it opens would take the focus from it. */
-const hasFocus = (size: string) =>
-  until(async () => (await focused()).includes(`Geometry: ${size}`), `a window of ${size}`);
+const hasFocus = (size: string, timeoutMs?: number) =>
+  until(async () => (await focused()).includes(`Geometry: ${size}`), `a window of ${size}`, timeoutMs);
 
 const chatText = () => program.chat.evaluate("document.querySelector('main').textContent");
 
 test("a shortcut captures the screen, and what is typed then begins a chat about it", async () => {
   await until(async () => {
-    // The keys are taken a moment after the first window is there.
-    await desktop.user("key", "alt+shift+d", "sleep", "1");
-    return (await focused()).includes("640x320");
+    // The keys are taken a moment after the first window is there. Pressed again, they would begin anew.
+    await desktop.user("key", "alt+shift+d");
+    return hasFocus("640x320", 8000).then(
+      () => true,
+      () => false,
+    );
   }, "the overlay");
   await desktop.user("type", "What is this?");
   await desktop.user("key", "Return");
