@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
-import { callsTools, says } from "../testing/modelService.ts";
+import { callsTools, says } from "../testing/services/modelService.ts";
 import { programForEachTest } from "./programForEachTest.ts";
 import type { StartedProgram } from "./startedProgram.ts";
 

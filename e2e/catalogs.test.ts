@@ -3,7 +3,7 @@ import {
   publishedBundle,
   startToolRegistryService,
   type ToolRegistryService,
-} from "../testing/toolRegistryService.ts";
+} from "../testing/services/toolRegistryService.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 let program: StartedProgram;

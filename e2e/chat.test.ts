@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
-import { callsTools, says } from "../testing/modelService.ts";
+import { callsTools, says } from "../testing/services/modelService.ts";
 import { programForEachTest } from "./programForEachTest.ts";
 import type { StartedProgram } from "./startedProgram.ts";
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
 import { report } from "../testing/bench.ts";
-import { callsTools, says } from "../testing/modelService.ts";
+import { callsTools, says } from "../testing/services/modelService.ts";
 import { startedProgram } from "./startedProgram.ts";
 
 const longChat = "The long chat";

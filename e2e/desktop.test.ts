@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { openNativeDesktop } from "../main/platform/native/openNativeDesktop.ts";
 import { until } from "../testing/browserWindows.ts";
 import { type LinuxDesktop, startLinuxDesktop } from "../testing/linuxDesktop.ts";
-import { callsTools } from "../testing/modelService.ts";
+import { callsTools } from "../testing/services/modelService.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 let desktop: LinuxDesktop;

@@ -3,8 +3,8 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { createRemoteService, type RemoteService } from "../main/companion/remote/remoteService.ts";
 import type { ControllerHandlers } from "../main/companion/remote/sessions/controller.ts";
 import { until } from "../testing/browserWindows.ts";
-import { callsTools, says } from "../testing/modelService.ts";
-import { type RelayService, startRelayService } from "../testing/relayService.ts";
+import { callsTools, says } from "../testing/services/modelService.ts";
+import { type RelayService, startRelayService } from "../testing/services/relayService.ts";
 import { testTurns } from "../testing/turnServices.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 

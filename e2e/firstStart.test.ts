@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
-import { type ConsoleService, startConsoleService } from "../testing/consoleService.ts";
-import { says } from "../testing/modelService.ts";
+import { type ConsoleService, startConsoleService } from "../testing/services/consoleService.ts";
+import { says } from "../testing/services/modelService.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 let account: ConsoleService;

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
-import { says } from "../testing/modelService.ts";
+import { says } from "../testing/services/modelService.ts";
 import { programForEachTest } from "./programForEachTest.ts";
 import type { StartedProgram } from "./startedProgram.ts";
 

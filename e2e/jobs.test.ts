@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "n
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
-import { callsTools, says } from "../testing/modelService.ts";
+import { callsTools, says } from "../testing/services/modelService.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { callsTools, type ModelScript, says } from "../testing/modelService.ts";
+import { callsTools, type ModelScript, says } from "../testing/services/modelService.ts";
 import { programForEachTest } from "./programForEachTest.ts";
 import type { StartedProgram } from "./startedProgram.ts";
 

@@ -3,8 +3,8 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
-import { type ConsoleService, startConsoleService } from "../testing/consoleService.ts";
-import { callsTools, says } from "../testing/modelService.ts";
+import { type ConsoleService, startConsoleService } from "../testing/services/consoleService.ts";
+import { callsTools, says } from "../testing/services/modelService.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 let program: StartedProgram | undefined;

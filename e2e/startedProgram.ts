@@ -11,7 +11,11 @@ import {
   removeFolder,
   until,
 } from "../testing/browserWindows.ts";
-import { type ModelService, type ModelServiceOptions, startModelService } from "../testing/modelService.ts";
+import {
+  type ModelService,
+  type ModelServiceOptions,
+  startModelService,
+} from "../testing/services/modelService.ts";
 
 /** npm runs tests and benchmarks in the project's folder. */
 const root = process.cwd();

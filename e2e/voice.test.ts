@@ -5,13 +5,13 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
-import { callsTools, says } from "../testing/modelService.ts";
+import { callsTools, says } from "../testing/services/modelService.ts";
 import {
   type SpeechService,
   type SpeechStream,
   simpleSound,
   startSpeechService,
-} from "../testing/speechService.ts";
+} from "../testing/services/speechService.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 let program: StartedProgram;

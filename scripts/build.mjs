@@ -34,7 +34,7 @@ async function buildMain() {
   const workers = sources("main").filter((file) => file.endsWith("Worker.ts"));
   const bundle = await rolldown({
     input: Object.fromEntries(
-      ["main/app/main.ts", "testing/demoService.ts", ...workers].map((file) => [
+      ["main/app/main.ts", "testing/services/demoService.ts", ...workers].map((file) => [
         file.replace(/^.*\//, "").replace(/\.ts$/, ""),
         join(root, file),
       ]),

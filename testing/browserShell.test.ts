@@ -8,8 +8,8 @@ import { expect, test } from "vitest";
 import { createBrowserShell } from "../main/platform/browser/browserShell.ts";
 import type { ShellWindow } from "../main/platform/desktopShell.ts";
 import { browserForTests, connectToBrowser, pageNamed, removeFolder, until } from "./browserWindows.ts";
+import { simpleSound } from "./services/speechService.ts";
 import { runShellCases, type ShellUnderTest } from "./shellCases.ts";
-import { simpleSound } from "./speechService.ts";
 
 const built = join(import.meta.dirname, "../out");
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import type { PageApi } from "../common/pages/channels/pageChannels.ts";
 import { type ProgramContents, runProgram } from "../main/app/program.ts";
-import { type ModelService, startModelService } from "./modelService.ts";
+import { type ModelService, startModelService } from "./services/modelService.ts";
 import { createTestShell, type TestShell, type TestShellOptions } from "./testShell.ts";
 
 export interface StartOptions extends TestShellOptions {

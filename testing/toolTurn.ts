@@ -1,5 +1,5 @@
 import type { PageApi } from "../common/pages/channels/pageChannels.ts";
-import { callsTools, type ModelService } from "./modelService.ts";
+import { callsTools, type ModelService } from "./services/modelService.ts";
 
 /** Has the agent call one tool, with the user's consent, and gives what the model is told of it. */
 export async function toolTurn(

@@ -6,7 +6,7 @@ import { ModelClient } from "../main/core/model/modelClient.ts";
 import { createToolRegistry } from "../main/tools/registry/toolRegistry.ts";
 import { runTurnAtEffort } from "../main/turn/loop/effortTurn.ts";
 import type { TurnRequest, TurnResult, TurnRules } from "../main/turn/state/turnRequest.ts";
-import { type ModelService, startModelService } from "./modelService.ts";
+import { type ModelService, startModelService } from "./services/modelService.ts";
 
 export interface TurnRuns {
   service: ModelService;

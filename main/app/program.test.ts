@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { callsTools, type ModelService, says } from "../../testing/modelService.ts";
 import { next, programForTests } from "../../testing/runningProgram.ts";
+import { callsTools, type ModelService, says } from "../../testing/services/modelService.ts";
 import type { TestShell } from "../../testing/testShell.ts";
 
 const program = programForTests();

@@ -5,8 +5,8 @@ import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { HookChangeEvent, HookInput } from "../../../common/hooks/hookViews.ts";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
-import { callsTools, says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 
 const program = programForTests();
 

@@ -2,8 +2,8 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
-import { callsTools, says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 
 const program = programForTests();
 

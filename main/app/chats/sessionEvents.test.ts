@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type RelayService, startRelayService } from "../../../testing/relayService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { type RelayService, startRelayService } from "../../../testing/services/relayService.ts";
 
 const program = programForTests();
 let relay: RelayService;

@@ -1,10 +1,10 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { says } from "../../../testing/modelService.ts";
 import { programStandIn } from "../../../testing/programStandIn.ts";
-import { type RelayService, startRelayService } from "../../../testing/relayService.ts";
 import { programForTests } from "../../../testing/runningProgram.ts";
+import { says } from "../../../testing/services/modelService.ts";
+import { type RelayService, startRelayService } from "../../../testing/services/relayService.ts";
 
 const program = programForTests();
 let relay: RelayService;

@@ -2,10 +2,10 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
-import { callsTools, says } from "../../../testing/modelService.ts";
-import { type RelayService, startRelayService } from "../../../testing/relayService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
-import { type SpeechService, startSpeechService } from "../../../testing/speechService.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
+import { type RelayService, startRelayService } from "../../../testing/services/relayService.ts";
+import { type SpeechService, startSpeechService } from "../../../testing/services/speechService.ts";
 
 const program = programForTests();
 let relay: RelayService;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
-import { type SpeechService, startSpeechService } from "../../../testing/speechService.ts";
+import { says } from "../../../testing/services/modelService.ts";
+import { type SpeechService, startSpeechService } from "../../../testing/services/speechService.ts";
 import type { ShellWindow } from "../../platform/desktopShell.ts";
 
 const program = programForTests();

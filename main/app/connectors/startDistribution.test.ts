@@ -7,7 +7,7 @@ import {
   publishedBundle,
   startToolRegistryService,
   type ToolRegistryService,
-} from "../../../testing/toolRegistryService.ts";
+} from "../../../testing/services/toolRegistryService.ts";
 import { toolTurn } from "../../../testing/toolTurn.ts";
 
 const running = programForTests();

@@ -2,8 +2,8 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { SuggestionFeedItem } from "../../../common/pages/pageRecords.ts";
-import { startConsoleService } from "../../../testing/consoleService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { startConsoleService } from "../../../testing/services/consoleService.ts";
 
 const program = programForTests();
 

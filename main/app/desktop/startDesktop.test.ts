@@ -4,8 +4,8 @@ import { expect, test } from "vitest";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import type { Trigger } from "../../../common/triggers/trigger.ts";
 import { until } from "../../../testing/browserWindows.ts";
-import { callsTools, says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 import type { ChannelRegistry } from "../../platform/channels.ts";
 
 const program = programForTests();

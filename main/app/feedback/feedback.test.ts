@@ -2,9 +2,9 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type ConsoleService, startConsoleService } from "../../../testing/consoleService.ts";
-import { callsTools, says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { type ConsoleService, startConsoleService } from "../../../testing/services/consoleService.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 import { sendFeedback } from "./sendFeedback.ts";
 
 const program = programForTests();

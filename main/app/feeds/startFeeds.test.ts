@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type FeedsService, startFeedsService } from "../../../testing/feedsService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { type FeedsService, startFeedsService } from "../../../testing/services/feedsService.ts";
 
 const running = programForTests();
 let service: FeedsService;

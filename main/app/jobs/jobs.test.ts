@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { callsTools, type ModelService, says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { callsTools, type ModelService, says } from "../../../testing/services/modelService.ts";
 import type { AgentQuery } from "../../jobs/agents/agentRuntime.ts";
 import { createJobRegistry } from "../../jobs/registry/jobRegistry.ts";
 

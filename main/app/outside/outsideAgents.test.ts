@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { afterEach, expect, test, vi } from "vitest";
-import { callsTools, says } from "../../../testing/modelService.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 
 const program = programForTests();
 const clients: Client[] = [];

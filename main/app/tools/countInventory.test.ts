@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { startConsoleService } from "../../../testing/consoleService.ts";
 import { programForTests } from "../../../testing/runningProgram.ts";
+import { startConsoleService } from "../../../testing/services/consoleService.ts";
 
 const program = programForTests();
 

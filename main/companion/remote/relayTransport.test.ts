@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type RelayService, startRelayService } from "../../../testing/relayService.ts";
+import { type RelayService, startRelayService } from "../../../testing/services/relayService.ts";
 import { makeFrame, type RelayFrame } from "./protocol/frames.ts";
 import { createRelayTransport, type RelayTransport, type RelayTransportOptions } from "./relayTransport.ts";
 

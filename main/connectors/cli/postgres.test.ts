@@ -5,7 +5,7 @@ import {
   type PostgresServer,
   postgresPassword,
   startPostgresServer,
-} from "../../../testing/postgresServer.ts";
+} from "../../../testing/services/postgresServer.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { cliConnectorTools } from "./cliConnector.ts";
 import { postgresConnector } from "./postgres.ts";

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { startWebMcpServer, type WebMcpServer } from "../../../testing/publishedMcpServer.ts";
+import { startWebMcpServer, type WebMcpServer } from "../../../testing/services/publishedMcpServer.ts";
 import { createHttpMcpClient, type HttpMcpClientOptions } from "./httpClient.ts";
 import type { McpClient, McpClientEvent } from "./mcpClient.ts";
 

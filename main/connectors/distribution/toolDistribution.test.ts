@@ -6,12 +6,12 @@ import { strToU8, zipSync } from "fflate";
 import { rolldown } from "rolldown";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { distributionIn, installFirst, removeFirst } from "../../../testing/distributionInstall.ts";
-import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import {
   bundleManifest,
   startToolRegistryService,
   type ToolRegistryService,
-} from "../../../testing/toolRegistryService.ts";
+} from "../../../testing/services/toolRegistryService.ts";
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import type { DistributionRuntime } from "./distributionRuntime.ts";
 import { DistributionError } from "./keys/distributionError.ts";
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { FeedPolicy } from "../../../common/settings/settings.ts";
-import { type FeedsService, startFeedsService } from "../../../testing/feedsService.ts";
+import { type FeedsService, startFeedsService } from "../../../testing/services/feedsService.ts";
 import { parseCatalogFeedDocument } from "./deliveredConnectors.ts";
 import { DeliveryFeeds, type DeliveryFeedsOptions } from "./deliveryFeeds.ts";
 import { compareAppVersions, type IndexedFeedItem, parseFeedIndex } from "./feedIndex.ts";

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
-import { publishedMcpServer, startWebMcpServer } from "../../../testing/publishedMcpServer.ts";
+import { publishedMcpServer, startWebMcpServer } from "../../../testing/services/publishedMcpServer.ts";
 import { buildToolRegistry } from "../../tools/registry/toolAssembly.ts";
 import type { McpClient, McpClientEvent, McpTool } from "../clients/mcpClient.ts";
 import { createStdioMcpClient } from "../clients/stdioClient.ts";

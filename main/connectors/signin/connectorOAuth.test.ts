@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ConnectorAuth, ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
-import { type SignInService, startSignInService } from "../../../testing/signInService.ts";
+import { type SignInService, startSignInService } from "../../../testing/services/signInService.ts";
 import { type ConnectorOAuthOptions, createConnectorOAuth } from "./connectorOAuth.ts";
 import { createMemoryVault } from "./credentialVault.ts";
 

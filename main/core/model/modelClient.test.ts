@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { imagePart, textPart } from "../../../common/sessions/chatMessage.ts";
-import { type ModelService, says, startModelService } from "../../../testing/modelService.ts";
+import { type ModelService, says, startModelService } from "../../../testing/services/modelService.ts";
 import { contextWindow } from "./contextWindow.ts";
 import { ModelClient, type ModelClientOptions } from "./modelClient.ts";
 import type { RetryNotice } from "./retries.ts";

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
-import { callsTools, says, startModelService } from "../../../testing/modelService.ts";
+import { callsTools, says, startModelService } from "../../../testing/services/modelService.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { testTool } from "../../../testing/turnRuns.ts";
 import { testTurns } from "../../../testing/turnServices.ts";

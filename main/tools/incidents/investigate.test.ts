@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { callsTools, says } from "../../../testing/modelService.ts";
 import { testRepository } from "../../../testing/programStandIn.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns, type TurnRuns } from "../../../testing/turnRuns.ts";
 import { callPlace } from "../files/callFolder.ts";
 import { createDiagnosticProbes } from "./diagnosticProbes.ts";

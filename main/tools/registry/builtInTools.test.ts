@@ -5,7 +5,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
-import { callsTools, says, startModelService } from "../../../testing/modelService.ts";
+import { callsTools, says, startModelService } from "../../../testing/services/modelService.ts";
 import { unsharedFolder } from "../../../testing/unsharedFolder.ts";
 import { ModelClient } from "../../core/model/modelClient.ts";
 import { runTurnAtEffort } from "../../turn/loop/effortTurn.ts";

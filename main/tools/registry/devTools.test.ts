@@ -1,7 +1,7 @@
 /** The tools for git and GitHub in a real turn, over the wire of the model service. */
 import { expect, test } from "vitest";
-import { callsTools, says } from "../../../testing/modelService.ts";
 import { programStandIn, testRepository } from "../../../testing/programStandIn.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns } from "../../../testing/turnRuns.ts";
 import { buildToolRegistry } from "./toolAssembly.ts";
 import { devToolNames } from "./toolNames.ts";

@@ -7,7 +7,7 @@ import { dirname, join } from "node:path";
 import { Transformer } from "@napi-rs/image";
 import { expect, test } from "vitest";
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
-import { callsTools, says, startModelService } from "../../../testing/modelService.ts";
+import { callsTools, says, startModelService } from "../../../testing/services/modelService.ts";
 import { createTestShell } from "../../../testing/testShell.ts";
 import { desktopCapabilities } from "../../app/windows/desktopCapabilities.ts";
 import { ModelClient } from "../../core/model/modelClient.ts";

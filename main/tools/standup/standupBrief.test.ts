@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { callsTools, says } from "../../../testing/modelService.ts";
 import { type ProgramAnswer, programStandIn } from "../../../testing/programStandIn.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns, type TurnRuns, testTool } from "../../../testing/turnRuns.ts";
 import { createStandupBriefTool } from "./standupBrief.ts";
 import { standupWindow } from "./standupWindow.ts";

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { callsTools, says } from "../../../testing/modelService.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns, testTool } from "../../../testing/turnRuns.ts";
 
 it("cuts the results that would fill the window, the failed ones most, and keeps them whole in files", async () => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { callsTools, says } from "../../../testing/modelService.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns, type TurnRuns, testTool } from "../../../testing/turnRuns.ts";
 import { createUpdatePlanTool } from "../../tools/updatePlanTool.ts";
 import type { ApprovalDecider, TurnRequest } from "../state/turnRequest.ts";

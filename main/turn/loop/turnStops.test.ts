@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { callsTools, says } from "../../../testing/modelService.ts";
+import { callsTools, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns, type TurnRuns, testTool } from "../../../testing/turnRuns.ts";
 import { setContextWindow } from "../../core/model/contextWindow.ts";
 import type { ApprovalDecider } from "../state/turnRequest.ts";

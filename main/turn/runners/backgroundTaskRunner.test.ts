@@ -2,7 +2,12 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { callsTools, type ModelService, says, startModelService } from "../../../testing/modelService.ts";
+import {
+  callsTools,
+  type ModelService,
+  says,
+  startModelService,
+} from "../../../testing/services/modelService.ts";
 import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
 import { makeSessionApproval } from "../approval/sessionApproval.ts";
 import { type BackgroundTaskRequest, type FinishedTask, runBackgroundTask } from "./backgroundTaskRunner.ts";

@@ -3,7 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { TurnState } from "../../../common/pages/pageRecords.ts";
-import { callsTools, type ModelService, says, startModelService } from "../../../testing/modelService.ts";
+import {
+  callsTools,
+  type ModelService,
+  says,
+  startModelService,
+} from "../../../testing/services/modelService.ts";
 import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
 import { rebuildConversation } from "../../core/sessions/conversation.ts";
 import { createChatSession, createChatState } from "./chatSession.ts";

@@ -2,7 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { JobRecord } from "../../../../common/jobs/jobRecord.ts";
 import type { StoredSettings } from "../../../../common/settings/settings.ts";
 import type { SpokenReply } from "../../../../common/voice/voiceRecords.ts";
-import { callsTools, type ModelService, says, startModelService } from "../../../../testing/modelService.ts";
+import {
+  callsTools,
+  type ModelService,
+  says,
+  startModelService,
+} from "../../../../testing/services/modelService.ts";
 import { temporaryFolder } from "../../../../testing/temporaryFolder.ts";
 import { testTurns } from "../../../../testing/turnServices.ts";
 import { createLiveWire, type LiveWireOptions } from "./liveWire.ts";

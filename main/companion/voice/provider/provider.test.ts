@@ -5,7 +5,7 @@ import {
   type SpeechStream,
   simpleSound,
   startSpeechService,
-} from "../../../../testing/speechService.ts";
+} from "../../../../testing/services/speechService.ts";
 import { deepgramEndpoints, resolveVoiceKey, voiceUnavailableReason } from "./speechProvider.ts";
 import { synthesizeSpeech } from "./speechSynthesis.ts";
 import { parseSttMessage, startTranscription } from "./transcription.ts";

@@ -3,8 +3,8 @@ import { readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { strToU8, type Zippable, zipSync } from "fflate";
 import { beforeEach, expect, test } from "vitest";
+import { bundleManifest } from "../../../../testing/services/toolRegistryService.ts";
 import { temporaryFolder } from "../../../../testing/temporaryFolder.ts";
-import { bundleManifest } from "../../../../testing/toolRegistryService.ts";
 import { McpbArtifactAdapter, type McpbArtifactAdapterOptions } from "./mcpbArtifactAdapter.ts";
 import { planBundleLaunch } from "./planBundleLaunch.ts";
 

@@ -1,7 +1,7 @@
 /** A stand-in of the hosted model service: it speaks the same wire and answers what a test tells it to. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { ChatMessage, FunctionSpec, ModelToolCall } from "../common/sessions/chatMessage.ts";
+import type { ChatMessage, FunctionSpec, ModelToolCall } from "../../common/sessions/chatMessage.ts";
 
 export interface ChatRequest {
   model: string;

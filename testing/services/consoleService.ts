@@ -1,7 +1,7 @@
 /** A stand-in of the maker's account console: it signs a device in and tells of the account. */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { parseJson } from "../common/records.ts";
+import { parseJson } from "../../common/records.ts";
 
 export interface ConsoleAnswer {
   status?: number;

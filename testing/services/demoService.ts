@@ -1,5 +1,5 @@
 /** The model of the demo: it looks at the working folder with a few harmless tools and tells what it found. */
-import type { ChatMessage } from "../common/sessions/chatMessage.ts";
+import type { ChatMessage } from "../../common/sessions/chatMessage.ts";
 import {
   type ChatRequest,
   callsTools,

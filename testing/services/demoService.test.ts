@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { ChatMessage, FunctionSpec } from "../common/sessions/chatMessage.ts";
-import { ModelClient } from "../main/core/model/modelClient.ts";
-import { buildSystemPrompt } from "../main/turn/prompt/systemPrompt.ts";
+import type { ChatMessage, FunctionSpec } from "../../common/sessions/chatMessage.ts";
+import { ModelClient } from "../../main/core/model/modelClient.ts";
+import { buildSystemPrompt } from "../../main/turn/prompt/systemPrompt.ts";
 import { startDemoService } from "./demoService.ts";
 import type { ModelService } from "./modelService.ts";
 
