@@ -74,6 +74,22 @@ test("a user signs in through the browser; tokens are renewed in time, and given
   vault.write("hosted", kept ?? {});
   await expect(onUnauthorized()).rejects.toThrow("Connector authorization has expired. Connect it again.");
   expect(oauth.state("hosted")?.status).toBe("disconnected");
+  // The browser comes back to another port than the first time.
+  expect(await oauth.connect("hosted")).toEqual({ ok: true });
+  expect(opened).toHaveBeenCalledTimes(2);
+});
+
+test("a renewal leaves the tokens of a newer sign-in alone", async () => {
+  const { oauth, vault } = setUp();
+  await oauth.connect("hosted");
+  const { token, onUnauthorized } = oauth.provider("hosted");
+  const renewal = onUnauthorized();
+  const refused = expect(renewal).rejects.toThrow("has expired");
+  await new Promise(setImmediate);
+  const tokens = { access_token: "other", refresh_token: "other" };
+  vault.write("hosted", { ...vault.read("hosted"), tokens });
+  await refused;
+  expect(await token()).toBe("other");
 });
 
 test.each<[string, Record<string, string>, string]>([

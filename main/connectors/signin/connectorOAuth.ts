@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import type { OAuthClientProvider } from "@modelcontextprotocol/sdk/client/auth.js";
 import type { ConnectorAuth, ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import type { ConnectorAuthState } from "../../../common/connectors/connectorState.ts";
-import { errorText, isRecord, textOf, trimmed } from "../../../common/records.ts";
+import { errorText, isRecord, textOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import type { McpAuthProvider } from "../clients/httpClient.ts";
 import type { ConnectorAuthSource } from "./authSource.ts";
 import { checkOAuthEndpoint, createCheckedFetch } from "./checkedFetch.ts";
@@ -94,7 +94,10 @@ export function createConnectorOAuth({
   ): OAuthClientProvider {
     let verifier = "";
     const isRenewal = !redirect;
+    const renewed = read(id).tokens?.refresh_token;
     function save(fields: ConnectorCredentialRecord): void {
+      // The user may have signed out meanwhile, or in to another account.
+      if (isRenewal && read(id).tokens?.refresh_token !== renewed) throw new Error(expired);
       try {
         update(id, fields);
       } catch (error) {
@@ -121,11 +124,7 @@ export function createConnectorOAuth({
       },
       saveClientInformation: (clientInformation) => save({ clientInformation: { ...clientInformation } }),
       tokens: () => read(id).tokens as ReturnType<OAuthClientProvider["tokens"]>,
-      saveTokens(tokens) {
-        // The user may have signed out while the service made them.
-        if (isRenewal && !read(id).tokens) throw new Error(expired);
-        save({ tokens: { ...tokens }, tokenSavedAt: now() });
-      },
+      saveTokens: (tokens) => save({ tokens: { ...tokens }, tokenSavedAt: now() }),
       async redirectToAuthorization(url) {
         checkOAuthEndpoint(url, { allowLoopback: false });
         if (!redirect) throw new Error(expired);
@@ -182,7 +181,13 @@ export function createConnectorOAuth({
         : callbackFactory();
     try {
       const redirectUri = await callback.ready;
-      update(id, { redirectUri });
+      const { tokens, clientInformation } = read(id);
+      update(id, {
+        redirectUri,
+        // The service may have moved, and many send the browser only to the very address that was registered.
+        ...(!tokens && { discoveryState: undefined }),
+        ...(!tokens && isForOtherAddress(clientInformation, redirectUri) && { clientInformation: undefined }),
+      });
       const provider = flowProvider(entry, redirectUri, { state, redirect: openExternal });
       if ((await runFlow(entry, provider)) === "AUTHORIZED") return;
       const answer = await callback.result;
@@ -351,6 +356,11 @@ function unsupportedError(): ConnectorAuthError {
 
 function scopeOf({ scopes = [] }: ConnectorAuth): string | undefined {
   return scopes.join(" ") || undefined;
+}
+
+function isForOtherAddress(client: UnknownRecord | undefined, redirectUri: string): boolean {
+  const registered = client?.redirect_uris;
+  return Array.isArray(registered) && !registered.includes(redirectUri);
 }
 
 function newOAuthState(): string {
