@@ -1,6 +1,7 @@
 import katex from "katex";
 import "katex/dist/katex.min.css";
 import { memo } from "react";
+import styles from "./Markdown.module.css";
 
 /** A TeX formula; one that can't be read stands as its source, marked as an error. */
 export const Formula = memo(function Formula({ source, isBlock }: { source: string; isBlock: boolean }) {
@@ -9,6 +10,7 @@ export const Formula = memo(function Formula({ source, isBlock }: { source: stri
   return (
     <span
       role="math"
+      className={isBlock ? styles.formula : undefined}
       aria-label={source}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: KaTeX writes it, and lets a formula add no links, pictures or styles
       dangerouslySetInnerHTML={{ __html: html }}

@@ -23,7 +23,10 @@ const safeLinkPattern = /^(?:https?:|mailto:|#|\/)/i;
 
 type Plugins = ComponentProps<typeof ReactMarkdown>["rehypePlugins"];
 
-const remarkPlugins: Plugins = [remarkGfm, remarkMath, formulas, markLimit];
+const remarkPlugins: Plugins = [remarkGfm, remarkMath, formulas];
+const longTextPlugins: Plugins = [...remarkPlugins, markLimit];
+/** In fewer letters there is no room for too many marks, and the parser is made anew for each text. */
+const limitedLength = 1000;
 
 /** What else belongs to the table, list or code that a piece ends in. */
 const Rest = createContext<ReactNode>(null);
@@ -32,7 +35,7 @@ const NoteNumbers = createContext<ReadonlyMap<string, number>>(new Map());
 
 /** Each paragraph is written in the direction of its own words. */
 const ownDirection = Object.fromEntries(
-  (["p", "h1", "h2", "h3", "h4", "h5", "h6", "th", "td", "blockquote"] as const).map((Tag) => [
+  (["h1", "h2", "h3", "h4", "h5", "h6", "th", "td", "blockquote"] as const).map((Tag) => [
     Tag,
     ({ node: _, ...props }: { node?: unknown }) => <Tag dir="auto" {...props} />,
   ]),
@@ -40,6 +43,7 @@ const ownDirection = Object.fromEntries(
 
 const components: Components = {
   ...ownDirection,
+  p: Paragraph,
   a: Link,
   code: ({ className = "", children }) =>
     isFormula(className) ? (
@@ -84,7 +88,9 @@ export default function MarkdownView({ text }: { text: string }) {
   const drawn = useSteps(pieces.length);
   return (
     <NoteNumbers value={notes}>
-      <div className={styles.markdown}>{drawPieces(pieces.slice(0, drawn))}</div>
+      <div className={`${styles.markdown} ${pieces.length > 1 ? styles.long : ""}`}>
+        {drawPieces(pieces.slice(0, drawn))}
+      </div>
     </NoteNumbers>
   );
 }
@@ -136,7 +142,7 @@ const PlainPiece = memo(function PlainPiece({ text, isCode = false }: { text: st
 const Piece = memo(function Piece({ text, rehypePlugins }: { text: string; rehypePlugins?: Plugins }) {
   return (
     <ReactMarkdown
-      remarkPlugins={remarkPlugins}
+      remarkPlugins={text.length < limitedLength ? remarkPlugins : longTextPlugins}
       rehypePlugins={rehypePlugins}
       components={components}
       urlTransform={(url) => url}
@@ -156,6 +162,15 @@ function Link({ href = "", children, node }: ComponentProps<"a"> & ExtraProps) {
       {(isNote && notes.get(noteLabel(target))) || children}
     </a>
   );
+}
+
+function Paragraph({ node, ...props }: ComponentProps<"p"> & ExtraProps) {
+  const [first, ...others] = node?.children ?? [];
+  const isLoneFormula =
+    others.length === 0 &&
+    first?.type === "element" &&
+    String(first.properties.className).includes("math-display");
+  return isLoneFormula ? props.children : <p dir="auto" {...props} />;
 }
 
 function CodeBlock({ node, children }: ComponentProps<"pre"> & ExtraProps) {

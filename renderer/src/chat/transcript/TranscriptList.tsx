@@ -76,7 +76,7 @@ type RowsProps = Pick<
   "events" | "onReadEarlier" | "sessionId" | "liveTurn" | "onPickReading"
 >;
 
-const turnsAtOnce = 5;
+const turnsAtFirst = 5;
 
 /** The last turns stand at once, the earlier ones come above them in the next frames. */
 function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickReading }: RowsProps) {
@@ -87,7 +87,7 @@ function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickRead
   }, [events]);
   const rewound = useRewoundTurns(events);
   const ratings = useRatings(events);
-  const drawn = useSteps(turns.length, { first: turnsAtOnce, each: turnsAtOnce });
+  const drawn = useSteps(turns.length, { first: turnsAtFirst });
   const { trajectoryTargetCallId: sought } = useCallLinks();
   const isWanted = sought !== "" && !events.some(({ callId }) => callId === sought);
   const rows = turns.slice(-drawn).map((turn) => {
