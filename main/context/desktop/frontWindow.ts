@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { CaptureContextLevel } from "../../../common/settings/settings.ts";
+import { isNetworkPath } from "../../core/files/paths.ts";
 import { pathRules } from "../../core/process/searchPath.ts";
 import {
   type FrontWindow,
@@ -102,7 +103,7 @@ export function createFrontWindow({
 export function appCwdFromTitle(title: string, home: string, exists: (path: string) => boolean): string {
   const path = title.trim().replace(/^~(?=\/|$)/, home || "~");
   try {
-    return path.startsWith("/") && exists(path) ? path : "";
+    return path.startsWith("/") && !isNetworkPath(path) && exists(path) ? path : "";
   } catch {
     return "";
   }

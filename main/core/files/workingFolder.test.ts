@@ -1,7 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { tildePath, workingFolderView } from "../../../common/sessions/workingFolder.ts";
 import {
   extractPaths,
+  firstMentionedPath,
   resolveDraftWorkingFolder,
   resolveToolPath,
   resolveWorkingFolder,
@@ -32,6 +33,15 @@ test("a draft names a folder only when it says something", () => {
   expect(resolveDraftWorkingFolder({ draft: "  ", statedDirectory }).source).toBe("unset");
   expect(resolveDraftWorkingFolder({ draft: "in /s", statedDirectory, chosen: null }).source).toBe("stated");
   expect(asked).toEqual(["in /s"]);
+});
+
+test("on Windows, neither a window's title nor a pasted address leads to another machine", () => {
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  const exists = vi.fn(() => true);
+  expect(resolveWorkingFolder({ windowTitle: "//host/share" }, exists).source).toBe("unset");
+  expect(firstMentionedPath("see //host/lib.js", exists, "")).toBeNull();
+  expect(exists).not.toHaveBeenCalled();
+  platform.mockRestore();
 });
 
 test("the folder is told in a sentence", () => {

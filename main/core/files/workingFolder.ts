@@ -6,7 +6,7 @@ import {
   type WorkingFolder,
   type WorkingFolderSource,
 } from "../../../common/sessions/workingFolder.ts";
-import { fromHome, pathInsideRoot } from "./paths.ts";
+import { fromHome, isNetworkPath, pathInsideRoot } from "./paths.ts";
 
 export interface WorkingFolderInputs {
   /** Picked by the user for this chat. */
@@ -40,7 +40,9 @@ export function resolveWorkingFolder(
   // Only the user may say that the home folder is meant, or one around it.
   const holdsHome = (folder: string) => home !== "" && pathInsideRoot(folder, home);
   if (remembered && !holdsHome(remembered)) return found("remembered", remembered);
-  if (title.startsWith("/") && !holdsHome(title) && exists(title)) return found("window", title);
+  // Any page can choose the title of its window, and must not lead to another machine by it.
+  const mayBeFolder = title.startsWith("/") && !isNetworkPath(title) && !holdsHome(title);
+  if (mayBeFolder && exists(title)) return found("window", title);
   return { path: null, source: home ? "home" : "unset", inherited: true, usable: false };
 }
 
@@ -74,12 +76,13 @@ export function extractPaths(text: unknown, home: string): string[] {
   return [...new Set(found)].filter((path) => path.length > 1);
 }
 
+/** Doesn't look at other machines: in what the user pasted, an address may begin like a path there. */
 export function firstMentionedPath(
   text: unknown,
   test: (path: string) => boolean,
   home: string,
 ): string | null {
-  return extractPaths(text, home).find(test) ?? null;
+  return extractPaths(text, home).find((path) => !isNetworkPath(path) && test(path)) ?? null;
 }
 
 /** What the model is told when a relative path has nothing to stand in. */
