@@ -123,8 +123,11 @@ test("a schedule keeps to its grid, also when the clock is set back, and tells o
   expect(clock.isWaiting()).toBe(false);
 });
 
-test("a long interval goes on where it was when the program starts again", () => {
-  vi.useFakeTimers();
+test.each([
+  ["", 0],
+  [", also when the clock was ahead at first", 10 * 24 * 60 * minute],
+])("a long interval goes on where it was when the program starts again%s", (_, aheadMs) => {
+  vi.useFakeTimers({ now: Date.now() + aheadMs });
   try {
     const store = new HookStore(join(temporaryFolder(), "hooks.json"));
     const { createdAt } = store.create({
@@ -132,8 +135,10 @@ test("a long interval goes on where it was when the program starts again", () =>
       instruction: "Report.",
       source: { type: "schedule", schedule: "every 12 hours" },
     });
+    const right = createdAt - aheadMs;
+    vi.setSystemTime(right);
     const fired: number[] = [];
-    const onEvent = (_: string, { occurredAt }: HookEvent) => void fired.push(occurredAt - createdAt);
+    const onEvent = (_: string, { occurredAt }: HookEvent) => void fired.push(occurredAt - right);
     const options = { store, home: "/", onEvent, onPaused: vi.fn(), log: vi.fn() };
     for (let start = 0; start < 2; start++) {
       const sources = createHookSources(options);

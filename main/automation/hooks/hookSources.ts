@@ -42,7 +42,9 @@ export function createHookSources({ store, home, onEvent, onPaused, log }: HookS
     const take = (event: HookEvent) => attempt(log, "hook event lost", () => onEvent(id, event));
     if (source.type === "schedule") {
       // Begun anew at each start, an interval longer than the program ever runs would never end.
-      const anchorAt = source.anchorAt > 0 ? source.anchorAt : createdAt;
+      // Its grid begins long ago, as the clock may have been ahead when the hook was made.
+      const { intervalMs } = source;
+      const anchorAt = source.anchorAt > 0 ? source.anchorAt : intervalMs + (createdAt % intervalMs);
       return openScheduleSource({ source: { ...source, anchorAt }, onEvent: take });
     }
     const directory = watchedFolder(source, home);
