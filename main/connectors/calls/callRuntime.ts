@@ -7,12 +7,12 @@ import type {
   ProvisionDecision,
 } from "../../../common/tools/capability.ts";
 import { matchProvision } from "../../safety/contracts/provisions.ts";
-import type { McpCallOptions, McpClient } from "../clients/mcpClient.ts";
+import type { McpCallOptions, McpCalls } from "../clients/mcpClient.ts";
 
 export interface ConnectorCallRequest {
   connectorId: string;
   /** Null for a connector that is started for each call. */
-  client: McpClient | null;
+  client: McpCalls | null;
   /** As the server calls it. */
   name: string;
   args: UnknownRecord;

@@ -20,6 +20,9 @@ export interface McpClient {
   readonly protocolVersion: string | null;
 }
 
+/** What tools use of a server. */
+export type McpCalls = Pick<McpClient, "callTool" | "readResource">;
+
 export interface McpCallOptions {
   signal?: AbortSignal;
   onProgress?(progress: McpProgress): void;

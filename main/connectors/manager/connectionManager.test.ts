@@ -112,6 +112,8 @@ describe("with published servers", () => {
     expect(manager.tools()).toEqual([]);
     await vi.waitFor(() => expect(manager.state()).toMatchObject([{ status: "connected" }]), 30_000);
     expect(servers).toHaveLength(2);
+    // A turn that began before has the old tool still.
+    expect(await tool?.run({ duration: 0, steps: 1 }, {})).toMatchObject({ exitCode: 0 });
   });
 
   test("a connector without state gets a confined server for each call", async () => {

@@ -20,6 +20,7 @@ import {
   launchOf,
 } from "../launch/prepareLaunch.ts";
 import { connectionState, type McpConnectionRecord, nothingOffered } from "./connection.ts";
+import { isSameRun, lastingCalls } from "./lastingCalls.ts";
 import type { ConnectionManager, ConnectionManagerOptions } from "./managerOptions.ts";
 import { createPerCallTarget } from "./perCallTarget.ts";
 import { readServer } from "./readServer.ts";
@@ -265,6 +266,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     }
     try {
       const offered = await readServer(connection, client, {
+        calls: lastingCalls(connection, client, connected),
         hasChanged() {
           const { readAgain } = connection;
           connection.readAgain = false;
@@ -348,7 +350,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     const next = list.find(({ id }) => id === connector.id);
     return (
       next !== undefined &&
-      JSON.stringify(next.run) === JSON.stringify(connector.run) &&
+      isSameRun(next, connector) &&
       JSON.stringify(overrideFor(next)) === JSON.stringify(override)
     );
   }

@@ -2,7 +2,7 @@
 import { errorText } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { parseMcpPrompts } from "../../turn/prompt/promptTemplates.ts";
-import type { McpClient, McpTool } from "../clients/mcpClient.ts";
+import type { McpCalls, McpClient, McpTool } from "../clients/mcpClient.ts";
 import {
   admitAllowedTools,
   type ContractDrift,
@@ -14,6 +14,8 @@ import { mcpToolsToRegistryTools } from "../tools/mcpTool.ts";
 import type { McpConnectionRecord, Offered } from "./connection.ts";
 
 export interface ReadOptions {
+  /** What the tools go through. */
+  calls: McpCalls;
   /** Whether the server has changed its list while it was read. */
   hasChanged(): boolean;
   log(text: string): void;
@@ -22,7 +24,7 @@ export interface ReadOptions {
 export async function readServer(
   connection: McpConnectionRecord,
   client: McpClient,
-  { hasChanged, log }: ReadOptions,
+  { calls, hasChanged, log }: ReadOptions,
 ): Promise<Offered> {
   const { connector, callRuntime, capabilities } = connection;
   const isPerCall = connector.mcpRuntime?.execution === "per-call";
@@ -48,7 +50,7 @@ export async function readServer(
   const resources: ToolDefinition[] = isPerCall
     ? []
     : await optional("resource", connection.resources, async () =>
-        mcpResourcesToRegistryTools(await client.listResources(), { connector, client, version }),
+        mcpResourcesToRegistryTools(await client.listResources(), { connector, client: calls, version }),
       );
   const prompts = await optional("prompt", connection.prompts, async () =>
     parseMcpPrompts(await client.listPrompts(), connector.id),
@@ -66,7 +68,7 @@ export async function readServer(
   const tools = mcpToolsToRegistryTools(differentNames(admitted), {
     // What was reviewed was another server.
     connector: drift ? { ...connector, mcpReadManifest: undefined } : connector,
-    client: isPerCall ? null : client,
+    client: isPerCall ? null : calls,
     version,
     callRuntime,
   });

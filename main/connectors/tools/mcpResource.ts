@@ -6,7 +6,7 @@ import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { requiresWithCredentials } from "../../../common/tools/toolRequirements.ts";
 import { cancelledResult, failedResult } from "../../tools/files/toolResults.ts";
 import { connectorToolPrefix } from "../../tools/registry/connectorToolPrefix.ts";
-import type { McpClient, McpResource } from "../clients/mcpClient.ts";
+import type { McpCalls, McpResource } from "../clients/mcpClient.ts";
 import { mostUriBytes } from "../clients/mcpRequests.ts";
 import { connectorTier } from "../operations/operationClass.ts";
 import { connectorCredential, connectorDestination } from "./callBounds.ts";
@@ -15,7 +15,7 @@ import { connectorTitle, type ToolOrigin, toolVersionOf } from "./mcpTool.ts";
 
 const mostNameCharacters = 64;
 
-export type ResourceOrigin = Omit<ToolOrigin, "client" | "callRuntime"> & { client: McpClient };
+export type ResourceOrigin = Omit<ToolOrigin, "client" | "callRuntime"> & { client: McpCalls };
 
 export function mcpResourcesToRegistryTools(
   resources: readonly McpResource[],

@@ -21,7 +21,7 @@ import { cancelledResult, failedResult } from "../../tools/files/toolResults.ts"
 import { connectorToolPrefix } from "../../tools/registry/connectorToolPrefix.ts";
 import { effectFromFlags, maxTier } from "../../tools/registry/toolLevels.ts";
 import { type ConnectorCallOutcome, defaultCallRuntime, type McpCallRuntime } from "../calls/callRuntime.ts";
-import type { McpClient, McpTool } from "../clients/mcpClient.ts";
+import type { McpCalls, McpTool } from "../clients/mcpClient.ts";
 import { extractErrorText, looksLikeErrorBody } from "../operations/errorBodies.ts";
 import {
   classifyConnectorVerb,
@@ -37,7 +37,7 @@ import { renderMcpContent } from "./mcpContent.ts";
 export interface ToolOrigin {
   connector: ConnectorCatalogEntry;
   /** Null for a connector that is started for each call. */
-  client: McpClient | null;
+  client: McpCalls | null;
   /** What the server says of itself. */
   version?: unknown;
   callRuntime?: McpCallRuntime;
