@@ -397,6 +397,19 @@ describe("a trigger's draft", () => {
     expect(main.called("startChat")).toEqual([["File ", undefined, "td_1", [image]]]);
   });
 
+  it.each([
+    ["has grown old", "expired", "half a thought\n\nFile "],
+    ["is replaced", "replaced", "half a thought"],
+  ])("that %s while it waits leaves what was written for a new chat", async (_, status, left) => {
+    write("half a thought");
+    main.send("onComposerPrefill", prefill);
+    main.approval({ id: "ap", sessionId: "a" });
+    await settled();
+    main.send("onTriggerDraftResolved", { token: "td_1", status });
+    await root.startNewChat();
+    expect(state().draftText).toBe(left);
+  });
+
   it("goes when the user goes elsewhere, and stays as a text when it has grown old", async () => {
     main.send("onComposerPrefill", prefill);
     root.goHome();

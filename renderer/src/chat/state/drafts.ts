@@ -9,34 +9,44 @@ export interface Drafts {
   putAway(): void;
   /** The user goes there: what they write goes along, behind what was kept there. */
   join(to: string | null): void;
-  /** What was kept there is void. */
-  drop(id: string | null): void;
+  /** What a trigger has prepared, wherever it waits, is void, or from now on a text like any other. */
+  endPrefill(key: string, options: { keepsText: boolean }): void;
+}
+
+interface Draft {
+  text: string;
+  images: ComposerImage[];
 }
 
 export function createDrafts(
   { store, leaveComposer }: RootContext,
   changeDraft: (text: string) => void,
 ): Drafts {
-  const kept = new Map<string | null, { text: string; images: ComposerImage[] }>();
+  const kept = new Map<string | null, Draft>();
+  /** What a trigger has prepared waits apart from what the user has written for a new chat. */
+  const placeOf = (id: string | null) => id ?? store.get().activePrefillKey;
 
-  const take = (id: string | null) => {
-    const draft = kept.get(id);
-    kept.delete(id);
+  function take(place: string | null): Draft {
+    const draft = kept.get(place);
+    kept.delete(place);
     return draft ?? { text: "", images: [] };
-  };
+  }
+  function keep(place: string | null, draft: Draft): void {
+    if (draft.text.trim() || draft.images.length > 0) kept.set(place, joined(take(place), draft));
+  }
 
   const drafts: Drafts = {
     move(to) {
       if (continuedSession(store.get()) === to) return;
       if (store.get().draftText.trim()) leaveComposer();
       drafts.putAway();
-      const { text, images } = take(to);
+      const { text, images } = take(placeOf(to));
       store.set({ images });
       changeDraft(text);
     },
     putAway() {
       const { draftText: text, images } = store.get();
-      if (text.trim() || images.length > 0) kept.set(continuedSession(store.get()), { text, images });
+      keep(placeOf(continuedSession(store.get())), { text, images });
       store.set({ images: [] });
       changeDraft("");
     },
@@ -46,10 +56,21 @@ export function createDrafts(
       const draft = take(to);
       if (!draft.text && draft.images.length === 0) return;
       const { draftText, images } = store.get();
-      store.set({ images: [...draft.images, ...images] });
-      changeDraft([draft.text, draftText].filter((text) => text.trim()).join("\n\n"));
+      const both = joined(draft, { text: draftText, images });
+      store.set({ images: both.images });
+      changeDraft(both.text);
     },
-    drop: (id) => void kept.delete(id),
+    endPrefill(key, { keepsText }) {
+      const draft = take(key);
+      if (keepsText) keep(null, draft);
+    },
   };
   return drafts;
+}
+
+function joined(first: Draft, second: Draft): Draft {
+  return {
+    text: [first.text, second.text].filter((text) => text.trim()).join("\n\n"),
+    images: [...first.images, ...second.images],
+  };
 }

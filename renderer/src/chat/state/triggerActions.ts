@@ -48,18 +48,16 @@ export function createTriggerActions(
     // While another chat is brought up, the draft waits for the next new one.
     if (!activePrefillKey || continuedSession(store.get()) !== null) return;
     void api.clearTriggerOpener(activePrefillKey).catch(() => {});
-    forget();
+    forget(activePrefillKey, { keepsText: false });
   };
 
-  function forget({ keepsText = false } = {}): void {
+  function forget(key: string, { keepsText }: { keepsText: boolean }): void {
     store.set({ activePrefillKey: null });
-    if (keepsText) return;
+    drafts.endPrefill(key, { keepsText });
     // Another chat may have been brought up, with a text of its own.
-    if (continuedSession(store.get()) !== null) drafts.drop(null);
-    else {
-      store.set({ emptyText: newChatText });
-      changeDraft("");
-    }
+    if (keepsText || continuedSession(store.get()) !== null) return;
+    store.set({ emptyText: newChatText });
+    changeDraft("");
   }
 
   return {
@@ -82,7 +80,7 @@ export function createTriggerActions(
           prefillGeneration++;
           if (token !== store.get().activePrefillKey) return;
           // Sent, it has left the composer; grown old, it is a text like any other.
-          forget({ keepsText: status === "claimed" || status === "expired" });
+          forget(token, { keepsText: status === "claimed" || status === "expired" });
         }),
       ];
       api.listTriggers().then(
