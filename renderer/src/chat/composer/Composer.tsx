@@ -239,6 +239,7 @@ export function Composer({ root, composerRef }: ComposerProps) {
           onKeyDown={onKeyDown}
           onPaste={(event) => {
             attachFrom(event.clipboardData, event);
+            if (event.defaultPrevented) return;
             // If the scroll bar came only after a long text, all of it would be laid out twice.
             autoGrowComposer(event.currentTarget, event.clipboardData.getData("text"));
           }}
