@@ -14,6 +14,7 @@ const found: MachineShape = { tools: ["git"], apps: [], frontier: [], shape: "ge
 test.each([
   ["six days old", () => found, 6, "old"],
   ["a week old", () => found, 7, "new"],
+  ["of a time to come", () => found, -1, "new"],
   ["of an unknown shape", () => ({ ...found, shape: "designer" as "general" }), 0, "new"],
   ["with a number for a tool", () => ({ ...found, tools: [1] as unknown as string[] }), 0, "new"],
 ])("a scan %s", (_, stored, days, expected) => {

@@ -34,7 +34,9 @@ export function isScanStale(
   record: SystemScan | null,
   { now = Date.now(), staleMs = weekMs }: { now?: number; staleMs?: number } = {},
 ): boolean {
-  return !record || now - record.scannedAt >= staleMs;
+  const age = record ? now - record.scannedAt : staleMs;
+  // One of a time to come was made while the clock was ahead, and would hold until then.
+  return age < 0 || age >= staleMs;
 }
 
 export interface LoadScanOptions {
