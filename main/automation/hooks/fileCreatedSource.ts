@@ -1,7 +1,7 @@
 /** Tells of the files that appear in a folder, each once it is whole. */
 import { type Stats, statSync } from "node:fs";
 import { opendir, stat } from "node:fs/promises";
-import { basename, join, relative, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { errorText } from "../../../common/records.ts";
 import { compositeKey } from "../../../common/text/text.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
@@ -69,17 +69,20 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   // Nothing tells when a drive was put in anew, or a folder above this one has another name.
   const check = setInterval(lookSoon, checkMs).unref();
 
-  noteKnown(Date.now() - clockStepMs).catch(() => {
-    // What can't be read may be told of as new when its rights change.
-  });
+  void noteKnown("", Date.now() - clockStepMs);
 
-  async function noteKnown(before: number): Promise<void> {
-    for await (const { parentPath, name: file } of await opendir(directory, { recursive })) {
-      const name = relative(directory, join(parentPath, file));
-      if (!name.endsWith(pattern)) continue;
-      const status = await statusOf(resolve(directory, name));
-      if (isClosed || known.size === mostKnown) return;
-      if (status && status.ctimeMs < before) known.set(name, stateOf(status));
+  async function noteKnown(folder: string, before: number): Promise<void> {
+    try {
+      for await (const entry of await opendir(join(directory, folder))) {
+        if (isClosed || known.size === mostKnown) return;
+        const name = join(folder, entry.name);
+        if (recursive && entry.isDirectory()) await noteKnown(name, before);
+        if (!name.endsWith(pattern)) continue;
+        const status = await statusOf(resolve(directory, name));
+        if (status && status.ctimeMs < before) known.set(name, stateOf(status));
+      }
+    } catch {
+      // What can't be read may be told of as new when its rights change.
     }
   }
 

@@ -196,6 +196,7 @@ test("below the folder, too, only what is new or replaced is told of, also besid
     writeFileSync(file(`${folder}/old.txt`), "old");
   }
   symlinkSync("loop", file("a/loop"));
+  mkdirSync(file("closed"), { mode: 0 });
   // What was written just before counts as new.
   await new Promise((resolve) => setTimeout(resolve, 50));
   const paths: string[] = [];
@@ -229,6 +230,7 @@ test("below the folder, too, only what is new or replaced is told of, also besid
   writeFileSync(file("a/moved/c/next.txt"), "1");
   await tells("a/moved/c/next.txt");
   close();
+  rmdirSync(file("closed"));
 });
 
 test("a folder is lost as well when one above it has another name", async () => {
