@@ -2,15 +2,12 @@ import { randomUUID } from "node:crypto";
 import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
 import type { LiveEnded, LiveReply, LiveStateMessage } from "../../../common/voice/voiceRecords.ts";
 import { createLiveWire, type LiveWire } from "../../companion/voice/live/liveWire.ts";
-import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/provider/speechProvider.ts";
-import { synthesizeSpeech } from "../../companion/voice/provider/speechSynthesis.ts";
+import { createVoiceHost } from "../../companion/voice/provider/voiceHost.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { ContextArea } from "../context/startContext.ts";
 import type { JobsArea } from "../jobs/startJobs.ts";
 import type { Program } from "../process/programFrame.ts";
-
-const mostSpokenCharacters = 2000;
 
 export interface LiveConversationsOptions {
   services: TurnServices;
@@ -43,9 +40,14 @@ export function createLiveConversations(
   const followers: (() => void)[] = [];
   /** The question that is being asked. */
   let liveConsentPrompt: Promise<boolean> | null = null;
+  const { unavailableReason, synthesize } = createVoiceHost({
+    loadSettings: () => settings.load(),
+    busy: () => liveSession !== null,
+    env,
+  });
 
   async function startLive(): Promise<LiveReply> {
-    const reason = voiceUnavailableReason(settings.load(), env);
+    const reason = unavailableReason();
     if (reason) return { ok: false, reason };
     if (!(await ensureLiveConsent()) || !settings.load().liveConsentAccepted) {
       return { ok: false, reason: "no-consent" };
@@ -62,12 +64,7 @@ export function createLiveConversations(
       onEnd: () => void endLive(),
       onStateChange: broadcastLiveState,
       cutSpeech: () => tell("liveCutSpeech"),
-      async synthesize(text) {
-        const saved = settings.load();
-        if (voiceUnavailableReason(saved, env)) return null;
-        const { apiKey } = resolveVoiceKey(saved, env);
-        return synthesizeSpeech({ apiKey, text: text.slice(0, mostSpokenCharacters), env });
-      },
+      synthesize,
       deliverSpeech(reply) {
         if (!windows.get("chat")) return false;
         tell("liveSpeak", reply);

@@ -22,7 +22,7 @@ export interface VoiceHost {
   synthesize(text: string): Promise<SpeechSound | null>;
 }
 
-/** Lends the speech service to a conversation that another device holds; settings count as they are at each use. */
+/** Lends the speech service to a conversation, whoever holds it; settings count as they are at each use. */
 export function createVoiceHost({ loadSettings, busy, env = process.env }: VoiceHostOptions): VoiceHost {
   const unavailableReason = () => voiceUnavailableReason(loadSettings(), env);
   const apiKey = () => resolveVoiceKey(loadSettings(), env).apiKey;
