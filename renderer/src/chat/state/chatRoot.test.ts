@@ -203,6 +203,23 @@ describe("events", () => {
     expect(state()).toMatchObject({ events: all, earlier: null });
   });
 
+  it("of a long chat keep their order when it is opened anew while earlier ones are read", async () => {
+    const rest = { events: [prompt("3")], earlier: 20 };
+    const before = { events: [prompt("1"), prompt("2")], earlier: 10 };
+    answers.loadSession = (_: string, upTo: string | number) => (upTo === "end" ? rest : before);
+    await root.showSession("long");
+    let answer = () => {};
+    const late = new Promise((resolve) => {
+      answer = () => resolve(rest);
+    });
+    answers.loadSession = (_: string, upTo: string | number) => (upTo === "end" ? late : before);
+    const opened = root.showSession("long");
+    await root.readEarlier();
+    answer();
+    await opened;
+    expect(state()).toMatchObject({ events: [prompt("3")], earlier: { end: 20 } });
+  });
+
   it("for a session that was left meanwhile are void", async () => {
     let answer = (_: unknown) => {};
     answers.loadSession = (id: string) =>

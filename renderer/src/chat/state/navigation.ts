@@ -86,6 +86,8 @@ export function createNavigation(
       hookActivityId: null,
       composeNew: false,
       composerError: "",
+      // Rows that came above the others meanwhile would be taken for new ones.
+      earlier: null,
       // No words flash up in the moment until the rows are there.
       ...(isOther && { events: atFirst, emptyText: "", draftFolder: null }),
     });
