@@ -66,7 +66,7 @@ test("nothing is saved before the settings are there; then typed text once it re
   panel.onSetText("roundBudget", "");
   pause();
   panel.onSetText("customInstructions", "Be brief.");
-  // A call that needs the user's word closes the settings over what is being typed.
+  // A trigger that is pulled closes the settings over what is being typed.
   panel.onSetText("baseUrl", "https://tw");
   close();
   expect(saved().slice(1)).toEqual([{ customInstructions: "Be brief." }]);
