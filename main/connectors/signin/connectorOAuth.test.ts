@@ -92,6 +92,14 @@ test("a renewal leaves the tokens of a newer sign-in alone", async () => {
   expect(await token()).toBe("other");
 });
 
+test("whose tokens can't be renewed signs in again once they have expired", async () => {
+  const { oauth, vault } = setUp();
+  vault.write("hosted", { tokens: { access_token: "old", expires_in: 60 }, tokenSavedAt: 0 });
+  expect(oauth.state("hosted")?.status).toBe("connected");
+  await expect(oauth.provider("hosted").token()).rejects.toThrow("has expired");
+  expect(oauth.state("hosted")?.status).toBe("disconnected");
+});
+
 test.each<[string, Record<string, string>, string]>([
   ["another state", { state: "guessed", code: "c" }, "Connector sign-in state did not match."],
   ["a refusal", { error: "access_denied", error_description: "Not today" }, "Not today"],

@@ -210,10 +210,11 @@ export function createConnectorOAuth({
     const renew = async () => {
       try {
         const { tokens, redirectUri = "" } = read(id);
+        const provider = flowProvider(entry, redirectUri);
+        // Not every service lets its tokens be renewed. Whoever counts as signed in can't sign in again.
+        if (tokens && !tokens.refresh_token) await provider.invalidateCredentials?.("tokens");
         if (!tokens?.refresh_token) throw new Error(expired);
-        if ((await runFlow(entry, flowProvider(entry, redirectUri))) !== "AUTHORIZED") {
-          throw new Error(expired);
-        }
+        if ((await runFlow(entry, provider)) !== "AUTHORIZED") throw new Error(expired);
         errors.delete(id);
       } finally {
         refreshes.delete(id);
