@@ -7,6 +7,7 @@ import { callsTools, says } from "../testing/services/modelService.ts";
 import { startedProgram } from "./startedProgram.ts";
 
 const longChat = "The long chat";
+const diffChat = "The pasted diff";
 const letters = 50_000;
 
 const began = performance.now();
@@ -16,6 +17,11 @@ const program = await startedProgram({
     const store = new SessionStore(join(userData, "sessions"));
     for (let n = 0; n < 999; n++) {
       store.append(store.create(), { type: "user_prompt", text: `Question ${n}` });
+    }
+    const withDiff = store.create();
+    for (const text of [diffChat, "+ a\n- b\n".repeat(300_000 / 8)]) {
+      store.append(withDiff, { type: "user_prompt", text });
+      store.append(withDiff, { type: "assistant_done", text: `Read ${text.length} letters.` });
     }
     const id = store.create();
     for (let n = 0; n < 500; n++) {
@@ -49,6 +55,10 @@ try {
   await chat.locator(`nav ::-p-text(${longChat})`).click();
   report("longest frame, opening a chat of 2,000 rows", Math.max(...(await opened)), "ms");
 
+  const read = framesUntil(chat, "Read 300000 letters.");
+  await chat.locator(`nav ::-p-text(${diffChat})`).click();
+  report("longest frame, opening 300 KB of a pasted diff", Math.max(...(await read)), "ms");
+
   await chat.locator(`aria/Search sessions[role="button"]`).click();
   const searched = framesUntil(chat, "", "Question 0");
   await chat.keyboard.type("Q");
@@ -73,13 +83,13 @@ try {
     document.execCommand("copy");
     copied.remove();
   }`);
-  const read = framesUntil(chat, "Thanks. Read.");
+  const answered = framesUntil(chat, "Thanks. Read.");
   await chat.locator("textarea").click();
   await chat.keyboard.press("v", { commands: ["paste"] });
   await chat.keyboard.press("Enter");
   report(
     `longest frame, ${Math.round(pasted.length / 1024)} KiB of pasted data`,
-    Math.max(...(await read)),
+    Math.max(...(await answered)),
     "ms",
   );
 
