@@ -109,7 +109,6 @@ function onAppReady(program: Program, contents: ProgramContents): void {
     tools.feed(() => ({ jobs: jobs.registry }));
     settings.changes.on("retention", ({ after }) => {
       sessions.retentionPolicy.setRetentionDays(after.sessionRetentionDays);
-      void sessions.sessionStore.cleanup();
     });
     settings.changes.on("tools", tools.rebuildToolRegistry);
     void loginShell.then(({ source }) => {

@@ -87,6 +87,12 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     log: writeLog,
     hooks,
   });
+  settings.changes.on("retention", () => {
+    void sessionStore
+      .cleanup()
+      .then(() => tell("sessionsChanged", { sessions: events.sessionListRows() }))
+      .catch(() => {});
+  });
   const turnCapabilities: TurnCapabilities = {
     ...desktopCapabilities(shell, trackedHelpers),
     probes: createDiagnosticProbes({ settings: () => settings.store.load(), env }),

@@ -92,20 +92,19 @@ export class SessionStore {
       this.#ephemeral.add(id);
       return id;
     }
-    fs.mkdirSync(this.sessionDirectory(id), { recursive: true });
+    this.#begin(id, { ts: now, ...fields });
+    return id;
+  }
+
+  /** A chat that a cleanup removed while it was open is stored again from here on. */
+  keepAgain(id: string, fields: SessionStart = {}): void {
+    if (!this.#retention.canPersist() || !this.#removed.delete(id)) return;
     try {
-      this.append(id, { type: "session_started", ts: now, ...fields });
-      if (isRecord(fields.trigger)) {
-        const { id: triggerId, icon } = fields.trigger;
-        const text = (value: unknown) => (typeof value === "string" ? value : "");
-        this.#updateMeta(id, { trigger: { id: text(triggerId), icon: text(icon) } });
-      }
+      this.#begin(id, fields);
     } catch (error) {
-      // On a full disk the folder alone would stay in the list.
-      fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
+      this.#removed.add(id);
       throw error;
     }
-    return id;
   }
 
   isEphemeral(id: string): boolean {
@@ -351,6 +350,22 @@ export class SessionStore {
     for (const id of this.#folders().sort().reverse()) {
       const readMeta = () => this.metadata(id);
       yield this.#listing.row(join(this.#root, id), { id, working: working.has(id), readMeta });
+    }
+  }
+
+  #begin(id: string, fields: SessionStart & { ts?: string }): void {
+    fs.mkdirSync(this.sessionDirectory(id), { recursive: true });
+    try {
+      this.append(id, { type: "session_started", ...fields });
+      if (isRecord(fields.trigger)) {
+        const { id: triggerId, icon } = fields.trigger;
+        const text = (value: unknown) => (typeof value === "string" ? value : "");
+        this.#updateMeta(id, { trigger: { id: text(triggerId), icon: text(icon) } });
+      }
+    } catch (error) {
+      // On a full disk the folder alone would stay in the list.
+      fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
+      throw error;
     }
   }
 

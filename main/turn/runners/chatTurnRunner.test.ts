@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -71,6 +71,22 @@ it("continues a stored chat after a restart", async () => {
       ["assistant_done", "Bread."],
     ]),
   );
+});
+
+it("stores again from the next turn on what a cleanup removed while it was open", async () => {
+  service.answer(says("Soup."), says("Bread."));
+  const chat = startChats();
+  const { sessions } = chat.services;
+  await chat.runChatTurn({ prompt: "What is there?", forceNew: true });
+  const id = chat.state.currentSession?.id ?? "";
+  const folder = sessions.sessionDirectory(id);
+  for (const name of readdirSync(folder)) utimesSync(join(folder, name), 0, 0);
+  expect(await sessions.cleanup()).toBe(1);
+
+  await chat.runChatTurn({ prompt: "And what else?" });
+  expect(saidTo(1)).toContain("Soup.");
+  expect(sessions.list()).toMatchObject([{ id, title: "And what else?" }]);
+  expect(chat.rows("assistant_done")).toMatchObject([{ text: "Bread." }]);
 });
 
 it("reads a vague ask as it was always meant only where no conversation tells its meaning", async () => {

@@ -82,6 +82,12 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     const session = state.currentSession;
     if (!session) return { ok: false, error: "There is no conversation to continue. Start a new chat." };
     if (session.busy) return busy;
+    if (!startsNew) {
+      const { frontApp = "", windowTitle = "" } = session.context;
+      attempt(services.log, "chat not kept again", () =>
+        services.sessions.keepAgain(session.id, { frontApp, windowTitle }),
+      );
+    }
     session.busy = true;
     session.stopped = false;
     session.feedbackRoute = route;
