@@ -54,3 +54,15 @@ test.each([
 ])("an %s of %s, traced: %s", (kind, key, isTraced, expected) => {
   expect(buildTurnDebug(rows, { kind, key, isTraced })).toMatchObject(expected);
 });
+
+test.each([
+  ["limit", { type: "trace_model_limit", maxBytes: 1 }],
+  ["missing", { type: "user_prompt", text: "Asked while nothing was recorded" }],
+])("an answer doesn't show the prompt of an earlier one: %s", (unavailable, row) => {
+  const later: StoredEvent[] = [...rows, row, { type: "assistant_done", ts: "later", text: "" }];
+  expect(buildTurnDebug(later, { kind: "answer", key: "later", isTraced: true })).toMatchObject({
+    found: true,
+    unavailable,
+    prompt: null,
+  });
+});

@@ -41,10 +41,17 @@ export function buildTurnDebug(
   const found = { ...nothing, found: true, latency };
   if (!isTraced) return { ...found, unavailable: "off" };
 
-  const digest = traceDigest(rows.slice(0, at + 1));
+  const before = rows.slice(0, at + 1);
+  const digest = traceDigest(before);
   const isLoop = ({ stream }: StoredEvent) => !stream || stream === "loop";
-  const request = digest.modelRequests.findLast(isLoop);
-  const response = digest.modelResponses.findLast(isLoop);
+  const asked = before.findLastIndex((row) => row.type === "trace_model_request" && isLoop(row));
+  // Where nothing was recorded for this answer, the last request is that of an earlier one.
+  const isOwn =
+    asked > before.findLastIndex(({ type }) => type === "user_prompt" || type === "trace_model_limit");
+  const request = isOwn && digest.modelRequests.findLast(isLoop);
+  const response = before
+    .slice(asked + 1)
+    .findLast((row) => row.type === "trace_model_response" && isLoop(row));
   if (!request) return { ...found, unavailable: digest.modelLimit ? "limit" : "missing" };
   const { messages, tools, toolChoice, complete, round } = request;
   const message = isRecord(response?.message) ? response.message : null;

@@ -191,6 +191,7 @@ test("envelopes of the model end at their budget, once told, and other rows go o
   const id = store.create();
   const request = traceModelRequestRow({ round: 1, messages: [{ role: "user", content: "x".repeat(1500) }] });
   for (let i = 0; i < 4; i++) store.append(id, request);
+  store.append(id, traceModelRequestRow({ round: 2, fromIndex: 1 }));
   store.append(id, { type: "user_prompt", text: "" });
   expect((await store.read(id)).map(({ type }) => type)).toEqual([
     "session_started",

@@ -411,21 +411,22 @@ export class SessionStore {
     }
   }
 
-  /** Past the budget, one row tells once that the envelopes end here. */
+  /** Past the budget, one row tells that the envelopes end here: later ones build on those that are missing. */
   #writeModelTrace(id: string, row: SessionRow<"trace_model_request" | "trace_model_response">): void {
+    if (this.#modelTraceLimited.has(id)) return;
     const size = fs.statSync(this.#logPath(id), { throwIfNoEntry: false })?.size ?? 0;
     if (size + Buffer.byteLength(JSON.stringify(row)) + 1 <= this.#traceBudget) {
       this.#logs.append(this.#logPath(id), row);
-    } else if (!this.#modelTraceLimited.has(id)) {
-      this.#modelTraceLimited.add(id);
-      const { ts, traceVersion = 1 } = row;
-      this.#logs.append(this.#logPath(id), {
-        ts,
-        type: "trace_model_limit",
-        traceVersion,
-        maxBytes: this.#traceBudget,
-      });
+      return;
     }
+    this.#modelTraceLimited.add(id);
+    const { ts, traceVersion = 1 } = row;
+    this.#logs.append(this.#logPath(id), {
+      ts,
+      type: "trace_model_limit",
+      traceVersion,
+      maxBytes: this.#traceBudget,
+    });
   }
 
   #forget(id: string): void {
