@@ -76,7 +76,7 @@ type RowsProps = Pick<
   "events" | "onReadEarlier" | "sessionId" | "liveTurn" | "onPickReading"
 >;
 
-const turnsAtFirst = 5;
+const turnsAtFirst = 3;
 
 /** The last turns stand at once, the earlier ones come above them in the next frames. */
 function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickReading }: RowsProps) {
