@@ -20,6 +20,8 @@ const credentials = {
   management_refresh_token: "mvr_1",
 };
 
+const offline = { status: 0, body: "" };
+
 /** A sign-in whose console gives these answers, the last one for ever, on a clock that only waiting moves. */
 function loginWith(...answers: { status?: number; body: unknown }[]) {
   let time = 0;
@@ -29,6 +31,7 @@ function loginWith(...answers: { status?: number; body: unknown }[]) {
     consoleUrl: `${base}/`,
     fetch: async () => {
       const { status = 200, body } = (answers.length > 1 ? answers.shift() : answers[0]) ?? { body: {} };
+      if (status === offline.status) throw new TypeError("fetch failed");
       return new Response(JSON.stringify(body), { status });
     },
     openExternal: (url) => opened.push(url),
@@ -84,6 +87,15 @@ test("a console that asks for patience is asked less often from then on", async 
     workspaceName: "",
   });
   expect(waits).toEqual([1000, 6000, 11_000, 11_000]);
+});
+
+test("a network that is gone for a moment doesn't cost the user's approval, one that stays away ends it", async () => {
+  const pending = { status: 400, body: { error: "authorization_pending" } };
+  const { login } = loginWith(offline, offline, pending, offline, offline, { body: credentials });
+  expect(await login.poll(authorization)).toMatchObject({ apiKey: "mv_key" });
+  const gone = loginWith(offline);
+  await expect(gone.login.poll(authorization)).rejects.toThrow("fetch failed");
+  expect(gone.waits).toHaveLength(3);
 });
 
 test.each([

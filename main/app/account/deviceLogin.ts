@@ -15,6 +15,8 @@ const defaultExpirySeconds = 600;
 const defaultIntervalMs = 5000;
 const shortestIntervalMs = 1000;
 const slowDownMs = 5000;
+/** As a network that changes or a machine that wakes up may cost a question or two, and the user's approval with them. */
+const mostLostQuestions = 2;
 
 export interface DeviceAuthorization {
   deviceCode: string;
@@ -106,14 +108,22 @@ export function createDeviceLogin({
   const poll: DeviceLogin["poll"] = async ({ deviceCode, expiresIn, interval }, signal) => {
     let waitMs = Math.max(shortestIntervalMs, interval || 0);
     const deadline = now() + (expiresIn || defaultExpirySeconds) * 1000;
-    for (;;) {
+    for (let lost = 0; ; ) {
       failIfCancelled(signal);
       if (now() >= deadline) {
         throw new LoginError("expired_token", "The login request expired. Please try again.");
       }
       await sleep(waitMs, signal);
       failIfCancelled(signal);
-      const { status, answer } = await post("/auth/agent/token", { deviceCode }, signal);
+      let reply: Awaited<ReturnType<typeof post>>;
+      try {
+        reply = await post("/auth/agent/token", { deviceCode }, signal);
+      } catch (error) {
+        if (signal?.aborted || ++lost > mostLostQuestions) throw error;
+        continue;
+      }
+      lost = 0;
+      const { status, answer } = reply;
       if (status === 200 && answer.access_token) return loginResult(answer);
       const code = textOf(answer.error) || "temporarily_unavailable";
       if (code === "slow_down") waitMs += slowDownMs;
