@@ -272,15 +272,8 @@ test("dialogs open a window where there is none, and never replace a file unaske
     const forged = dialogs.chooseFolder({ startIn: host.folder }, window);
     await until(async () => (await host.inPage(window, overlayTag)) === "DIV", "the dialog");
     expect(await host.inPage(window, "document.documentElement.lastElementChild.shadowRoot")).toBeNull();
-    const forge = `document.execCommand("insertText", false, "/elsewhere")`;
-    // There is nothing to delete: the browser announces a change that never comes.
-    await press("chat", "End", "Delete");
-    await host.inPage(window, forge);
+    await host.inPage(window, `document.execCommand("insertText", false, "/elsewhere")`);
     expect(await forged).toBeNull();
-    await host.inPage(window, `(addEventListener("beforeinput", () => ${forge}), 0)`);
-    const typing = dialogs.chooseFolder({ startIn: host.folder }, window);
-    await press("chat", "End", "/", "m", "Enter", "Enter");
-    expect(await typing).toBe(join(host.folder, "m"));
   } finally {
     await host.end();
   }

@@ -124,14 +124,8 @@ function drawPath(path: Extract<Overlay, { type: "path" }>, finish: Finish): HTM
     const input = element("input", { value, ariaLabel, spellcheck: false, required: true });
     // A browser announces what the user writes, but not what a script of the page writes into the focused field.
     let isAnnounced = false;
-    input.onbeforeinput = (event) => {
-      // The page could write now, as if it were the user.
-      event.stopPropagation();
+    input.onbeforeinput = () => {
       isAnnounced = true;
-      // Not every change comes: there may be nothing to delete.
-      setTimeout(() => {
-        isAnnounced = false;
-      });
     };
     input.oninput = () => {
       if (!isAnnounced) finish(null);
