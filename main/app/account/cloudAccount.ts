@@ -58,13 +58,19 @@ export function createCloudAccount(options: CloudAccountOptions): CloudAccount {
       const value = await fetchValue({ consoleUrl: consoleUrl(), managementToken, fetch });
       return value === null ? null : { value, token: managementToken };
     };
+    const refreshToken = source.current();
+    /** Whoever else asks the console may have renewed the token meanwhile. */
+    const isSameUser = () => refreshToken !== "" && source.current() === refreshToken;
     let found = await ask(token);
-    if (!found && isCurrentManagementToken(token) && source.current()) {
-      const renewed = await refresher.refresh().catch(() => "");
-      found = renewed ? await ask(renewed) : null;
+    if (!found && isSameUser()) {
+      const next = isCurrentManagementToken(token)
+        ? await refresher.refresh().catch(() => "")
+        : managementToken();
+      found = next ? await ask(next) : null;
     }
     // Somebody signed in or out meanwhile: this is about another account.
-    return found && isCurrentManagementToken(found.token) ? found : null;
+    if (!found || !(isCurrentManagementToken(found.token) || isSameUser())) return null;
+    return { ...found, token: managementToken() };
   }
 
   async function applyCloudPrivacy({ shareModelImprovement }: { shareModelImprovement?: boolean }) {
