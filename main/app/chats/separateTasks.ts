@@ -37,11 +37,15 @@ export function createSeparateTasks({
     });
 
   const askingBackgroundDecide =
-    (context: DesktopContext): BackgroundTaskRequest["decideOverride"] =>
+    (
+      context: DesktopContext,
+      sessionApproval: BackgroundTaskRequest["sessionApproval"],
+    ): BackgroundTaskRequest["decideOverride"] =>
     (sessionId, signature) =>
     (call) =>
       decideChatToolCall(decider, call, {
         sessionId,
+        sessionApproval,
         // Its own saved output is read unasked, as in a chat.
         named: [services.sessions.workspaceDir(sessionId)],
         props: askFields(services, signature, context),
@@ -52,7 +56,10 @@ export function createSeparateTasks({
     start,
     async startAsking(task, { tellWhy } = { tellWhy: false }) {
       const context = task.capture?.context ?? task.sessionContext ?? services.baseContext();
-      const id = await start({ ...task, decideOverride: askingBackgroundDecide(context) });
+      const id = await start({
+        ...task,
+        decideOverride: askingBackgroundDecide(context, task.sessionApproval),
+      });
       if (id && tellWhy) {
         notifications.add({
           kind: "TRIGGER_BACKGROUND",

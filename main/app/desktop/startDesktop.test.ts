@@ -158,6 +158,33 @@ test("a trigger with something to fill in waits in a composer, and goes along to
   });
 });
 
+test("a trigger sent beside a chat in plan mode changes nothing", async () => {
+  const page = await program.start();
+  const { triggers } = await page.saveTrigger({ name: "Note", prompt: "Note {input}" });
+  await page.setWorkingDirectory(program.folder, { forNextChat: true });
+  await page.setSessionApproval("", "plan");
+  const prefilled = next(page.onComposerPrefill);
+  await page.pullTrigger(triggers[0]?.id ?? "");
+  const { prefillKey } = await prefilled;
+  const needs = {
+    version: 1,
+    operations: ["model.complete", "write_file"],
+    destinations: [program.folder],
+    credentials: ["model:morvane"],
+    network: true,
+    delegationDepth: 0,
+  };
+  program.service.answer(
+    callsTools(["declare_job_capabilities", needs]),
+    callsTools(["write_file", { path: join(program.folder, "note.txt"), content: "a" }]),
+    says("Done."),
+  );
+  const done = next(page.onEvent, ({ event }) => event.type === "assistant_done");
+  expect(await page.startBackground("Note this", prefillKey, [], null)).toEqual({ ok: true });
+  await done;
+  expect(JSON.stringify(program.service.chats().at(-1)?.messages)).toContain("Plan mode is on.");
+});
+
 test.each([
   ["a chord of the program", { hotkey: "Alt+Shift+D" }, 'Hotkey "Alt+Shift+D": That shortcut is already'],
   ["no name", { name: "" }, "trigger name is required"],
