@@ -1,17 +1,12 @@
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
+import { join, relative, resolve } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import { cleanText, countOf } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { isHiddenInHome, pathInsideRoot } from "../../core/files/paths.ts";
+import { isHiddenInHome, pathInsideRoot, realPathOf } from "../../core/files/paths.ts";
 import { callPath } from "../files/callFolder.ts";
-import {
-  displayPath,
-  newWalkLimit,
-  type ReadDirectory,
-  type WalkedFile,
-  walkFiles,
-} from "../files/fileWalk.ts";
+import { displayPath, newWalkLimit, type ReadDirectory, walkFiles } from "../files/fileWalk.ts";
 import { readingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { writeSpillFile } from "../shell/outputBounds.ts";
@@ -97,6 +92,7 @@ export function createGrepTool({
       context.onToolStatus?.({ text: `Searching ${textOf(args.path) || "."}…` });
 
       const walk = newWalkLimit();
+      const home = homeSeenFrom(path);
       let found: FoundFile[];
       try {
         const root = await look(path);
@@ -106,7 +102,7 @@ export function createGrepTool({
         if (!isOneFile) await read(path, { withFileTypes: true });
         const files = isOneFile
           ? [{ abs: path, rel: "" }]
-          : withoutHidden(walkFiles(path, { limit: walk, readdir: read, signal }), path);
+          : walkFiles(path, { limit: walk, readdir: withoutHidden(read, home), signal });
         found = await searchFiles(files, {
           source: pattern,
           flags,
@@ -130,7 +126,7 @@ export function createGrepTool({
       const truncated = collected.length > mostShown;
       const spillPath = truncated ? writeSpillFile(workspaceDir, pattern || name, textFor(collected)) : "";
       const notices = [
-        ...(pathInsideRoot(path, homedir()) ? [hiddenNotice] : []),
+        ...(pathInsideRoot(path, home) ? [hiddenNotice] : []),
         ...skipNotices(found),
         ...(truncated ? [moreNotice(collected.length, spillPath)] : []),
         ...incompleteNotices(found, walk, signal),
@@ -157,10 +153,19 @@ export function createGrepTool({
 const hiddenNotice =
   "(did not search what is hidden in the home folder; name a folder there to be asked for approval)";
 
+/** Where a walk from this folder comes upon the home folder, whatever links lead to the one or the other. */
+function homeSeenFrom(folder: string): string {
+  const [from, home] = [folder, homedir()].map((path) => realPathOf(path) ?? path) as [string, string];
+  return resolve(folder, relative(from, home));
+}
+
 /** From the home folder on, or from one around it, the user means what they see there. */
-async function* withoutHidden(files: AsyncIterable<WalkedFile>, from: string): AsyncGenerator<WalkedFile> {
-  const holdsHome = pathInsideRoot(from, homedir());
-  for await (const file of files) if (!holdsHome || !isHiddenInHome(file.abs)) yield file;
+function withoutHidden(read: ReadDirectory, home: string): ReadDirectory {
+  return async (folder, options) => {
+    const entries = await read(folder, options);
+    if (resolve(folder) !== home) return entries;
+    return entries.filter(({ name }) => !isHiddenInHome(join(folder, name), home));
+  };
 }
 
 /** Whether a pattern asks for a line ending, which no single line has. One in a class may be one of several choices. */

@@ -54,15 +54,20 @@ describe("grep", () => {
     expect(result.output.split("\n").sort()).toEqual(lines);
   });
 
-  it("leaves out what the home folder hides, unless it is named", async () => {
-    vi.stubEnv("HOME", folder);
-    vi.stubEnv("USERPROFILE", folder);
-    make({ ".tool/a.txt": "key", "work/.ci/b.txt": "key" });
-    const { result } = await grepping({ pattern: "key" });
-    expect(result.output).toBe("work/.ci/b.txt:1: key");
-    expect(result.notices).toContain("hidden in the home folder");
-    expect((await grepping({ pattern: "key", path: ".tool" })).result.output).toBe(".tool/a.txt:1: key");
-  });
+  it.each(["", "work/link"])(
+    "leaves out what the home folder hides, unless it is named: %j",
+    async (home) => {
+      make({ "work/a.txt": "" });
+      symlinkSync(folder, join(folder, "work/link"), "junction");
+      vi.stubEnv("HOME", join(folder, home));
+      vi.stubEnv("USERPROFILE", join(folder, home));
+      make({ ".tool/a.txt": "key", "work/.ci/b.txt": "key" });
+      const { result } = await grepping({ pattern: "key" });
+      expect(result.output).toBe("work/.ci/b.txt:1: key");
+      expect(result.notices).toContain("hidden in the home folder");
+      expect((await grepping({ pattern: "key", path: ".tool" })).result.output).toBe(".tool/a.txt:1: key");
+    },
+  );
 
   it("tells what it left out, and searches a credential file that is named", async () => {
     make({
