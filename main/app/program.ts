@@ -281,7 +281,10 @@ function followDesktop({ shell, windows }: Program, chatWindow: ChatWindow, onbo
     else if (windows.get("mini")) windows.get("mini")?.show();
     else chatWindow.showChatWindow();
   };
-  shell.app.on("activate", comeBack);
-  shell.app.on("secondInstance", comeBack);
+  // Until then the first window is still to come.
+  shell.app.on("displaysKnown", () => {
+    shell.app.on("activate", comeBack);
+    shell.app.on("secondInstance", comeBack);
+  });
   shell.app.on("willQuit", () => shell.shortcuts.unregisterAll());
 }
