@@ -51,8 +51,7 @@ export interface NativeWindow {
   minSize(size: Size): void;
   /** Shows the window, in front and with the focus, or leaves the focus where it is. */
   show(withFocus: boolean): void;
-  /** Takes the window from the screen and the task bar. */
-  /** Completes once it can be shown again. */
+  /** Takes the window from the screen and the task bar. Completes once it can be shown again. */
   hide(): Promise<void>;
   place(): Promise<Rect>;
   moveTo(place: Point): void;
