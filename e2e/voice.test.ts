@@ -63,6 +63,13 @@ async function say(text: string): Promise<void> {
   speech.streams.at(-1)?.hear(text);
 }
 
+/** In a slow run the stream was also kept alive meanwhile. */
+const microphoneIsOff = () =>
+  until(
+    () => JSON.stringify(speech.streams.at(-1)?.messages.at(-1))?.includes("CloseStream") === true,
+    "the microphone to go off",
+  );
+
 test("what is dictated runs, and its answer is read aloud as the user wants it", async () => {
   await start();
   const { chat, service } = program;
@@ -108,7 +115,7 @@ test("what is said to the overlay runs", async () => {
   await until(() => program.service.chats().length > 0, "the question to arrive");
   expect(JSON.stringify(program.service.chats()[0]?.messages.at(-1))).toContain("Why is it so slow?");
   await isSaid("Done.");
-  await until(() => speech.streams[0]?.messages.length === 1, "the microphone to go off");
+  await microphoneIsOff();
 });
 
 test("a spoken conversation listens, works and answers until it is ended", async () => {
@@ -142,7 +149,7 @@ test("a spoken conversation listens, works and answers until it is ended", async
 
   await press(chat, "End Live");
   await isSaid("Ending Live. Goodbye.");
-  await until(() => speech.streams.at(-1)?.messages.length === 1, "the microphone to go off");
+  await microphoneIsOff();
 });
 
 test("a conversation tells that it hears nothing any more, and ends when nobody speaks", async () => {
