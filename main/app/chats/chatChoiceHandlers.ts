@@ -56,7 +56,7 @@ function registerFolderHandlers(pages: PageHandlers, options: ChatChoiceOptions)
 
   async function handleSetWorkingDirectory(path: unknown, choice: unknown): Promise<WorkingFolderView> {
     const { forNextChat, sessionId } = isRecord(choice) ? choice : {};
-    const id = forNextChat === true ? null : textOf(sessionId) || chat.currentSession?.id || null;
+    const id = askedChat(chat, forNextChat === true ? null : textOf(sessionId));
     const view = () => workingDirectoryView(options, "", id);
     if (path === null) {
       chooseFolder(null, "");
