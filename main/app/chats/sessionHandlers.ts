@@ -98,10 +98,10 @@ export function registerSessionHandlers(
 
   pages.handle("loadSession", async (_, id, upTo) => {
     const live = chat.currentSession?.id === id && chat.currentSession.busy;
+    const before = typeof upTo === "number" ? upTo : undefined;
     // Also where nothing is kept of the chat: it would be marked as unread for ever.
-    if (typeof upTo !== "number") options.hooks?.markViewed(id);
+    if (before === undefined) options.hooks?.markViewed(id);
     try {
-      const before = typeof upTo === "number" ? upTo : undefined;
       const { rows: stored, start } = upTo
         ? await store.readPart(id, before)
         : { rows: await store.read(id), start: 0 };
@@ -113,7 +113,8 @@ export function registerSessionHandlers(
       } catch {
         // It only stays marked as unread.
       }
-      const { first } = store.firstRows(id);
+      // The first row tells of a hook, and the last turns may come without it.
+      const first = start > 0 ? store.firstRows(id).first : null;
       const hookProvenance = openedHookRun(first ? [first, ...rows] : rows, options.hooks);
       return { id, live, events: shownRows(rows), ...earlier, hookProvenance };
     } catch (error) {
