@@ -277,8 +277,9 @@ function onAppReady(program: Program, contents: ProgramContents): void {
 /** Brings the program back when the user asks for it, and lets go of the keyboard at the end. */
 function followDesktop({ shell, windows }: Program, chatWindow: ChatWindow, onboarding: Onboarding): void {
   const comeBack = () => {
+    const mini = windows.get("mini");
     if (windows.get("onboarding")) onboarding.showOnboardingWindow();
-    else if (windows.get("mini")) windows.get("mini")?.show();
+    else if (mini) mini.show();
     else chatWindow.showChatWindow();
   };
   // Until then the first window is still to come.
