@@ -1,7 +1,9 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
+import { startConsoleService } from "../../../testing/services/consoleService.ts";
 import { type FeedsService, startFeedsService } from "../../../testing/services/feedsService.ts";
 
 const running = programForTests();
@@ -67,12 +69,29 @@ test("a model that is delivered while the program runs is asked at its own addre
   await vi.waitFor(() => expect(asked().map(({ path }) => path)).toEqual(["/night-owl/v1/chat/completions"]));
 });
 
-test("who signs out loses at once what their workspace was delivered, and gets what everybody does", async () => {
-  const account = { onboarded: true, managementToken: "secret", workspaceId: "ours" };
-  writeFileSync(join(running.folder, "data/settings.json"), JSON.stringify(account));
+test.each<[who: string, signOut: (page: PageApi) => Promise<unknown>]>([
+  ["who signs out", (page) => page.logout()],
+  [
+    "whose sign-in has run out",
+    (page) =>
+      // A renewal that the start of the program began may still succeed.
+      vi.waitFor(async () => {
+        await page.getCredit();
+        expect((await page.getSettings()).account).toBeNull();
+      }),
+  ],
+])("%s loses what their workspace was delivered, and gets what everybody does", async (_, signOut) => {
+  const console = await startConsoleService();
+  onTestFinished(console.close);
+  const tokens = { managementToken: "mvm_1", managementRefreshToken: "mvr_1" };
+  const settings = { onboarded: true, ...tokens, workspaceId: "ours", account: { name: "Ada" } };
+  writeFileSync(join(running.folder, "data/settings.json"), JSON.stringify(settings));
   const entry = (id: string) => ({ id, title: id, summary: "Sells things", trust: "publisher" });
   service.deliver("connectors/ours", { format: 1, entries: [entry("inner-shop")] });
-  const page = await running.start({ MORVANE_MIVO_FEEDS_URL: service.url });
+  const page = await running.start({
+    MORVANE_MIVO_FEEDS_URL: service.url,
+    MORVANE_CONSOLE_URL: console.url,
+  });
   const shops = async () => {
     const ids = (await page.listConnectors()).map(({ id }) => id);
     return ids.filter((id) => id.endsWith("shop"));
@@ -80,7 +99,9 @@ test("who signs out loses at once what their workspace was delivered, and gets w
   await vi.waitFor(async () => expect(await shops()).toEqual(["inner-shop"]), { timeout: 10_000 });
   service.deliver("connectors/ours", null);
   service.deliver("connectors/all", { format: 1, entries: [entry("shop")] });
-  await page.logout();
+  console.answers["/api/agent/context"] = { status: 401 };
+  console.answers["/auth/agent/refresh"] = { status: 401 };
+  await signOut(page);
   await vi.waitFor(async () => expect(await shops()).toEqual(["shop"]), { timeout: 10_000 });
   expect(service.requests.at(-1)).toContain(" - ");
 });

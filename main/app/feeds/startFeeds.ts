@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { textOf } from "../../../common/records.ts";
 import type { FeedUpdate } from "../../../common/settings/feedStatus.ts";
+import type { StoredSettings } from "../../../common/settings/settings.ts";
 import {
   DeliveryFeeds,
   type FeedCheckResult,
@@ -40,10 +41,6 @@ export function startFeeds(
 ): FeedsArea {
   const feedsUrl = env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds;
   const feedsFile = join(userDataDir, "feeds.json");
-  function readScope(): string {
-    const { managementToken, workspaceId } = store.load();
-    return managementToken && workspaceId ? `workspace:${workspaceId}` : "public";
-  }
   const deliveryFeeds = new DeliveryFeeds({
     url: feedsUrl,
     appVersion: shell.app.version,
@@ -51,7 +48,7 @@ export function startFeeds(
     handlers: feedHandlers(routines),
     readState: () => (existsSync(feedsFile) ? readFileSync(feedsFile, "utf8") : null),
     writeState: (text) => atomicWriteFileSync(feedsFile, text),
-    readScope,
+    readScope: () => scopeOf(store.load()),
     readToken: () => store.load().managementToken,
     choices: () => store.load().feedUpdates,
     onDropped: applyFeedChanges,
@@ -129,12 +126,10 @@ export function startFeeds(
     loadCachedFeeds();
     setImmediate(() => void checkFeedsNow());
     setInterval(() => void checkFeedsNow(), feedCheckInterval).unref();
-    let scope = readScope();
-    changes.on("model client", () => {
-      const former = scope;
-      scope = readScope();
+    // Each change of the account leads the remote devices anew, also when the console ends the sign-in.
+    changes.on("remote devices", ({ before, after }) => {
       // Without it, who signs in or out would be left without any documents for hours.
-      if (scope !== former) void checkFeedsNow();
+      if (scopeOf(before) !== scopeOf(after)) void checkFeedsNow();
     });
   }
   return {
@@ -143,4 +138,9 @@ export function startFeeds(
     update,
     status: () => deliveryFeeds.status(),
   };
+}
+
+/** Whose documents count. */
+function scopeOf({ managementToken, workspaceId }: StoredSettings): string {
+  return managementToken && workspaceId ? `workspace:${workspaceId}` : "public";
 }
