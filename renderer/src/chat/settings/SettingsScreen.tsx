@@ -8,9 +8,10 @@ import { useStore } from "../../../shared/state/store.ts";
 import { CaptionButtons } from "../titleBar/CaptionButtons.tsx";
 import type { ToolActions } from "../tools/ToolsView.tsx";
 import { createActivityHistoryView } from "./model/activityHistory.ts";
+import { announcementSettingKeys } from "./model/settingsForm.ts";
 import type { SettingsOpening } from "./model/settingsNav.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
-import { announcementRows, shownSettings } from "./model/settingsSearch.ts";
+import { shownSettings } from "./model/settingsSearch.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import { SettingsNav } from "./SettingsNav.tsx";
 import { SettingsPages } from "./SettingsPages.tsx";
@@ -62,7 +63,8 @@ export function SettingsScreen({
     announcesOthers: state.form.liveAnnounceExternalJobs,
   }));
   const shown = useMemo(
-    () => shownSettings(page, search, { pages: missing, rows: announcesOthers ? [] : announcementRows }),
+    () =>
+      shownSettings(page, search, { pages: missing, rows: announcesOthers ? [] : announcementSettingKeys }),
     [page, search, missing, announcesOthers],
   );
 

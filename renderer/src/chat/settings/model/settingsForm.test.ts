@@ -1,9 +1,13 @@
 import { expect, test } from "vitest";
 import { clipCustomInstructions, customInstructionsBudget, stripClipMarker } from "./customInstructions.ts";
-import { isFieldModified, settingsDefaults, toSettingsForm } from "./settingsForm.ts";
+import {
+  announcementSettingKeys,
+  isFieldModified,
+  settingsDefaults,
+  toSettingsForm,
+} from "./settingsForm.ts";
 import { developerPages } from "./settingsNav.ts";
 import {
-  announcementRows,
   type SettingsRowId,
   type SettingsSectionId,
   settingsFieldKeywords,
@@ -57,7 +61,7 @@ test.each([
   ["token", ["connection"], ["apiKey"]],
   ["watch met", [], []],
 ])("a search for %j finds %j", (query, sections, rows) => {
-  const shown = shownSettings("privacy", query, { pages: developerPages, rows: announcementRows });
+  const shown = shownSettings("privacy", query, { pages: developerPages, rows: announcementSettingKeys });
   const allSections = Object.keys(settingsSearchIndex) as SettingsSectionId[];
   const allRows = Object.values(settingsFieldKeywords).flatMap((of) => Object.keys(of) as SettingsRowId[]);
   expect(allSections.filter(shown.shown)).toEqual(sections);

@@ -64,6 +64,12 @@ const listSeparators: Partial<Record<FieldKey, string>> = {
   personalSources: ", ",
 };
 
+/** Of no use while work that was started elsewhere isn't spoken of at all. */
+export const announcementSettingKeys = [
+  "liveAnnounceExternalAgents",
+  "liveAnnounceExternalWatches",
+] as const satisfies readonly FieldKey[];
+
 /** Not in force while voice is off. */
 const voiceOnlySettingKeys: readonly FieldKey[] = [
   "dictationAutoSend",
@@ -73,8 +79,7 @@ const voiceOnlySettingKeys: readonly FieldKey[] = [
   "liveAutoApproveReads",
   "liveIdleTimeoutMins",
   "liveAnnounceExternalJobs",
-  "liveAnnounceExternalAgents",
-  "liveAnnounceExternalWatches",
+  ...announcementSettingKeys,
 ];
 
 /** Always saved together. */
@@ -136,7 +141,7 @@ export function isFieldModified(form: SettingsForm, baseline: SettingsForm, key:
 /** Whether a setting is in force; all that aren't about voice always are. */
 export function isVoiceSettingActive(form: SettingsForm, key: FieldKey): boolean {
   if (!voiceOnlySettingKeys.includes(key)) return true;
-  const isAnnouncement = key === "liveAnnounceExternalAgents" || key === "liveAnnounceExternalWatches";
+  const isAnnouncement = (announcementSettingKeys as readonly FieldKey[]).includes(key);
   return form.voiceEnabled && (!isAnnouncement || form.liveAnnounceExternalJobs);
 }
 

@@ -221,12 +221,6 @@ export interface ShownSettings {
   anyShown: boolean;
 }
 
-/** They are there only while work that was started elsewhere is spoken of at all. */
-export const announcementRows = [
-  "liveAnnounceExternalAgents",
-  "liveAnnounceExternalWatches",
-] as const satisfies readonly SettingsRowId[];
-
 /** What can't be found, as it isn't there now. */
 export interface MissingSettings {
   pages: readonly SettingsPageId[];
