@@ -42,19 +42,15 @@ export function SettingsPages({ panel, history, shown, signIn, ask, ...toolActio
   const api = usePageApi();
   const archive = useMemo(() => createArchivedChats(api, ask), [api, ask]);
   const skills = useMemo(() => createSkillsPanel(api, ask), [api, ask]);
-  const { loaded, page, item, search, recovery, status, missingPages, userToolErrors } = useStore(
-    panel.store,
-    (state) => ({
-      loaded: state.loaded,
-      page: state.page,
-      item: state.item,
-      search: state.search,
-      recovery: state.recovery,
-      status: state.status,
-      missingPages: state.missingPages,
-      userToolErrors: state.userToolErrors,
-    }),
-  );
+  const { loaded, page, item, search, recovery, status, userToolErrors } = useStore(panel.store, (state) => ({
+    loaded: state.loaded,
+    page: state.page,
+    item: state.item,
+    search: state.search,
+    recovery: state.recovery,
+    status: state.status,
+    userToolErrors: state.userToolErrors,
+  }));
   const { searching, anyShown } = shown;
   const toolsSection = searching ? undefined : toolsSectionOf(page);
   const column = useRef<HTMLElement>(null);
@@ -84,8 +80,8 @@ export function SettingsPages({ panel, history, shown, signIn, ask, ...toolActio
               <ShortcutsPage onOpenTool={(tool) => panel.showPage("tools:installed", tool)} />
               <ArchivePage archive={archive} />
               <PrivacyPage history={history} />
-              {!missingPages.includes("dev:models") && <CustomModelsPage />}
-              {!missingPages.includes("dev:data") && <LocalDataPage />}
+              <CustomModelsPage />
+              <LocalDataPage />
             </ShownSettingsProvider>
           </SettingsPanelProvider>
         </fieldset>

@@ -1,5 +1,5 @@
 /** The sections of the settings and their rows, and the words by which each is found. */
-import { developerPages, type SettingsPageId, settingsPageLabels } from "./settingsNav.ts";
+import { type SettingsPageId, settingsPageLabels } from "./settingsNav.ts";
 
 interface SettingsSectionEntry {
   page: SettingsPageId;
@@ -228,11 +228,7 @@ export interface MissingSettings {
 }
 
 /** What is drawn: one page whole, or the rows of all pages that hold the searched words as they stand. */
-export function shownSettings(
-  page: SettingsPageId,
-  search: string,
-  missing: MissingSettings = { pages: developerPages, rows: [] },
-): ShownSettings {
+export function shownSettings(page: SettingsPageId, search: string, missing: MissingSettings): ShownSettings {
   const query = search.trim().toLowerCase();
   const sections = new Set<SettingsSectionId>();
   const rows = new Set<SettingsRowId>();
