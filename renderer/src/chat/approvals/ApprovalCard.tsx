@@ -18,6 +18,7 @@ import { isScrolled, keepInPlace } from "../../../shared/controls/keepInPlace.ts
 import { returnFocus } from "../../../shared/controls/popUps.ts";
 import { CallBlock } from "../transcript/calls/CallBlock.tsx";
 import { callDisplay, visibleTexts } from "../transcript/model/callDisplay.ts";
+import outputStyles from "../transcript/rowParts/CallOutput.module.css";
 import styles from "./ApprovalCard.module.css";
 import { useReadiness } from "./useReadiness.ts";
 
@@ -101,7 +102,9 @@ export function ApprovalCard({
         <figure key={name} className={styles.text}>
           <figcaption>{neutraliseLabel(name)}</figcaption>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard too */}
-          <pre tabIndex={0}>{text}</pre>
+          <pre tabIndex={0} className={outputStyles.call}>
+            {text}
+          </pre>
         </figure>
       ))}
       {reason && (
