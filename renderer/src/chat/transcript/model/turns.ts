@@ -13,13 +13,14 @@ export function turnsOf(
   known: readonly TranscriptTurn[] = [],
 ): readonly TranscriptTurn[] {
   const first = known[0];
-  const at = first ? events.indexOf(first.events[0] as StoredEvent) : 0;
-  /** The number of the list's first row. */
-  const begin = first ? first.start - at : 0;
   const open = known.at(-1);
-  const openAt = open ? open.start - begin : 0;
-  const isGrown = at >= 0 && open?.events.at(-1) === events[openAt + (open?.events.length ?? 0) - 1];
-  if (!open || !isGrown) return split(events, 0);
+  if (!first || !open) return split(events, 0);
+  const at = events.indexOf(first.events[0] as StoredEvent);
+  /** The number of the list's first row. */
+  const begin = first.start - at;
+  const openAt = open.start - begin;
+  const isGrown = at >= 0 && open.events.at(-1) === events[openAt + open.events.length - 1];
+  if (!isGrown) return split(events, 0);
   const last = split(events.slice(openAt), open.start);
   const isSame = last[0]?.events.length === open.events.length;
   return [
