@@ -13,10 +13,9 @@ export function EarlierRows({ isWanted, onReadEarlier }: EarlierRowsProps) {
   useEffect(() => {
     if (isWanted) onReadEarlier();
     if (isWanted || !reach.current) return;
-    const observer = new IntersectionObserver(([entry]) => {
-      if (!entry?.isIntersecting) return;
-      observer.disconnect();
-      onReadEarlier();
+    // It goes on looking: after a read that failed, the user's next way up is another try.
+    const observer = new IntersectionObserver((entries) => {
+      if (entries.at(-1)?.isIntersecting) onReadEarlier();
     });
     observer.observe(reach.current);
     return () => observer.disconnect();
