@@ -1,7 +1,7 @@
 /** Which chord does what everywhere on the desktop: the program's own hotkeys, and those that users gave to tools and triggers. */
 import { isRecord } from "../records.ts";
 import type { Settings, ToolShortcut } from "../settings/settings.ts";
-import { quoteText } from "../text/text.ts";
+import { joinPromptParts, quoteText } from "../text/text.ts";
 import { canonicalChord, checkChord } from "./chords.ts";
 
 /** What is bound while the setting is empty. */
@@ -153,5 +153,5 @@ export function triggerHotkeyConflict(
 /** What a turn is asked when the user typed a text over a tool's shortcut. */
 export function toolShortcutPrompt(tool: string, text: string): string {
   const request = `Use the tool named ${quoteText(tool, "the bound tool")} for this if it fits; if it doesn't, say so and do the task the way that does.`;
-  return [request, text.trim()].filter(Boolean).join("\n\n");
+  return joinPromptParts(request, text.trim());
 }
