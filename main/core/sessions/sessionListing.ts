@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { crossesOnce } from "../../../common/pages/wire.ts";
 import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
-import { folderTime, logName, metaName, screenshotName } from "./sessionFolder.ts";
+import { folderTime, logName, screenshotName } from "./sessionFolder.ts";
 import { assertSessionId } from "./sessionId.ts";
 import {
   type SessionListFacts,
@@ -15,11 +15,10 @@ import { type LogHead, readLogHead } from "./sessionLog.ts";
 
 /** Makes the rows of the session list, and reads again only what has changed since the last time. */
 export class SessionListing {
-  /** What the list needs of each log, with the size of the log that it was read from. */
-  readonly #heads = new Map<string, { size: number; head: LogHead }>();
-  readonly #metas = new Map<string, { mtimeMs: number; meta: SessionMeta }>();
   /** Of sessions whose first prompt is known: from then on only the store changes these, and says so. */
   readonly #settled = new Map<string, { facts: SessionListFacts; row: SessionListRow }>();
+  /** What the list needs of the other logs, with the size of the log that it was read from. */
+  readonly #heads = new Map<string, { size: number; head: LogHead }>();
 
   /** Null for a folder without a log. */
   row(
@@ -36,8 +35,7 @@ export class SessionListing {
       assertSessionId(id);
       const hasImage = fs.existsSync(join(folder, screenshotName));
       const head = this.#head(id, path, log.size);
-      const meta = this.#meta(id, join(folder, metaName), readMeta);
-      const facts = { id, head, meta, hasImage, working };
+      const facts = { id, head, meta: readMeta(), hasImage, working };
       return head.prompt ? this.#settle(facts) : sessionListRow(facts);
     } catch (error) {
       return unreadableSessionRow(id, folderTime(folder), (error as Error).message);
@@ -46,7 +44,6 @@ export class SessionListing {
 
   forget(id: string): void {
     this.#heads.delete(id);
-    this.#metas.delete(id);
     this.#settled.delete(id);
   }
 
@@ -56,23 +53,13 @@ export class SessionListing {
     return row;
   }
 
-  /** A log only grows, so its first prompt stays what it was. */
   #head(id: string, path: string, size: number): LogHead {
     const known = this.#heads.get(id);
-    if (known && size >= known.size && (known.head.prompt || size === known.size)) return known.head;
+    if (known?.size === size) return known.head;
     const { first, prompt } = readLogHead(path);
     const head = { first: first && withoutPicture(first), prompt };
     this.#heads.set(id, { size, head });
     return head;
-  }
-
-  #meta(id: string, path: string, readMeta: () => SessionMeta): SessionMeta {
-    const mtimeMs = fs.statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-    const known = this.#metas.get(id);
-    if (known?.mtimeMs === mtimeMs) return known.meta;
-    const meta = mtimeMs ? readMeta() : {};
-    this.#metas.set(id, { mtimeMs, meta });
-    return meta;
   }
 }
 

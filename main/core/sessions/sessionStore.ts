@@ -151,10 +151,9 @@ export class SessionStore {
     working: ReadonlySet<string> = new Set(),
     { includeHookInvocations = true, includeArchived = false } = {},
   ): SessionListRow[] {
-    return [...this.#rows(working)].flatMap((row) => {
-      const isWanted = (includeHookInvocations || !row?.hook) && (includeArchived || !row?.archived);
-      return row && isWanted ? row : [];
-    });
+    return [...this.#rows(working)].filter(
+      (row) => (includeHookInvocations || !row.hook) && (includeArchived || !row.archived),
+    );
   }
 
   firstRows(id: string): LogHead {
@@ -344,12 +343,13 @@ export class SessionStore {
     }
   }
 
-  /** Newest first, with null for a folder that is no session. */
-  *#rows(working: ReadonlySet<string>): Generator<SessionListRow | null> {
+  /** Newest first. */
+  *#rows(working: ReadonlySet<string>): Generator<SessionListRow> {
     if (!this.#retention.canPersist()) return;
     for (const id of this.#folders().sort().reverse()) {
       const readMeta = () => this.metadata(id);
-      yield this.#listing.row(join(this.#root, id), { id, working: working.has(id), readMeta });
+      const row = this.#listing.row(join(this.#root, id), { id, working: working.has(id), readMeta });
+      if (row) yield row;
     }
   }
 
