@@ -26,8 +26,6 @@ export interface BrowserProcessOptions {
   /** What the desktop can do with the windows. */
   desktop?(): Promise<NativeDesktop>;
   env?: NodeJS.ProcessEnv;
-  /** Called while the browser starts, which takes it longer than anything else. */
-  meanwhile?(): void;
   /** Gives up a start that is still under way. */
   signal?: AbortSignal;
 }
@@ -55,7 +53,6 @@ export async function startBrowser({
   hasFirstPage = false,
   desktop = async () => ({ close: async () => {} }),
   env: given = process.env,
-  meanwhile = () => {},
   signal,
 }: BrowserProcessOptions): Promise<BrowserProcess> {
   await freeProfile(profile);
@@ -101,7 +98,6 @@ export async function startBrowser({
   const giveUp = () => child.kill("SIGKILL");
   if (givesUp.aborted) giveUp();
   givesUp.addEventListener("abort", giveUp);
-  meanwhile();
   const isStarted = await Promise.race([started, ended.then(() => false)]);
   givesUp.removeEventListener("abort", giveUp);
   if (!isStarted) {

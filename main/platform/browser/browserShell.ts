@@ -101,8 +101,6 @@ export function createBrowserShell({
       log(`Some notices and locks of the screen stay unheard: ${reason}`);
   });
 
-  const prepared = once(prepare);
-
   const browsers = {
     shown: createBrowserKeeper({
       start: (signal) =>
@@ -114,7 +112,6 @@ export function createBrowserShell({
           hasFirstPage: phase === "loaded",
           desktop,
           env,
-          meanwhile: () => void prepared().catch(() => {}),
           signal,
         }),
       onStarted: (browser) => browser.grant(pageOrigin, pagePermissions),
@@ -239,7 +236,7 @@ export function createBrowserShell({
     void desktop();
     const displaysKnown = refreshDisplays();
     displaysKnown.catch(() => {});
-    await prepared();
+    await prepare();
     // A quit during the wait suppresses `ready`.
     if (isQuitting()) return;
     phase = "running";
