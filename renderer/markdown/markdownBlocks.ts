@@ -1,5 +1,5 @@
 /** The parts of a Markdown text that stand by themselves, and what is defined for all of them. */
-const fencePattern = /^ {0,3}(`{3,}(?![^\n]*`)|~{3,}|\${2,}(?=\s*$))/;
+export const fencePattern = /^ {0,3}(`{3,}(?![^\n]*`)|~{3,}|\${2,}(?=\s*$))/;
 const definitionPattern = /^ {0,3}\[(\^?[^\]]+)\]:/;
 const listPattern = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const headingPattern = /^#{1,6}\s/;

@@ -43,6 +43,7 @@ test("definitions hold for every piece that speaks of them; what looks like one 
 test.each([
   ["a list", "- item\n  more\n\n".repeat(500), "markdown", "rows"],
   ["code", `\`\`\`js\n${"code\n".repeat(3000)}\`\`\``, "code", "lines"],
+  ["code of endless lines", `\`\`\`\n${`${"x".repeat(20_000)}\n`.repeat(3)}\`\`\``, "code", "lines"],
   ["data", `{\n${'  "key": "https://a.b",\n'.repeat(500)}}`, "plain", "plain"],
   ["a diff", "+ a\n- b\n".repeat(2000), "plain", "plain"],
   ["what can't be cut", "> quoted\n".repeat(2000), "plain", "plain"],

@@ -1,6 +1,6 @@
 /** Cuts a long text into parts that look the same drawn one by one. */
 import { listsOf } from "./longLists.ts";
-import { labelKey, markdownBlocks } from "./markdownBlocks.ts";
+import { fencePattern, labelKey, markdownBlocks } from "./markdownBlocks.ts";
 
 export interface MarkdownPiece {
   text: string;
@@ -31,7 +31,6 @@ const longestBlock = 10_000;
 /** So many letters of data or code take the browser a few milliseconds. */
 const plainLength = 5000;
 
-const fencePattern = /^ {0,3}(`{3,}|~{3,}|\${2,}(?=\s*$))/;
 const blockPattern = /^\s*(?:[-*+]\s|\d+[.)]\s|#{1,6}\s|[>|])/;
 const tableRulePattern = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
 
@@ -70,7 +69,9 @@ function weightOf(text: string): number {
 
 /** A long block in pieces of its own; null for one that is drawn as it is. */
 function stepsOf(block: string): MarkdownPiece[] | null {
-  const steps = codePieces(block) ?? tablePieces(block) ?? listPieces(block);
+  const code = codePieces(block);
+  if (code) return code;
+  const steps = tablePieces(block) ?? listPieces(block);
   const longest = Math.max(...(steps ?? [{ text: block }]).map(({ text }) => text.length));
   return longest > longestBlock || (!steps && hasEndlessParagraph(block)) ? plainPieces(block) : steps;
 }
