@@ -72,8 +72,10 @@ const components: Components = {
 const rowPlugins: Plugins = [
   () => (tree: HastParent) => {
     tree.children = tree.children.flatMap((list) => {
-      if (list.tagName === "ul" || list.tagName === "ol") return list.children ?? [];
-      return list.children?.find(({ tagName }) => tagName === "tbody")?.children ?? [];
+      const isList = list.tagName === "ul" || list.tagName === "ol";
+      const rows = isList ? list : list.children?.find(({ tagName }) => tagName === "tbody");
+      // Without the line breaks between them, which may not stand in a table.
+      return rows?.children?.filter(({ type }) => type === "element") ?? [];
     });
   },
 ];
