@@ -42,6 +42,7 @@ test("definitions hold for every piece that speaks of them; what looks like one 
 
 test.each([
   ["a list", "- item\n  more\n\n".repeat(500), "markdown", "rows"],
+  ["a list with code", `- a\n\n  ~~~\n${"  code\n".repeat(1500)}  ~~~\n\n`.repeat(6), "markdown", "rows"],
   ["code", `\`\`\`js\n${"code\n".repeat(3000)}\`\`\``, "code", "lines"],
   ["code of endless lines", `\`\`\`\n${`${"x".repeat(20_000)}\n`.repeat(3)}\`\`\``, "code", "lines"],
   ["data", `{\n${'  "key": "https://a.b",\n'.repeat(500)}}`, "plain", "plain"],

@@ -32,6 +32,7 @@ const longestBlock = 10_000;
 const plainLength = 5000;
 
 const blockPattern = /^\s*(?:[-*+]\s|\d+[.)]\s|#{1,6}\s|[>|])/;
+const innerCodePattern = /^ *(```|~~~)[^`\n]*\n(?:.*\n)*? *\1/gm;
 const tableRulePattern = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
 
 export function markdownPieces(text: string): MarkdownPieces {
@@ -72,8 +73,14 @@ function stepsOf(block: string): MarkdownPiece[] | null {
   const code = codePieces(block);
   if (code) return code;
   const steps = tablePieces(block) ?? listPieces(block);
-  const longest = Math.max(...(steps ?? [{ text: block }]).map(({ text }) => text.length));
+  const longest = Math.max(...(steps ?? [{ text: block }]).map(({ text }) => lengthToRead(text)));
   return longest > longestBlock || (!steps && hasEndlessParagraph(block)) ? plainPieces(block) : steps;
+}
+
+/** Without most of its code, in which nobody looks for marks. */
+function lengthToRead(text: string): number {
+  const prose = text.replace(innerCodePattern, "").length;
+  return prose + (text.length - prose) / 5;
 }
 
 /** A long fence in steps of lines. */
