@@ -49,7 +49,7 @@ export function attachmentType(contentType: string): AttachmentType | null {
   return type ? { contentType: name, kind: type[0], extension: type[1] } : null;
 }
 
-export const mostAttachments = 8;
+export const maxAttachments = 8;
 const mebibyte = 1_048_576;
 const attachmentCaps: Readonly<Record<AttachmentKind, number>> = {
   image: 12 * mebibyte,

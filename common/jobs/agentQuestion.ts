@@ -28,9 +28,9 @@ export interface QuestionAnswers {
   answers: Record<string, string | string[]>;
 }
 
-export const mostQuestionCharacters = 2000;
-const mostQuestions = 4;
-const mostChoices = 4;
+export const maxQuestionCharacters = 2000;
+const maxQuestions = 4;
+const maxChoices = 4;
 
 /** The request as it may be shown and stored; null when any part of it is missing or too much. */
 export function normalizeQuestionRequest(value: unknown): QuestionRequest | null {
@@ -38,13 +38,13 @@ export function normalizeQuestionRequest(value: unknown): QuestionRequest | null
   const { source } = value;
   const requestId = textUpTo(value.requestId, 256);
   if (!requestId || (source !== "structured" && source !== "inferred")) return null;
-  const questions = listOf(value.questions, 1, mostQuestions, (entry) => agentQuestion(entry, source));
+  const questions = listOf(value.questions, 1, maxQuestions, (entry) => agentQuestion(entry, source));
   return questions && { requestId, source, questions };
 }
 
 function agentQuestion(value: unknown, source: QuestionRequest["source"]): AgentQuestion | null {
   if (!isRecord(value)) return null;
-  const question = textUpTo(value.question, mostQuestionCharacters);
+  const question = textUpTo(value.question, maxQuestionCharacters);
   if (!question) return null;
   if (source === "inferred") return { header: "", question, options: [], multiSelect: false };
   const header = textUpTo(value.header, 64);
@@ -53,7 +53,7 @@ function agentQuestion(value: unknown, source: QuestionRequest["source"]): Agent
 }
 
 function normalizeQuestionOptions(options: unknown): QuestionOption[] | null {
-  return listOf(options, 2, mostChoices, questionOption);
+  return listOf(options, 2, maxChoices, questionOption);
 }
 
 function questionOption(value: unknown): QuestionOption | null {
@@ -69,9 +69,9 @@ export function normalizeQuestionAnswers(value: unknown): QuestionAnswers | null
   if (!isRecord(value) || !isRecord(value.answers)) return null;
   const answers: QuestionAnswers["answers"] = {};
   for (const [question, given] of Object.entries(value.answers)) {
-    const key = textUpTo(question, mostQuestionCharacters);
+    const key = textUpTo(question, maxQuestionCharacters);
     const answer =
-      typeof given === "string" ? textUpTo(given, 2000) : listOf(given, 1, mostChoices, chosenText);
+      typeof given === "string" ? textUpTo(given, 2000) : listOf(given, 1, maxChoices, chosenText);
     if (!key || !answer) return null;
     answers[key] = answer;
   }

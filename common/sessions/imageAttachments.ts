@@ -1,11 +1,11 @@
 /** What images may go along with a message; the composer and the main process hold to the same. */
 import { isRecord } from "../records.ts";
 
-export const mostImages = 4;
-const mostImageCharacters = 786_432;
-const mostCharacters = 1_536_000;
+export const maxImages = 4;
+const maxImageCharacters = 786_432;
+const maxCharacters = 1_536_000;
 
-export const imageLimitText = `You can attach up to ${mostImages} images per message.`;
+export const imageLimitText = `You can attach up to ${maxImages} images per message.`;
 const tooLargeText = "Each image must be smaller than 768 KiB.";
 const tooManyBytesText = "Attached images must total less than 1500 KiB.";
 export const imageTypeText = "Attach a PNG, JPEG, WebP, or GIF image copied from this device.";
@@ -16,7 +16,7 @@ export function validateImageAttachments(attachments: unknown): CheckedImages {
   const refuse = (error: string): CheckedImages => ({ ok: false, error });
   if (attachments === undefined || attachments === null) return { ok: true, dataUrls: [] };
   if (!Array.isArray(attachments)) return refuse("Image attachments must be a list.");
-  if (attachments.length > mostImages) return refuse(imageLimitText);
+  if (attachments.length > maxImages) return refuse(imageLimitText);
   const dataUrls: string[] = [];
   let total = 0;
   for (const attachment of attachments) {
@@ -25,7 +25,7 @@ export function validateImageAttachments(attachments: unknown): CheckedImages {
     const problem = imageAttachmentProblem(dataUrl);
     if (problem) return refuse(problem);
     total += dataUrl.length;
-    if (total > mostCharacters) return refuse(tooManyBytesText);
+    if (total > maxCharacters) return refuse(tooManyBytesText);
     dataUrls.push(dataUrl);
   }
   return { ok: true, dataUrls };
@@ -34,7 +34,7 @@ export function validateImageAttachments(attachments: unknown): CheckedImages {
 /** What is wrong with one image; empty when nothing is. */
 export function imageAttachmentProblem(dataUrl: string): string {
   if (!isImageDataUrl(dataUrl)) return imageTypeText;
-  return dataUrl.length > mostImageCharacters ? tooLargeText : "";
+  return dataUrl.length > maxImageCharacters ? tooLargeText : "";
 }
 
 function isImageDataUrl(dataUrl: string): boolean {

@@ -5,8 +5,8 @@ import { cleanText } from "../text/text.ts";
 export const planStatuses = ["pending", "active", "done", "dropped"] as const;
 export type PlanStatus = (typeof planStatuses)[number];
 
-export const mostPlanSteps = 12;
-export const longestPlanStep = 160;
+export const maxPlanSteps = 12;
+export const maxPlanStepLength = 160;
 
 export interface PlanStep {
   /** One line. */
@@ -57,7 +57,7 @@ export function createPlanBoard({
 export function normalizePlan(value: unknown): PlanStep[] {
   const steps: PlanStep[] = [];
   for (const item of Array.isArray(value) ? value : []) {
-    if (steps.length === mostPlanSteps) break;
+    if (steps.length === maxPlanSteps) break;
     const step = stepText(item);
     if (step) steps.push({ step, status: stepStatus(item) });
   }
@@ -67,7 +67,7 @@ export function normalizePlan(value: unknown): PlanStep[] {
 function stepText(item: unknown): string {
   const named = isRecord(item) ? (item.step ?? item.text ?? item.title ?? item.name) : item;
   const text = typeof named === "string" ? cleanText(named) : "";
-  return text.length > longestPlanStep ? `${text.slice(0, longestPlanStep - 1).trimEnd()}…` : text;
+  return text.length > maxPlanStepLength ? `${text.slice(0, maxPlanStepLength - 1).trimEnd()}…` : text;
 }
 
 function stepStatus(item: unknown): PlanStatus {

@@ -100,7 +100,7 @@ const restOfName = /\w*/y;
 /** A name in quotes is a field of a record, whose numbers and lists are no secrets. */
 const separator = /\s*[=:]\s*|\\?["']\s*[=:]\s*(?=\\?["'])/y;
 /** A keyword of two words may begin inside a name and go on behind it, as in `my_secret_access-key`. */
-const longestFirstWord = "private".length;
+const maxFirstWordLength = "private".length;
 const keyBeginHere = new RegExp(keyBegin, "y");
 const bareValue = /\S+/y;
 const openedValue = /\\?["'][^\r\n]*/y;
@@ -113,7 +113,7 @@ function readNamedValue(pass: Pass, found: RegExpExecArray): Match {
   const nameEnd = endOf(restOfName, text, keywordEnd);
   const start = endOf(separator, text, nameEnd);
   // Other keywords inside the same name would fail the same way.
-  if (start < 0) return { retryAt: Math.max(keywordEnd, nameEnd - longestFirstWord) };
+  if (start < 0) return { retryAt: Math.max(keywordEnd, nameEnd - maxFirstWordLength) };
   const end = endOfValue(pass, start);
   return end < 0 ? { retryAt: start } : { start, end };
 }

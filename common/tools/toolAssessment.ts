@@ -39,7 +39,7 @@ export interface RepositoryReport {
   /** Why a mere look is none; empty when it is. */
   concern: string;
   /** The same for a question to another machine. */
-  concernAfar: string;
+  remoteConcern: string;
   /** The address of another repository holds a password. */
   holdsSecret: boolean;
   /** The folder is the top of its working tree. */

@@ -4,7 +4,7 @@ import type { UserToolDefinition, UserToolParser } from "../../common/tools/serv
 
 export const userToolNamePattern = /^[a-z][a-z0-9_-]{1,39}$/;
 
-const mostDomainCharacters = 253;
+const maxDomainCharacters = 253;
 const label = "[a-z0-9](?:[a-z0-9-]*[a-z0-9])?";
 const domainPattern = new RegExp(`^(?:\\*\\.)?${label}(?:\\.${label})*(?::\\d{1,5})?$`, "i");
 
@@ -39,7 +39,7 @@ export function normalizeUserToolManifest(value: unknown): UserToolDefinition["m
     network: network === true,
     domains: (Array.isArray(domains) ? domains : []).filter(
       (domain): domain is string =>
-        typeof domain === "string" && domain.length <= mostDomainCharacters && domainPattern.test(domain),
+        typeof domain === "string" && domain.length <= maxDomainCharacters && domainPattern.test(domain),
     ),
   };
 }

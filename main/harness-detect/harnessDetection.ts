@@ -6,7 +6,7 @@ import type { HarnessDetection } from "../../common/settings/harnessDetection.ts
 import { findOnPath, type SearchPathOptions } from "../core/process/searchPath.ts";
 import { frontierHarnesses, frontierHarnessIds } from "../core/settings/harnesses.ts";
 
-const mostCharacters = 200;
+const maxCharacters = 200;
 
 export interface HarnessDetectionOptions extends SearchPathOptions {
   isExecutable?: (path: string) => boolean;
@@ -26,7 +26,7 @@ export function detectFrontierHarnesses({
       try {
         path = findOnPath(bin, places);
       } catch (error) {
-        const why = errorText(error).slice(0, mostCharacters) || "unknown error";
+        const why = errorText(error).slice(0, maxCharacters) || "unknown error";
         return { ...missing, error: `Couldn't look for ${bin}: ${why}` };
       }
       if (!path) return missing;
@@ -46,7 +46,7 @@ export function probeHarnessVersion(path: string, { timeoutMs = 1500 } = {}): Pr
       const child = execFile(path, ["--version"], options, (error, output) => {
         clearTimeout(guard);
         const [line = ""] = error ? [] : output.split(/\r?\n/);
-        resolve(line.trim().slice(0, mostCharacters) || null);
+        resolve(line.trim().slice(0, maxCharacters) || null);
       });
       // It may resist its end, or have left its output to a program of its own.
       const guard = setTimeout(() => {

@@ -1,4 +1,9 @@
-import { longestPlanStep, mostPlanSteps, planStatuses, renderPlan } from "../../common/sessions/planBoard.ts";
+import {
+  maxPlanStepLength,
+  maxPlanSteps,
+  planStatuses,
+  renderPlan,
+} from "../../common/sessions/planBoard.ts";
 import { fenceToolOutput } from "../../common/text/fences.ts";
 import { countOf } from "../../common/text/text.ts";
 import type { ToolArguments, ToolDefinition } from "../../common/tools/toolDefinition.ts";
@@ -12,7 +17,7 @@ export function createUpdatePlanTool(): ToolDefinition {
   return {
     name,
     effect: "write",
-    description: `State or revise your plan for this message: the ordered steps you intend to take, each with its status. Call it once early for anything that needs more than a couple of tool calls, and again whenever a step's status changes or the plan itself changes. Keep steps short and checkable, at most ${mostPlanSteps} of them. The plan is shown to the user and is what Mivo reports against if this message runs out of room, so an honest 'not started' is worth more than an optimistic 'done'. It does not buy you extra tool calls.`,
+    description: `State or revise your plan for this message: the ordered steps you intend to take, each with its status. Call it once early for anything that needs more than a couple of tool calls, and again whenever a step's status changes or the plan itself changes. Keep steps short and checkable, at most ${maxPlanSteps} of them. The plan is shown to the user and is what Mivo reports against if this message runs out of room, so an honest 'not started' is worth more than an optimistic 'done'. It does not buy you extra tool calls.`,
     parameters: {
       type: "object",
       properties: {
@@ -50,7 +55,7 @@ export function createUpdatePlanTool(): ToolDefinition {
       const { revision, steps } = context.plan.update(args.steps);
       const dropped = Math.max(0, stepsIn(args) - steps.length);
       const kept = renderPlan(steps, "Plan recorded") || "Plan cleared.";
-      const lost = `(${countOf(dropped, "step")} not kept: a plan holds at most ${mostPlanSteps} steps of ${longestPlanStep} characters, and a step with no text is not one.)`;
+      const lost = `(${countOf(dropped, "step")} not kept: a plan holds at most ${maxPlanSteps} steps of ${maxPlanStepLength} characters, and a step with no text is not one.)`;
       const output = dropped > 0 ? `${kept}\n${lost}` : kept;
       return succeededResult(name, output, { aborted: false, revision, steps, dropped });
     },

@@ -7,7 +7,7 @@ import { callFolder } from "./files/callFolder.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./files/toolResults.ts";
 
 const name = "watch";
-const mostSummaryCharacters = 80;
+const maxSummaryCharacters = 80;
 
 /** Leaves a standing question about the outside world, and takes it back. It polls nothing itself. */
 export function createWatchTool({ watches }: { watches?: WatchService }): ToolDefinition {
@@ -51,7 +51,7 @@ export function createWatchTool({ watches }: { watches?: WatchService }): ToolDe
     category: "Delegation",
     summarize({ action, jobId, label, condition }) {
       if (action === "stop") return `stop watch ${trimmed(jobId) || "(no id)"}`;
-      const folded = textOf(condition).replace(/\s+/g, " ").trim().slice(0, mostSummaryCharacters);
+      const folded = textOf(condition).replace(/\s+/g, " ").trim().slice(0, maxSummaryCharacters);
       return `watch: ${trimmed(label) || folded}`.trim();
     },
     async run({ action, jobId, condition, label, deadline_mins: deadlineMins }, context) {

@@ -18,10 +18,10 @@ export function markLimit(this: { data(): object }): void {
 
 const [asterisk, bracket, underscore, tilde] = [42, 91, 95, 126] as const;
 /** What has been read of the paragraph: a mark and the text behind it are four. */
-const mostEvents = 2000;
+const maxEvents = 2000;
 
 const readPlainMark: Tokenize = function (effects, ok, nok) {
-  return this.events.length < mostEvents ? nok : plainCharacter(effects, ok);
+  return this.events.length < maxEvents ? nok : plainCharacter(effects, ok);
 };
 
 /** An address may begin at each of these. */
@@ -30,7 +30,7 @@ function isAddressPart(code: Code): boolean {
 }
 
 const readPlainWord: Tokenize = function (effects, ok, nok) {
-  if (this.events.length < mostEvents) return nok;
+  if (this.events.length < maxEvents) return nok;
   const rest: State = (code) => {
     if (isAddressPart(code)) {
       effects.consume(code);

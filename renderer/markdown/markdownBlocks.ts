@@ -3,7 +3,7 @@ export const fencePattern = /^ {0,3}(`{3,}(?![^\n]*`)|~{3,}|\${2,}(?=\s*$))/;
 const definitionPattern = /^ {0,3}\[(\^?[^\]]+)\]:/;
 const listPattern = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const headingPattern = /^#{1,6}\s/;
-const mostEmptyLines = 100;
+const maxEmptyLines = 100;
 
 export interface MarkdownBlocks {
   blocks: string[];
@@ -56,7 +56,7 @@ export function markdownBlocks(text: string): MarkdownBlocks {
       fence = "";
     }
     afterBlank = isBlank;
-    block += isBlank && !fence ? line.slice(0, mostEmptyLines) : line;
+    block += isBlank && !fence ? line.slice(0, maxEmptyLines) : line;
   }
   if (block) blocks.push(block);
   return { blocks, definitions };

@@ -17,17 +17,17 @@ export interface MarkdownPieces {
   notes: ReadonlyMap<string, number>;
 }
 
-const mostWeight = 2000;
+const maxWeight = 2000;
 /** The first piece is drawn in the same frame as all else that an answer changes. */
 const firstWeight = 500;
 /** To draw a formula takes as long as this many letters. */
 const formulaWeight = 200;
 /** Nobody writes a longer paragraph: it is data, and looking for marks in it would take seconds. */
-const longestParagraph = 8000;
+const maxParagraphLength = 8000;
 /** Nobody writes more lists right below one another: their marks are those of a diff. */
-const mostLists = 20;
+const maxLists = 20;
 /** The same for whatever can't be cut. */
-const longestBlock = 10_000;
+const maxBlockLength = 10_000;
 /** So many letters of data or code take the browser a few milliseconds. */
 const plainLength = 5000;
 
@@ -36,7 +36,7 @@ const innerCodePattern = /^ *(```|~~~)[^`\n]*\n(?:.*\n)*? *\1/gm;
 const tableRulePattern = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
 
 export function markdownPieces(text: string): MarkdownPieces {
-  if (weightOf(text) <= mostWeight) return { pieces: [{ text, kind: "markdown" }], notes: new Map() };
+  if (weightOf(text) <= maxWeight) return { pieces: [{ text, kind: "markdown" }], notes: new Map() };
   const { blocks, definitions } = markdownBlocks(text);
   const pieces: MarkdownPiece[] = [];
   let current = "";
@@ -47,13 +47,13 @@ export function markdownPieces(text: string): MarkdownPieces {
     weight = 0;
   };
   for (const block of blocks) {
-    const steps = block.length < mostWeight ? null : stepsOf(block);
+    const steps = block.length < maxWeight ? null : stepsOf(block);
     if (steps) {
       endPiece();
       pieces.push(...steps);
     } else {
       const own = weightOf(block);
-      if (weight + own > (pieces.length === 0 ? firstWeight : mostWeight)) endPiece();
+      if (weight + own > (pieces.length === 0 ? firstWeight : maxWeight)) endPiece();
       current += block;
       weight += own;
     }
@@ -74,7 +74,7 @@ function stepsOf(block: string): MarkdownPiece[] | null {
   if (code) return code;
   const steps = tablePieces(block) ?? listPieces(block);
   const longest = Math.max(...(steps ?? [{ text: block }]).map(({ text }) => lengthToRead(text)));
-  return longest > longestBlock || (!steps && hasEndlessParagraph(block)) ? plainPieces(block) : steps;
+  return longest > maxBlockLength || (!steps && hasEndlessParagraph(block)) ? plainPieces(block) : steps;
 }
 
 /** Without most of its code, in which nobody looks for marks. */
@@ -104,9 +104,9 @@ function tablePieces(block: string): MarkdownPiece[] | null {
 /** A long list in steps of items, each of two at least, which show whether there is room between them. */
 function listPieces(block: string): MarkdownPiece[] | null {
   // The text of a note comes after all that speaks of it.
-  const lists = block.includes("[^") ? null : listsOf(block, mostLists);
+  const lists = block.includes("[^") ? null : listsOf(block, maxLists);
   if (!lists) return null;
-  if (lists.length === mostLists) return plainPieces(block);
+  if (lists.length === maxLists) return plainPieces(block);
   return lists.flatMap((items) => {
     const isLoose = /\n\s*\n/.test(items.join("").trimEnd());
     const parts = isLoose ? items.map((item) => (item.endsWith("\n\n") ? item : `${item}\n`)) : items;
@@ -126,7 +126,7 @@ function inSteps(parts: readonly string[], textOf: (step: string[]) => string, l
   parts.forEach((part, index) => {
     const own = weightOf(part);
     const canEnd = step.length >= least && index <= parts.length - least;
-    if (canEnd && weight + own > mostWeight / 2) endStep();
+    if (canEnd && weight + own > maxWeight / 2) endStep();
     step.push(part);
     weight += own;
   });
@@ -146,7 +146,7 @@ function plainPieces(block: string): MarkdownPiece[] {
 }
 
 function hasEndlessParagraph(block: string): boolean {
-  if (block.length <= longestParagraph) return false;
+  if (block.length <= maxParagraphLength) return false;
   let length = 0;
   let fence = "";
   for (const line of block.split("\n")) {
@@ -157,7 +157,7 @@ function hasEndlessParagraph(block: string): boolean {
     }
     fence = mark;
     length = fence || line.trim() === "" ? 0 : (blockPattern.test(line) ? 0 : length) + line.length;
-    if (length > longestParagraph) return true;
+    if (length > maxParagraphLength) return true;
   }
   return false;
 }

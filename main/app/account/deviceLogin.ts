@@ -16,7 +16,7 @@ const defaultIntervalMs = 5000;
 const shortestIntervalMs = 1000;
 const slowDownMs = 5000;
 /** As a network that changes or a machine that wakes up may cost a question or two, and the user's approval with them. */
-const mostLostQuestions = 2;
+const maxLostQuestions = 2;
 
 export interface DeviceAuthorization {
   deviceCode: string;
@@ -119,7 +119,7 @@ export function createDeviceLogin({
       try {
         reply = await post("/auth/agent/token", { deviceCode }, signal);
       } catch (error) {
-        if (signal?.aborted || ++lost > mostLostQuestions) throw error;
+        if (signal?.aborted || ++lost > maxLostQuestions) throw error;
         continue;
       }
       lost = 0;

@@ -5,7 +5,7 @@ import { lstat, open, realpath } from "node:fs/promises";
 import { pathInsideRoot } from "../../core/files/paths.ts";
 
 /** Also for all artifacts together, as there is only this one. */
-const mostScreenshotBytes = 16_777_216;
+const maxScreenshotBytes = 16_777_216;
 
 export type BundleArtifactEntry =
   | {
@@ -57,11 +57,11 @@ export async function readScreenshotArtifact(
     throw new Error("Screenshot artifact resolves outside the session storage directory.");
   }
   if (!stats.isFile()) throw new Error("Screenshot artifact must be a regular file.");
-  if (stats.size > mostScreenshotBytes) return omit("size_limit", stats.size);
-  const read = await readUpTo(real, mostScreenshotBytes + 1).catch(() => null);
+  if (stats.size > maxScreenshotBytes) return omit("size_limit", stats.size);
+  const read = await readUpTo(real, maxScreenshotBytes + 1).catch(() => null);
   if (!read) return omit("unreadable");
   const size = Math.max(read.bytes.length, read.size);
-  if (size > mostScreenshotBytes) return omit("size_limit", size);
+  if (size > maxScreenshotBytes) return omit("size_limit", size);
   const sha256 = createHash("sha256").update(read.bytes).digest("hex");
   return {
     entry: {

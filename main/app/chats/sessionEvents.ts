@@ -42,19 +42,19 @@ export function createSessionEvents({
   /** Sessions in which a turn runs, whoever asked for it. */
   const turns = new Set<string>();
   /** Those of which pages are told in other ways. */
-  const toldIds = () => {
+  const announcedIds = () => {
     const ids = new Set([...backgroundTasks.keys(), ...(hooks?.hookStore.workingSessionIds() ?? [])]);
     if (chat.currentSession?.busy) ids.add(chat.currentSession.id);
     return ids;
   };
-  const workingIds = () => new Set([...toldIds(), ...turns]);
+  const workingIds = () => new Set([...announcedIds(), ...turns]);
   const sessionListRows = () =>
     mergeSessionLists(
       store.list(workingIds(), { includeHookInvocations: false }),
       () => hooks?.hookViews.historyRows() ?? [],
     );
   const tellWorking = (sessionId: string) => {
-    if (!toldIds().has(sessionId)) tell("sessionsChanged", { sessions: sessionListRows() });
+    if (!announcedIds().has(sessionId)) tell("sessionsChanged", { sessions: sessionListRows() });
   };
 
   function announceSessionStarted(sessionId: string): void {

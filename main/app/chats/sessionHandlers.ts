@@ -23,7 +23,7 @@ import type { SessionEvents } from "./sessionEvents.ts";
 import { chooseExportPath, writeTrajectoryExport } from "./trajectoryExport.ts";
 import { buildTurnDebug } from "./turnDebug.ts";
 
-const mostTriggerNameCharacters = 40;
+const maxTriggerNameCharacters = 40;
 
 export interface SessionHandlersOptions extends Pick<Program, "shell" | "windows" | "tell"> {
   store: SessionStore;
@@ -180,7 +180,7 @@ export function registerSessionHandlers(
       const text = textOf(prompt?.text);
       if (!text.trim()) return refuse("no-prompt");
       const title = events.sessionListRows().find((row) => row.id === id)?.title ?? "";
-      const name = clipTitle((title || text).trim(), mostTriggerNameCharacters);
+      const name = clipTitle((title || text).trim(), maxTriggerNameCharacters);
       return {
         ok: true as const,
         draft: { name, prompt: text, captures: first.screenshot ? ["screenshot"] : [], icon: "" },

@@ -8,7 +8,7 @@ import { atomicWriteFile } from "../../core/files/atomicWrite.ts";
 import { buildIncidentReport } from "../../core/sessions/trace/incidentReport.ts";
 import { type BundleArtifactEntry, omittedScreenshot, readScreenshotArtifact } from "./screenshotArtifact.ts";
 
-const mostNames = 100;
+const maxNames = 100;
 
 export interface TrajectoryExport {
   events: readonly StoredEvent[];
@@ -39,7 +39,7 @@ export async function chooseExportPath(
   const folder = join(documents, "Morvane Mivo exports");
   await mkdir(folder, { recursive: true });
   await chmod(folder, 0o700);
-  for (let tries = 0; tries < mostNames; tries++) {
+  for (let tries = 0; tries < maxNames; tries++) {
     const path = join(folder, `morvane-trajectory-${sessionId}-${uuid()}${bundle ? ".bundle" : ".json"}`);
     try {
       await lstat(path);

@@ -15,7 +15,7 @@ import type { JobsArea } from "../jobs/startJobs.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 
-const longestDeviceName = 48;
+const maxDeviceNameLength = 48;
 
 export interface RemoteOptions {
   settings: SettingsArea;
@@ -105,7 +105,7 @@ export function startRemote(program: Program, options: RemoteOptions): RemoteSer
     const { remoteEnabled, remoteRelayUrl, deviceName } = isRecord(given) ? given : {};
     const patch: RemotePatch = {};
     if (typeof remoteEnabled === "boolean") patch.remoteEnabled = remoteEnabled;
-    const name = trimmed(deviceName).slice(0, longestDeviceName);
+    const name = trimmed(deviceName).slice(0, maxDeviceNameLength);
     if (name) patch.deviceName = name;
     const url = typeof remoteRelayUrl === "string" ? remoteRelayUrl.trim() : null;
     const error = url === null ? null : await relayError(url);

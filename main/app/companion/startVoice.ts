@@ -13,7 +13,7 @@ import type { SettingsArea } from "../settings/startSettings.ts";
 import { createDictations } from "./dictations.ts";
 import { createLiveConversations, type LiveConversationsOptions } from "./liveConversations.ts";
 
-const mostSpokenCharacters = 2000;
+const maxSpokenCharacters = 2000;
 
 export interface VoiceOptions extends Omit<LiveConversationsOptions, "stopListening" | "settings"> {
   settings: Pick<SettingsArea, "store" | "changes">;
@@ -64,7 +64,7 @@ export function startVoice(program: Program, options: VoiceOptions) {
 
   async function handleSpeakChunk(given: unknown): Promise<SpeakChunkReply> {
     const { text: wanted, voice } = recordOf(given);
-    const text = textOf(wanted).trim().slice(0, mostSpokenCharacters);
+    const text = textOf(wanted).trim().slice(0, maxSpokenCharacters);
     if (!text) return { ok: false, reason: "empty" };
     const saved = settings.load();
     const reason = voiceUnavailableReason(saved, env);
@@ -94,7 +94,7 @@ export function startVoice(program: Program, options: VoiceOptions) {
   pages.handle("liveSpoken", (_, given) => live.ackSpoken(textOf(recordOf(given).id)));
   if (env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1" && env.MORVANE_MIVO_TEST_LIVE_UTTERANCE === "1") {
     pages.listen("liveUtterance", (_, text) =>
-      live.running()?.injectUtterance(textOf(text).slice(0, mostSpokenCharacters)),
+      live.running()?.injectUtterance(textOf(text).slice(0, maxSpokenCharacters)),
     );
   }
   // Whoever turns voice off expects that nothing is heard any more.

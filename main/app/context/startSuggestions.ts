@@ -23,8 +23,8 @@ import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { InstinctsArea } from "./startInstincts.ts";
 
 const speculationMax = 3;
-const mostStarters = 4;
-const suggestionFeedMax = speculationMax + mostStarters;
+const maxStarters = 4;
+const suggestionFeedMax = speculationMax + maxStarters;
 const precedentsLookedAt = 25;
 
 /** Where suggestions are shown. */
@@ -99,7 +99,7 @@ export function startSuggestions(
 
   function currentStarterSuggestions(): StarterSuggestion[] {
     const { role } = settings.store.load();
-    return starterSuggestions({ scan: machine?.(), role, context: context() }, { max: mostStarters });
+    return starterSuggestions({ scan: machine?.(), role, context: context() }, { max: maxStarters });
   }
 
   function currentSuggestionFeed(speculation: IntentProposal[]): SuggestionFeedItem[] {

@@ -18,7 +18,7 @@ const readCommands = new Set([
   "s3api list-objects-v2",
   "s3api get-object",
 ]);
-const mostRollups = 14;
+const maxRollups = 14;
 
 type Answer<Value> = { ok: true; value: Value } | { ok: false; error: string };
 /** Null for what wasn't asked for, as something before it failed. */
@@ -78,7 +78,7 @@ export async function readGlobalDevData({
     try {
       const file = join(folder, "north_star.json");
       const records: unknown[] = [];
-      for (const key of keys.slice(0, mostRollups)) {
+      for (const key of keys.slice(0, maxRollups)) {
         const got = await devDataAwsRead("s3api", "get-object", "--bucket", bucket, "--key", key, file);
         if (got.ok) records.push(parseJson(await readFile(file, "utf8").catch(() => "")));
       }

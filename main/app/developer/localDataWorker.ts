@@ -14,8 +14,8 @@ export interface LocalDataQuestion {
   now: number;
 }
 
-const mostLines = 5000;
-const mostSessions = 200;
+const maxLines = 5000;
+const maxSessions = 200;
 const pieceBytes = 262_144;
 
 const { sessionsDir, memoryDir, activityHistoryDir, settings, now } = workerData as LocalDataQuestion;
@@ -36,7 +36,7 @@ function folders(root: string): string[] {
       .filter((name) => statSync(join(root, name), { throwIfNoEntry: false })?.isDirectory())
       .sort()
       .reverse()
-      .slice(0, mostSessions);
+      .slice(0, maxSessions);
   } catch {
     return [];
   }
@@ -55,7 +55,7 @@ function lastRows(path: string): unknown[] {
     let lines = 0;
     let start = statSync(path).size;
     // One more line than wanted, as the first of them may be cut.
-    while (start > 0 && lines <= mostLines) {
+    while (start > 0 && lines <= maxLines) {
       const length = Math.min(pieceBytes, start);
       start -= length;
       const piece = Buffer.alloc(length);
@@ -68,7 +68,7 @@ function lastRows(path: string): unknown[] {
     return whole
       .split("\n")
       .filter((line) => line.trim())
-      .slice(-mostLines)
+      .slice(-maxLines)
       .map(parseJson)
       .filter((row) => row !== undefined);
   } catch {

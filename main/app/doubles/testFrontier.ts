@@ -26,7 +26,7 @@ export function createTestFrontierRunner(
   const text = env.MORVANE_MIVO_SELF_IMPROVING_FRONTIER_CONFIG;
   if (!testModeEnabled(env) || !text) return null;
   const config = frontierConfig(text);
-  const { mode, script, endpoint, headers, ledger, agent, mostCalls, mostUsd } = config;
+  const { mode, script, endpoint, headers, ledger, agent, maxCalls, maxUsd } = config;
   let position = 0;
   let calls = 0;
   let usd = 0;
@@ -58,22 +58,22 @@ export function createTestFrontierRunner(
     task,
     { cwd, model, effort, signal },
   ): Promise<FrontierRunResult> => {
-    if (calls >= mostCalls) return reject("frontier call budget exhausted");
+    if (calls >= maxCalls) return reject("frontier call budget exhausted");
     const spent = spentUsd(ledger);
     let response: FrontierResponse;
     if (mode === "replay") {
       if (position >= script.length) throw new Error(`frontier replay exhausted at step ${position}`);
       response = normalizeFrontierResponse(script[position]);
-      if (spent + response.usage.usd > mostUsd) return reject("frontier response would exceed USD budget");
+      if (spent + response.usage.usd > maxUsd) return reject("frontier response would exceed USD budget");
       position++;
     } else {
-      const budget = { max_usd: Math.max(0, mostUsd - spent), max_calls: mostCalls - calls };
+      const budget = { max_usd: Math.max(0, maxUsd - spent), max_calls: maxCalls - calls };
       response = await ask({ agent, task, cwd, model, effort, budget }, signal);
     }
     const { usage } = response;
     calls++;
     usd += usage.usd;
-    const exceeded = spent + usage.usd > mostUsd;
+    const exceeded = spent + usage.usd > maxUsd;
     write("frontier_call", { usage, exceeded, agent, model: testText(model) });
     return exceeded
       ? overBudget("live frontier exceeded its granted USD budget", usage)
@@ -88,17 +88,17 @@ function frontierConfig(text: string) {
   if (config === undefined) throw new Error("invalid self-improving frontier config JSON");
   if (!isRecord(config)) throw new Error("self-improving frontier config must be an object");
   const { mode = "replay", script, endpoint, headers, budget, ledger_file: ledger } = config;
-  const { max_frontier_calls: mostCalls = 0, max_usd: mostUsd = 0 } = isRecord(budget) ? budget : {};
+  const { max_frontier_calls: maxCalls = 0, max_usd: maxUsd = 0 } = isRecord(budget) ? budget : {};
   if (mode !== "replay" && mode !== "live")
     throw new Error("self-improving frontier mode must be replay or live");
   if (mode === "replay" && !Array.isArray(script)) throw new Error("frontier replay requires a script array");
   if (mode === "live" && !textOf(endpoint).startsWith("https://")) {
     throw new Error("live frontier requires an https endpoint");
   }
-  if (!isCount(mostCalls) || !Number.isInteger(mostCalls)) {
+  if (!isCount(maxCalls) || !Number.isInteger(maxCalls)) {
     throw new Error("frontier max_frontier_calls must be a non-negative integer");
   }
-  if (!isCount(mostUsd)) throw new Error("frontier max_usd must be a non-negative number");
+  if (!isCount(maxUsd)) throw new Error("frontier max_usd must be a non-negative number");
   if (typeof ledger !== "string" || !ledger) throw new Error("frontier ledger_file is required");
   return {
     mode,
@@ -109,8 +109,8 @@ function frontierConfig(text: string) {
     agent: config.agent === "claude" ? "claude" : "codex",
     model: testText(config.model),
     effort: testText(config.effort),
-    mostCalls,
-    mostUsd,
+    maxCalls,
+    maxUsd,
   };
 }
 

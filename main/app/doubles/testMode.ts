@@ -2,11 +2,11 @@
 import { isRecord, parseJson, textOf } from "../../../common/records.ts";
 import type { HarnessDetection } from "../../../common/settings/harnessDetection.ts";
 
-const mostCharacters = 1000;
+const maxCharacters = 1000;
 
 /** A text of a test's variable; empty for what isn't one. */
 export function testText(value: unknown): string {
-  return typeof value === "string" && !value.includes("\0") ? value.slice(0, mostCharacters) : "";
+  return typeof value === "string" && !value.includes("\0") ? value.slice(0, maxCharacters) : "";
 }
 
 export function testModeEnabled(env: NodeJS.ProcessEnv): boolean {

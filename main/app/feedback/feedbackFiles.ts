@@ -1,5 +1,5 @@
 /** Holds the files of a feedback form that is still being written: the only copy, until it is sent or closed. */
-import { fitsAttachment, mostAttachments } from "../../../common/feedback.ts";
+import { fitsAttachment, maxAttachments } from "../../../common/feedback.ts";
 import { recordOf, textOf } from "../../../common/records.ts";
 import type { UploadedFile } from "./feedbackReport.ts";
 
@@ -19,7 +19,7 @@ export function createFeedbackFiles(): FeedbackFiles {
       const { id, size, at, data } = recordOf(given);
       if (typeof id !== "string" || !Number.isInteger(size) || !Number.isInteger(at)) return false;
       if (!(data instanceof Uint8Array) || !fitsAttachment("video", size as number)) return false;
-      const file = files.get(id) ?? (files.size < mostAttachments ? new Uint8Array(size as number) : null);
+      const file = files.get(id) ?? (files.size < maxAttachments ? new Uint8Array(size as number) : null);
       const start = at as number;
       if (!file || file.length !== size || start < 0 || start + data.length > file.length) return false;
       file.set(data, start);

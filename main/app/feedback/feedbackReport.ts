@@ -6,14 +6,14 @@ import {
   type FeedbackSession,
   fitsAttachment,
   isFeedbackCategory,
-  mostAttachments,
+  maxAttachments,
   reportPictures,
 } from "../../../common/feedback.ts";
 import { isRecord, recordOf, textOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import { textUpTo } from "../../../common/text/text.ts";
 import type { CrashRecord } from "../telemetry/crashRecord.ts";
-import { mostTrailLines, trailText } from "./transcriptDigest.ts";
+import { maxTrailLines, trailText } from "./transcriptDigest.ts";
 
 /** What is to be reported; only claimed to have its form where a page sends it. */
 export interface FeedbackReport {
@@ -53,7 +53,7 @@ export function feedbackPayload(report: FeedbackReport): FeedbackPayload {
   const isCrash = source === "crash";
   const message = feedbackMessage(report.message);
   const { id, trail } = recordOf(session);
-  const lines = (Array.isArray(trail) ? trail : []).slice(-mostTrailLines).map(trailText).filter(Boolean);
+  const lines = (Array.isArray(trail) ? trail : []).slice(-maxTrailLines).map(trailText).filter(Boolean);
   const sessionId = textUpTo(id, 128);
   return {
     category: isFeedbackCategory(category) ? category : isCrash ? "bug" : "other",
@@ -98,7 +98,7 @@ export function feedbackAttachments({ diagnostics, uploads = [] }: FeedbackRepor
   const pictures = isRecord(diagnostics)
     ? Object.entries(reportPictures).flatMap(([key, name]) => pictureOf(diagnostics[key], name) ?? [])
     : [];
-  return [...pictures, ...uploads.flatMap((file) => checkedUpload(file) ?? [])].slice(0, mostAttachments);
+  return [...pictures, ...uploads.flatMap((file) => checkedUpload(file) ?? [])].slice(0, maxAttachments);
 }
 
 function checkedUpload({ name, contentType, data }: UploadedFile): UploadedFile | null {

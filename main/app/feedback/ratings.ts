@@ -5,8 +5,8 @@ import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { textUpTo } from "../../../common/text/text.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 
-const mostNoteCharacters = 1000;
-const mostTools = 20;
+const maxNoteCharacters = 1000;
+const maxTools = 20;
 
 export interface RatingsOptions {
   store: Pick<SessionStore, "read" | "append">;
@@ -67,12 +67,12 @@ function normalizeResponseRating(value: unknown): ResponseFeedback | null {
   return {
     sessionId,
     responseId,
-    tools: [...new Set(names)].slice(0, mostTools),
+    tools: [...new Set(names)].slice(0, maxTools),
     rating,
     note: noteOf(note),
   };
 }
 
 function noteOf(value: unknown): string {
-  return textUpTo(typeof value === "string" ? value : "", mostNoteCharacters);
+  return textUpTo(typeof value === "string" ? value : "", maxNoteCharacters);
 }

@@ -4,14 +4,14 @@ import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
 import { clipText } from "../../../common/text/text.ts";
 
-export const mostTrailLines = 40;
-const mostLineCharacters = 240;
+export const maxTrailLines = 40;
+const maxLineCharacters = 240;
 
 export function trailText(value: unknown): string {
-  return clipText(redactSecrets(textOf(value)).clean, mostLineCharacters).trim();
+  return clipText(redactSecrets(textOf(value)).clean, maxLineCharacters).trim();
 }
 
-export function transcriptDigest(events: readonly StoredEvent[], limit = mostTrailLines): string[] {
+export function transcriptDigest(events: readonly StoredEvent[], limit = maxTrailLines): string[] {
   const lines: string[] = [];
   // From the end, so that a long chat isn't read for its last lines.
   for (let at = events.length - 1; at >= 0 && (limit <= 0 || lines.length < limit); at--) {

@@ -30,7 +30,7 @@ export interface GuardedOperationsOptions {
 }
 
 /** What the user sees at once, with the buttons below it. */
-const mostCharacters = 1000;
+const maxCharacters = 1000;
 
 export function createGuardedOperations({
   ask,
@@ -43,7 +43,7 @@ export function createGuardedOperations({
   async function askUser(message: string, details: UnknownRecord): Promise<void> {
     const lines = Object.entries(details).map(([name, value]) => `${name}: ${JSON.stringify(value)}`);
     const detail = indentText(lines.join("\n"), "");
-    if (detail.length > mostCharacters) {
+    if (detail.length > maxCharacters) {
       throw new Error("That is too much to ask the user about at once. They can do it in Mivo's own window.");
     }
     // However many programs want something, the user has one question before them.

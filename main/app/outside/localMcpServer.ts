@@ -22,7 +22,7 @@ export interface LocalMcpServer {
 }
 
 /** Enough for every agent of a user, and too few to use up what files the program may open. */
-const mostConnections = 100;
+const maxConnections = 100;
 
 export function createLocalMcpServer(options: LocalMcpServerOptions): LocalMcpServer {
   const { endpoint, onLog } = options;
@@ -37,7 +37,7 @@ export function createLocalMcpServer(options: LocalMcpServerOptions): LocalMcpSe
   }
 
   function accept(socket: Socket): void {
-    if (connections.size >= mostConnections) {
+    if (connections.size >= maxConnections) {
       // The first who never said anything makes room.
       const leaving = [...connections].find(({ bytesRead }) => bytesRead === 0) ?? socket;
       leaving.destroy();

@@ -4,7 +4,7 @@ import { errorText } from "../../../common/records.ts";
 import { LineSplitter } from "../../core/files/lineSplitter.ts";
 import type { McpLineHandler } from "./mcpLineHandler.ts";
 
-const mostLineCharacters = 16_777_216;
+const maxLineCharacters = 16_777_216;
 
 /**
  * Answers a client line by line until it has no more to say. Nothing more is read while a line waits or a reply isn't
@@ -39,7 +39,7 @@ async function* linesOf(socket: Socket): AsyncGenerator<string> {
   const splitter = new LineSplitter({ lineEnd: /\r\n|[\r\n]/ });
   for await (const bytes of socket.iterator({ destroyOnReturn: false })) {
     yield* splitter.push(bytes);
-    if (splitter.restLength > mostLineCharacters) throw new Error("a line is too long");
+    if (splitter.restLength > maxLineCharacters) throw new Error("a line is too long");
   }
   yield splitter.rest();
 }

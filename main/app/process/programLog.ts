@@ -5,7 +5,7 @@ import { redactSecrets } from "../../../common/text/redaction.ts";
 import { clipText } from "../../../common/text/text.ts";
 
 const rotationBytes = 2_097_152;
-const mostCharacters = 4000;
+const maxCharacters = 4000;
 
 export type WriteLog = (text: string) => void;
 
@@ -34,7 +34,7 @@ export function createLogWriter(file: string, { now = () => new Date() } = {}): 
       try {
         fs.mkdirSync(dirname(file), { recursive: true });
         rotate();
-        const line = clipText(redactSecrets(text).clean, mostCharacters);
+        const line = clipText(redactSecrets(text).clean, maxCharacters);
         fs.appendFileSync(file, `${now().toISOString()} ${line}\n`, { mode: 0o600 });
       } catch {
         disabled = true;

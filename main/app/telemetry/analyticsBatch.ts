@@ -16,7 +16,7 @@ export interface AnalyticsContext {
   analytics: AnalyticsEnvironment;
 }
 
-const mostFrames = 100;
+const maxFrames = 100;
 
 export function toAnalyticsBatch(
   entries: readonly BufferedEntry[],
@@ -61,7 +61,7 @@ function exceptionProperties({ type, value, stack, process, fingerprint }: SentE
 export function parseStackFrames(stack: string): object[] {
   return stack
     .split("\n")
-    .slice(1, mostFrames + 1)
+    .slice(1, maxFrames + 1)
     .flatMap((line) => {
       const match = /^\s*at (?:(.+?) \((.+):(\d+):(\d+)\)|(.+):(\d+):(\d+))\s*$/.exec(line);
       if (!match) return [];

@@ -5,7 +5,7 @@ import type { AnalyticsBatch } from "./analyticsBatch.ts";
 import type { UsageEvent } from "./usageEvents.ts";
 
 /** A service that never answers would hold up the batch behind it. */
-const longestPostMs = 15_000;
+const maxPostMs = 15_000;
 
 export interface UsageBatch {
   installId: string;
@@ -45,7 +45,7 @@ async function postJson(fetchFn: typeof fetch, url: string, body: object): Promi
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify(body),
-    signal: AbortSignal.timeout(longestPostMs),
+    signal: AbortSignal.timeout(maxPostMs),
   });
   await readBeginning(response);
   return response;

@@ -39,7 +39,7 @@ const blockedWords = [
   "name",
   "query",
 ];
-const longestText = 80;
+const maxTextLength = 80;
 
 export function sanitizeTelemetryProps(props: unknown): TelemetryProps {
   const kept: TelemetryProps = {};
@@ -50,7 +50,7 @@ export function sanitizeTelemetryProps(props: unknown): TelemetryProps {
       kept[key] = value;
     else if (typeof value === "string") {
       const { clean } = redactSecrets(value);
-      if (clean !== "" && clean.length <= longestText) kept[key] = clean;
+      if (clean !== "" && clean.length <= maxTextLength) kept[key] = clean;
     }
   }
   return kept;

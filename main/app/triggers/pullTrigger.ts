@@ -14,7 +14,7 @@ import type { SettingsArea } from "../settings/startSettings.ts";
 import type { MiniWindow } from "../windows/miniWindow.ts";
 import type { TriggerStore } from "./triggerStore.ts";
 
-const mostModelCharacters = 200;
+const maxModelCharacters = 200;
 
 export interface PullTriggerOptions extends Pick<MiniWindow, "prefillMini" | "prefillComposer"> {
   settings: Pick<SettingsArea, "store">;
@@ -48,7 +48,7 @@ export async function pullTrigger(
     forceNew: true,
     contextExtra: contextSlice,
     ...(cwd && { cwdOverride: cwd }),
-    ...(model && { modelOverride: model.slice(0, mostModelCharacters) }),
+    ...(model && { modelOverride: model.slice(0, maxModelCharacters) }),
     sessionMeta: { trigger: { id: trigger.id, icon: trigger.icon } },
   };
   const { action, requiresInput, display } = triggerActionPlan(trigger);

@@ -9,7 +9,7 @@ import type { ShellDesktop, ShellUpdater } from "../../platform/desktopShell.ts"
 import type { UpdateInfo } from "./updateChecks.ts";
 
 const largestDownload = 1024 ** 3;
-const longestSilenceMs = 60_000;
+const maxSilenceMs = 60_000;
 
 export interface InstallOptions {
   update: UpdateInfo;
@@ -97,7 +97,7 @@ async function saveUpdateArtifact(bytes: Buffer, path: string): Promise<string> 
 async function download(fetch: HttpFetch, url: string, headers: Record<string, string>): Promise<Buffer> {
   const stalled = new AbortController();
   const fail = () => stalled.abort(new Error("the download has stopped"));
-  const timer = setTimeout(fail, longestSilenceMs);
+  const timer = setTimeout(fail, maxSilenceMs);
   try {
     const response = await fetch(url, { headers, signal: stalled.signal });
     if (!response.ok) throw new Error(`download status ${response.status}`);

@@ -12,10 +12,10 @@ import { compareVersions } from "../../../common/text/versions.ts";
 import { type HttpFetch, safeHeaders } from "../../core/http/httpPool.ts";
 import { readText } from "../../core/http/responseBody.ts";
 
-const mostPages = 5;
+const maxPages = 5;
 const releasesPerPage = 100;
-const mostNotes = 600;
-const mostAnswerBytes = 16 * 1024 ** 2;
+const maxNotes = 600;
+const maxAnswerBytes = 16 * 1024 ** 2;
 /** Somebody may wait for the answer. */
 const answerMs = 30_000;
 
@@ -49,7 +49,7 @@ export async function checkUpdateFeed(current: string, feed: string, fetch: Http
   try {
     const response = await fetch(feed, { signal: AbortSignal.timeout(answerMs) });
     if (!response.ok) throw new Error(`feed status ${response.status}`);
-    const { version, url, notes } = recordOf(parseJson(await readText(response, mostAnswerBytes)));
+    const { version, url, notes } = recordOf(parseJson(await readText(response, maxAnswerBytes)));
     const latestVersion = trimmed(version);
     if (!latestVersion) throw new Error("feed had no version");
     const available = compareVersions(latestVersion, current) > 0;
@@ -96,7 +96,7 @@ export async function checkGitHubReleases(current: string, question: ReleaseQues
       url: token ? textOf(asset?.url) || publicUrl : publicUrl,
       pageUrl: textOf(release.html_url),
       assetName: textOf(asset?.name),
-      notes: trimmed(release.body).slice(0, mostNotes),
+      notes: trimmed(release.body).slice(0, maxNotes),
       downloadHeaders: token ? { Authorization: `Bearer ${token}`, Accept: "application/octet-stream" } : {},
     };
   } catch (error) {
@@ -122,7 +122,7 @@ async function newestRelease({
     return draft !== true && prerelease !== "-" && (includePrereleases || !prerelease?.startsWith("-"));
   };
   let newest: UnknownRecord | null = null;
-  for (let page = 1; page <= mostPages; page++) {
+  for (let page = 1; page <= maxPages; page++) {
     const query = `per_page=${releasesPerPage}&page=${page}`;
     const response = await fetch(`${origin}/repos/${repo}/releases?${query}`, {
       headers,
@@ -135,7 +135,7 @@ async function newestRelease({
       const hint = isHidden ? " — a private repository needs an update token" : "";
       throw new Error(`releases status ${response.status}${hint}`);
     }
-    const list = parseJson(await readText(response, mostAnswerBytes));
+    const list = parseJson(await readText(response, maxAnswerBytes));
     const releases = Array.isArray(list) ? list.filter(isRecord) : [];
     for (const release of releases.filter(isEligible)) {
       if (!newest || compareVersions(textOf(release.tag_name), textOf(newest.tag_name)) > 0) newest = release;

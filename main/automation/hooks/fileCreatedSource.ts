@@ -33,7 +33,7 @@ interface Arrival {
 }
 
 /** Of so many files is it known how they looked at the beginning. */
-const mostKnown = 20_000;
+const maxKnownFiles = 20_000;
 /** The times of files may be a little behind. */
 const clockStepMs = 20;
 
@@ -74,7 +74,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   async function noteKnown(folder: string, before: number): Promise<void> {
     try {
       for await (const entry of await opendir(join(directory, folder))) {
-        if (isClosed || known.size === mostKnown) return;
+        if (isClosed || known.size === maxKnownFiles) return;
         const name = join(folder, entry.name);
         if (recursive && entry.isDirectory()) await noteKnown(name, before);
         if (!name.endsWith(pattern)) continue;
@@ -104,14 +104,14 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
       if (state !== arrival.state) Object.assign(arrival, { state, since: performance.now() });
       else if (performance.now() - arrival.since >= settleMs) {
         arrivals.delete(name);
-        tellOf(name, arrival, status);
+        announceFile(name, arrival, status);
       }
     }
     cancel = null;
     if (arrivals.size > 0) lookSoon();
   }
 
-  function tellOf(name: string, { notice, hasCome }: Arrival, status: Stats | null): void {
+  function announceFile(name: string, { notice, hasCome }: Arrival, status: Stats | null): void {
     // Only its rights have changed, or what else is noted of it.
     if (!hasCome && status && known.get(name) === stateOf(status)) return;
     const event = fileCreatedEvent({ path: resolve(directory, name), notice, status });
@@ -126,7 +126,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     if (!tellsRest) return;
     for (const [name, arrival] of arrivals) {
       const status = statSync(resolve(directory, name), { throwIfNoEntry: false });
-      if (status) tellOf(name, arrival, status);
+      if (status) announceFile(name, arrival, status);
     }
     arrivals.clear();
   }

@@ -23,7 +23,7 @@ export interface HookApprovalOptions {
   onChange(hookId: string, invocationId: string): void;
 }
 
-const mostShapeCharacters = 500;
+const maxShapeCharacters = 500;
 const unapprovedReason = "This tool has not been approved for unattended use by this hook.";
 
 export function hookApprovalDecider(
@@ -98,7 +98,7 @@ export function hookApprovalKey(
   const shape =
     hookApprovalShape(call, tool) ||
     (isKnownByName ? toolRuleKey(call.name, tool).replace(/^tool:/, "") : "");
-  if (!shape || shape.length > mostShapeCharacters) return null;
+  if (!shape || shape.length > maxShapeCharacters) return null;
   // A new version of a tool is approved anew.
   return { shape, tool: call.name, version: toolVersion(tool) };
 }

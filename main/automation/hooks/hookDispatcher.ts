@@ -51,7 +51,7 @@ interface Slot {
   queue: Entry[];
 }
 
-const mostWaiting = 8;
+const maxWaiting = 8;
 const hourMs = 3_600_000;
 
 export function createHookDispatcher(options: HookDispatcherOptions): HookDispatcher {
@@ -73,7 +73,7 @@ export function createHookDispatcher(options: HookDispatcherOptions): HookDispat
     }
     if (lastInvocationAt !== null && isWithin(policy.cooldownMs, lastInvocationAt)) return "cooldown";
     const slot = slots.get(id);
-    const isFull = slot?.current && slot.queue.length >= Math.min(mostWaiting, policy.queueLimit);
+    const isFull = slot?.current && slot.queue.length >= Math.min(maxWaiting, policy.queueLimit);
     return isFull ? "queue-full" : null;
   }
 

@@ -13,8 +13,8 @@ export interface HookEvent {
   readonly payload: unknown;
 }
 
-const mostIdCharacters = 200;
-const mostPayloadBytes = 65_536;
+const maxIdCharacters = 200;
+const maxPayloadBytes = 65_536;
 
 export function normalizeHookEvent(raw: unknown, now: () => number): HookEvent {
   const { eventId, type, occurredAt, receivedAt, summary, payload } = recordOf(raw);
@@ -25,7 +25,7 @@ export function normalizeHookEvent(raw: unknown, now: () => number): HookEvent {
     occurredAt: timeOr(occurredAt, received),
     receivedAt: received,
     summary: eventSummary(summary),
-    payload: capJsonValue(payload, mostPayloadBytes),
+    payload: capJsonValue(payload, maxPayloadBytes),
   };
 }
 
@@ -36,7 +36,7 @@ export function timeOr<Fallback>(value: unknown, fallback: Fallback): number | F
 /** Long ids often differ only at their end, such as those of files that lie deep. */
 export function shortEventId(value: unknown): string {
   if (typeof value !== "string") return "";
-  if (value.length <= mostIdCharacters) return value;
+  if (value.length <= maxIdCharacters) return value;
   return `sha256:${createHash("sha256").update(value).digest("hex")}`;
 }
 
@@ -45,11 +45,11 @@ function eventSummary(value: unknown): string {
 }
 
 /** A copy of the value as JSON carries it; of a large one, the beginning of its text. */
-export function capJsonValue(value: unknown, mostBytes = mostPayloadBytes): unknown {
+export function capJsonValue(value: unknown, maxBytes = maxPayloadBytes): unknown {
   const text = jsonTextOf(value);
   if (text === undefined) return null;
-  if (Buffer.byteLength(text) <= mostBytes) return parseJson(text);
-  return { truncated: true, preview: text.slice(0, mostBytes - 64) };
+  if (Buffer.byteLength(text) <= maxBytes) return parseJson(text);
+  return { truncated: true, preview: text.slice(0, maxBytes - 64) };
 }
 
 function jsonTextOf(value: unknown): string | undefined {

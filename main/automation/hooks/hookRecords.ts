@@ -112,13 +112,13 @@ export interface HooksFile {
 }
 
 export const deletionDispositions = ["ask", "keep", "archive", "delete"] as const;
-const mostEntries = 2000;
-const mostApprovals = 500;
-const mostSnapshotBytes = 16_000;
+const maxEntries = 2000;
+const maxApprovals = 500;
+const maxSnapshotBytes = 16_000;
 
 /** What stays of a list that grows at its end. */
-export const newestEntries = <Entry>(entries: readonly Entry[]) => entries.slice(-mostEntries);
-export const newestApprovals = (approvals: readonly HookApproval[]) => approvals.slice(-mostApprovals);
+export const newestEntries = <Entry>(entries: readonly Entry[]) => entries.slice(-maxEntries);
+export const newestApprovals = (approvals: readonly HookApproval[]) => approvals.slice(-maxApprovals);
 
 export const shortText = (value: unknown, limit: number) => trimmed(value).slice(0, limit);
 export const hookName = (value: unknown) => shortText(value, 120);
@@ -160,14 +160,14 @@ export function normalizeHookRecord(value: unknown, now: number): HookRecord | n
     name,
     instruction,
     source,
-    revision: wholeFrom(value.revision, 1),
+    revision: wholeNumberFrom(value.revision, 1),
     status: oneOf(value.status, hookStatuses, "enabled"),
     historyVisible: !/^false$/i.test(String(value.historyVisible)),
     createdAt: timeOr(value.createdAt, now),
     updatedAt: timeOr(value.updatedAt, now),
     lastInvocationAt: timeOr(value.lastInvocationAt, null),
-    invocationCount: wholeFrom(value.invocationCount, 0),
-    failureCount: wholeFrom(value.failureCount, 0),
+    invocationCount: wholeNumberFrom(value.invocationCount, 0),
+    failureCount: wholeNumberFrom(value.failureCount, 0),
     policy: normalizeHookPolicy(value.policy),
     approvals: newestApprovals(approvals.flatMap((one) => normalizeHookApproval(one, now) ?? [])),
   };
@@ -196,7 +196,7 @@ export function normalizeHookApproval(value: unknown, now: number): HookApproval
     shape,
     tool,
     version: shortText(value.version, 120) || "unknown",
-    prompts: wholeFrom(value.prompts, 1),
+    prompts: wholeNumberFrom(value.prompts, 1),
     firstSeenAt: timeOr(value.firstSeenAt, now),
     lastSeenAt: timeOr(value.lastSeenAt, now),
     always: value.always === true,
@@ -217,8 +217,8 @@ export function normalizeHookInvocation(value: unknown, now: number): HookInvoca
     eventType: shortText(value.eventType, 120),
     summary: shortText(value.summary, 320),
     payload: capJsonValue(value.payload),
-    hookRevision: wholeFrom(value.hookRevision, 1),
-    hookSnapshot: isRecord(value.hookSnapshot) ? capJsonValue(value.hookSnapshot, mostSnapshotBytes) : null,
+    hookRevision: wholeNumberFrom(value.hookRevision, 1),
+    hookSnapshot: isRecord(value.hookSnapshot) ? capJsonValue(value.hookSnapshot, maxSnapshotBytes) : null,
     occurredAt: timeOr(value.occurredAt, now),
     receivedAt: timeOr(value.receivedAt, now),
     startedAt: timeOr(value.startedAt, null),
@@ -253,6 +253,6 @@ export function normalizeRejection(value: unknown, now: number): HookRejection |
   };
 }
 
-function wholeFrom(value: unknown, least: number): number {
+function wholeNumberFrom(value: unknown, least: number): number {
   return Math.max(least, Math.floor(timeOr(value, least)));
 }

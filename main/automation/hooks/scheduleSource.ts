@@ -11,7 +11,7 @@ export interface ScheduleOptions {
 }
 
 /** Timers stand still while the machine sleeps, so that the clock is asked at least as often. */
-const longestWaitMs = 30_000;
+const maxWaitMs = 30_000;
 
 /** Answers how to stop. What was missed while the machine slept is told once. */
 export function openScheduleSource({
@@ -35,7 +35,7 @@ export function openScheduleSource({
         const type = "schedule.tick";
         onEvent({ eventId: `schedule:${at}`, type, occurredAt: at, receivedAt: time, summary, payload });
       },
-      Math.min(Math.max(1, at - now()), longestWaitMs),
+      Math.min(Math.max(1, at - now()), maxWaitMs),
     );
   }
 

@@ -39,7 +39,7 @@ interface Finding {
 
 const dayMs = 86_400_000;
 const dormantMs = 60 * dayMs;
-const leastRuns = 8;
+const minRuns = 8;
 const correctedShare = 0.25;
 const escalatedShare = 0.6;
 
@@ -69,7 +69,7 @@ function findCorrected(history: SkillHistory): Finding[] {
     );
     const fired = firedCount(routine, history);
     const share = negatives.length / fired.count;
-    if (negatives.length === 0 || fired.count < leastRuns || share < correctedShare) return [];
+    if (negatives.length === 0 || fired.count < minRuns || share < correctedShare) return [];
     const evidence = [
       fired.evidence,
       `${negatives.length} counter-examples filed against it`,
@@ -123,7 +123,7 @@ function findEscalating({ routines, episodes = [] }: SkillHistory): Finding[] {
     const runs = episodes.filter(({ skillId }) => skillId === id);
     const targets = runs.map((run) => run.effortClassEscalatedTo).filter((target) => target);
     const share = targets.length / runs.length;
-    if (runs.length < leastRuns || share < escalatedShare) return [];
+    if (runs.length < minRuns || share < escalatedShare) return [];
     const target = mostFrequent(targets.filter(isEffortClass)) ?? nextEffort[effortClass];
     if (!target || target === effortClass) return [];
     const evidence = [

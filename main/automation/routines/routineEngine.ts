@@ -30,7 +30,7 @@ import {
   routineToolFacts,
   type ToolFacts,
 } from "./plan/routineCaution.ts";
-import { graduationRuns, mostNameCharacters } from "./plan/routineRecords.ts";
+import { graduationRuns, maxNameCharacters } from "./plan/routineRecords.ts";
 import { runRoutine } from "./plan/routineRun.ts";
 import { graduatedRoutineTools, routineToolName } from "./plan/routineTools.ts";
 import type { RoutineStore } from "./store/routineStore.ts";
@@ -48,8 +48,8 @@ export interface AttemptOptions extends Omit<RoutineAttemptRequest, "id"> {
   ctx: ToolContext;
 }
 
-const mostObservedRuns = 20;
-const mostAuthoringTools = 128;
+const maxObservedRuns = 20;
+const maxAuthoringTools = 128;
 /** How long the outcome of a failed run may wait for ideas how to mend it. */
 const patchWaitMs = 120_000;
 
@@ -99,7 +99,7 @@ export class RoutineEngine {
     let { name } = routine;
     for (let number = 2; names.has(name); number++) {
       const ending = `_${number}`;
-      name = routine.name.slice(0, mostNameCharacters - ending.length) + ending;
+      name = routine.name.slice(0, maxNameCharacters - ending.length) + ending;
     }
     return this.save({ ...routine, name }, { id: name });
   }
@@ -114,7 +114,7 @@ export class RoutineEngine {
 
   /** What authors may plan with. */
   authoringTools(): AuthoringTool[] {
-    return [...this.#registry.names()].slice(0, mostAuthoringTools).flatMap((name) => {
+    return [...this.#registry.names()].slice(0, maxAuthoringTools).flatMap((name) => {
       const tool = this.#registry.get(name);
       if (!tool?.run || isDelegationTool(name) || !this.#registry.availability(name).available) return [];
       const { description, parameters } = tool;
@@ -164,7 +164,7 @@ export class RoutineEngine {
 
   #observe(routine: Routine, tried: Routine, params: UnknownRecord) {
     const earlier = this.#observedRuns.get(routine.id) ?? [];
-    const runs = [...earlier, resolvedStepArgs(tried, params)].slice(-mostObservedRuns);
+    const runs = [...earlier, resolvedStepArgs(tried, params)].slice(-maxObservedRuns);
     this.#observedRuns.set(routine.id, runs);
     return proposeParameters(routine, runs, { now: this.#now() });
   }

@@ -15,17 +15,17 @@ export interface InstallPromptOptions {
   notify(tools: string[]): void;
 }
 
-const mostWaiting = 32;
+const maxWaiting = 32;
 
 export function createInstallPromptQueue({ askOnInstall, notify }: InstallPromptOptions): InstallPromptQueue {
   let waiting: string[] = [];
   return {
     note(names) {
       const added = toolNamesOf(names)
-        .slice(0, mostWaiting)
+        .slice(0, maxWaiting)
         .filter((name) => !waiting.includes(name));
       if (added.length === 0 || !askOnInstall()) return;
-      waiting = [...waiting, ...added].slice(-mostWaiting);
+      waiting = [...waiting, ...added].slice(-maxWaiting);
       notify(added);
     },
     pending: () => (askOnInstall() ? [...waiting] : []),

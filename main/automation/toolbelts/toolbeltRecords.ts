@@ -32,10 +32,10 @@ export interface ToolbeltsFile {
 }
 
 export const defaultToolbeltId = "tb_default";
-export const mostToolbelts = 100;
-export const mostToolsOnBelt = 200;
-export const mostSeenTools = 20_000;
-const mostStoredEntries = 400;
+export const maxToolbelts = 100;
+export const maxToolsOnBelt = 200;
+export const maxSeenTools = 20_000;
+const maxStoredEntries = 400;
 const defaultTools = ["run_command", "read_file", "list_dir", "grep", "glob"];
 
 export function isToolbeltId(id: unknown): id is string {
@@ -58,7 +58,7 @@ export function toolbeltName(value: unknown): string {
 export function normalizeToolbelts(value: unknown, now: number): ToolbeltsFile {
   const { toolbelts, askOnInstall, seenTools }: UnknownRecord = isRecord(value) ? value : {};
   const known = new Map<string, Toolbelt>();
-  for (const entry of Array.isArray(toolbelts) ? toolbelts.slice(0, mostStoredEntries) : []) {
+  for (const entry of Array.isArray(toolbelts) ? toolbelts.slice(0, maxStoredEntries) : []) {
     const toolbelt = normalizeToolbelt(entry, now);
     if (toolbelt && !known.has(toolbelt.id)) known.set(toolbelt.id, toolbelt);
   }
@@ -70,11 +70,11 @@ export function normalizeToolbelts(value: unknown, now: number): ToolbeltsFile {
     updatedAt: now,
   };
   const all = known.has(own.id) ? [...known.values()] : [own, ...known.values()];
-  const others = all.filter(({ id }) => id !== own.id).slice(0, mostToolbelts - 1);
+  const others = all.filter(({ id }) => id !== own.id).slice(0, maxToolbelts - 1);
   return {
     askOnInstall: textOf(askOnInstall).toLowerCase() !== "false",
     toolbelts: all.filter((toolbelt) => toolbelt === own || others.includes(toolbelt)),
-    seenTools: toolNamesOf(seenTools).slice(-mostSeenTools),
+    seenTools: toolNamesOf(seenTools).slice(-maxSeenTools),
   };
 }
 
@@ -83,7 +83,7 @@ function normalizeToolbelt(value: unknown, now: number): Toolbelt | null {
   const name = toolbeltName(value.name);
   if (!name) return null;
   const createdAt = time(value.createdAt, now);
-  const tools = toolNamesOf(value.tools).slice(0, mostToolsOnBelt);
+  const tools = toolNamesOf(value.tools).slice(0, maxToolsOnBelt);
   return { id: value.id, name, tools, createdAt, updatedAt: time(value.updatedAt, createdAt) };
 }
 

@@ -7,9 +7,9 @@ import {
   defaultToolbeltId,
   isToolbeltId,
   isToolName,
-  mostSeenTools,
-  mostToolbelts,
-  mostToolsOnBelt,
+  maxSeenTools,
+  maxToolbelts,
+  maxToolsOnBelt,
   normalizeToolbelts,
   ToolbeltError,
   type ToolbeltsFile,
@@ -48,8 +48,8 @@ export class ToolbeltStore {
     const now = this.#now();
     const fields = { name: checkedName(name), tools: checkedTools(tools) };
     const { toolbelts } = this.#state;
-    if (toolbelts.length >= mostToolbelts) {
-      throw new ToolbeltError("too-many-toolbelts", `at most ${mostToolbelts} toolbelts`);
+    if (toolbelts.length >= maxToolbelts) {
+      throw new ToolbeltError("too-many-toolbelts", `at most ${maxToolbelts} toolbelts`);
     }
     const toolbelt = { id: this.#freeId(now), ...fields, createdAt: now, updatedAt: now };
     this.#save({ toolbelts: [...toolbelts, toolbelt] });
@@ -115,7 +115,7 @@ export class ToolbeltStore {
     const here = new Set(present);
     const gone = all.filter((name) => !here.has(name));
     const forgotten = new Set(gone.slice(0, Math.max(0, all.length - manySeenTools)));
-    this.#save({ seenTools: all.filter((name) => !forgotten.has(name)).slice(-mostSeenTools) });
+    this.#save({ seenTools: all.filter((name) => !forgotten.has(name)).slice(-maxSeenTools) });
     return seenTools.length === 0 ? [] : added;
   }
 
@@ -171,6 +171,6 @@ function checkedTools(value: unknown): string[] {
 }
 
 function withinLimit(tools: string[]): string[] {
-  if (tools.length <= mostToolsOnBelt) return tools;
-  throw new ToolbeltError("toolbelt-full", `a toolbelt holds at most ${mostToolsOnBelt} tools`);
+  if (tools.length <= maxToolsOnBelt) return tools;
+  throw new ToolbeltError("toolbelt-full", `a toolbelt holds at most ${maxToolsOnBelt} tools`);
 }

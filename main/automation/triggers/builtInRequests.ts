@@ -1,7 +1,7 @@
 /** What the program itself asks the agent for, at the press of a button or a key. */
 import { quoteText } from "../../../common/text/text.ts";
 
-const mostDetailCharacters = 2000;
+const maxDetailCharacters = 2000;
 
 /** A turn in a chat of its own, with the mark by which such chats are known. */
 export interface BuiltInRequest {
@@ -33,8 +33,8 @@ function incidentText(incident: string): string {
   if (!details) {
     return `No incident description was supplied. Use the captured Mivo context and state what additional evidence is needed if it is not enough.`;
   }
-  const isCut = details.length > mostDetailCharacters;
-  const kept = isCut ? `${details.slice(0, mostDetailCharacters)} … (incident details truncated)` : details;
+  const isCut = details.length > maxDetailCharacters;
+  const kept = isCut ? `${details.slice(0, maxDetailCharacters)} … (incident details truncated)` : details;
   return `Incident details from the user:\n${kept}`;
 }
 

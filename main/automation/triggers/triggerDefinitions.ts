@@ -7,8 +7,8 @@ import {
   triggerInputs,
 } from "../../../common/triggers/trigger.ts";
 
-const mostNameCharacters = 60;
-const mostIconCharacters = 8;
+const maxNameCharacters = 60;
+const maxIconCharacters = 8;
 
 export interface ParsedTriggers {
   triggers: Trigger[];
@@ -123,9 +123,9 @@ function parseEntry(
   }
   const name = trimmed(entry.name);
   if (!name) return skip("trigger name is required and must be a non-empty string");
-  if (name.length > mostNameCharacters) {
-    const start = name.slice(0, mostNameCharacters);
-    return skip(`${start}…: name must be ${mostNameCharacters} characters or fewer`);
+  if (name.length > maxNameCharacters) {
+    const start = name.slice(0, maxNameCharacters);
+    return skip(`${start}…: name must be ${maxNameCharacters} characters or fewer`);
   }
   const prompt = typeof entry.prompt === "string" ? entry.prompt : "";
   if (!prompt.trim()) return skip(`${name}: prompt is required and must be a non-empty string`);
@@ -137,17 +137,17 @@ function parseEntry(
 
   const notes: string[] = [];
   const icon =
-    typeof entry.icon === "string" && [...entry.icon].length <= mostIconCharacters ? entry.icon : "";
+    typeof entry.icon === "string" && [...entry.icon].length <= maxIconCharacters ? entry.icon : "";
   if (!icon && entry.icon !== undefined && entry.icon !== null && entry.icon !== "") {
-    notes.push(`${name}: icon must be a string of ${mostIconCharacters} characters or fewer — dropped`);
+    notes.push(`${name}: icon must be a string of ${maxIconCharacters} characters or fewer — dropped`);
   }
-  const ofDevice = (field: "hotkey" | "cwd") => {
+  const deviceLocalText = (field: "hotkey" | "cwd") => {
     const text = trimmed(entry[field]);
     if (!text || shape !== "synced") return text;
     notes.push(`${name}: ${field} is device-local and was dropped from the synced definition`);
     return "";
   };
-  const [hotkey, cwd] = [ofDevice("hotkey"), ofDevice("cwd")];
+  const [hotkey, cwd] = [deviceLocalText("hotkey"), deviceLocalText("cwd")];
   const { tools, captures, model } = entry;
   if (tools !== undefined && tools !== null && !(Array.isArray(tools) && tools.length === 0)) {
     notes.push(`${name}: trigger tools are not supported in v1 — dropped`);

@@ -32,7 +32,7 @@ const placeholders = new Set([
   "activeApp.pid",
 ]);
 
-const mostClipboardCharacters = 4000;
+const maxClipboardCharacters = 4000;
 
 export function fillTriggerPlaceholders(
   template: unknown,
@@ -73,9 +73,9 @@ export function expandTrigger(
     (line) => fillTriggerPlaceholders(line, { ...values, clipboard: framed }).text,
   );
   if (trigger.captures.includes("clipboard") && !needs.clipboard) lines.push(framed);
-  const isCut = clipboard.length > mostClipboardCharacters;
+  const isCut = clipboard.length > maxClipboardCharacters;
   const inPrompt = isCut
-    ? `${clipboard.slice(0, mostClipboardCharacters)} … ${cutNote(mostClipboardCharacters)}`
+    ? `${clipboard.slice(0, maxClipboardCharacters)} … ${cutNote(maxClipboardCharacters)}`
     : clipboard;
   return {
     ...trimPrompt(fillTriggerPlaceholders(trigger.prompt, { ...values, clipboard: inPrompt })),
@@ -99,7 +99,7 @@ function trimPrompt({ text, inputRange }: ReturnType<typeof fillTriggerPlacehold
 }
 
 /** The clipboard for the model, as text that nobody vouches for; empty without any. */
-export function frameClipboard(text: string, { maxChars = mostClipboardCharacters } = {}): string {
+export function frameClipboard(text: string, { maxChars = maxClipboardCharacters } = {}): string {
   if (!text.trim()) return "";
   const lines = text.slice(0, maxChars).split(lineBreakPattern);
   if (text.length > maxChars) lines.push(`… ${cutNote(maxChars)}`);

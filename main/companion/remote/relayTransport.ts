@@ -8,14 +8,14 @@ import { type HttpFetch, pooledFetch, safeHeaders } from "../../core/http/httpPo
 import { makeFrame, parseFrame, type RelayFrame } from "./protocol/frames.ts";
 
 const compressedFrom = 512;
-const mostRetries = 3;
+const maxRetries = 3;
 /** One that never ends would hold back all later frames, approvals among them. */
-const longestRequestMs = 15_000;
+const maxRequestMs = 15_000;
 const pingMs = 60_000;
-const longestSilenceMs = 150_000;
+const maxSilenceMs = 150_000;
 /** More than the model service takes, pictures included. */
-const longestLine = 16 * 1024 * 1024;
-const longestPauseMs = 30_000;
+const maxLineLength = 16 * 1024 * 1024;
+const maxPauseMs = 30_000;
 const compress = promisify(gzip);
 
 export interface RelayTransportOptions {
@@ -80,7 +80,7 @@ export function createRelayTransport({
       connection = "";
       readyConnection = "";
       if (isClosed()) return;
-      await sleep(Math.min(longestPauseMs, 1000 * 2 ** failures));
+      await sleep(Math.min(maxPauseMs, 1000 * 2 ** failures));
     }
   }
 
@@ -100,7 +100,7 @@ export function createRelayTransport({
     const own = new AbortController();
     stream = own;
     state = { status: "connecting", error: null };
-    const giveUp = setTimeout(() => own.abort(), longestRequestMs).unref();
+    const giveUp = setTimeout(() => own.abort(), maxRequestMs).unref();
     const response = await fetch(`${base}/remote/stream`, {
       headers: safeHeaders({
         Authorization: `Bearer ${token}`,
@@ -169,7 +169,7 @@ export function createRelayTransport({
         // Tried again below.
       }
       if (isClosed() || connection !== id) return "disconnected";
-      if (attempt === mostRetries) {
+      if (attempt === maxRetries) {
         onSendError({ code: "send_failed", status, frame });
         return "failed";
       }
@@ -187,7 +187,7 @@ export function createRelayTransport({
         ...(isCompressed && { "Content-Encoding": "gzip" }),
       }),
       body: new Uint8Array(body),
-      signal: AbortSignal.timeout(longestRequestMs),
+      signal: AbortSignal.timeout(maxRequestMs),
     });
     void response.body?.cancel().catch(() => {});
     return response.status;
@@ -235,7 +235,7 @@ function watchSilence({ ask, giveUp }: { ask(): void; giveUp(): void }) {
   let heardAt = Date.now();
   const timer = setInterval(() => {
     const silentMs = Date.now() - heardAt;
-    if (silentMs >= longestSilenceMs) giveUp();
+    if (silentMs >= maxSilenceMs) giveUp();
     else if (silentMs >= pingMs / 2) ask();
   }, pingMs).unref();
   return {
@@ -261,7 +261,7 @@ async function* dataLines(body: ReadableStream<Uint8Array>, onWord: () => void):
       line = next;
     }
     // Taken for a comment until it ends.
-    if (line.length > longestLine) line = ":";
+    if (line.length > maxLineLength) line = ":";
   }
 }
 

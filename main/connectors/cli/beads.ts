@@ -8,7 +8,7 @@ import type { CliConnectorDefinition, CliOperation } from "./cliConnector.ts";
 const issueTypes = ["bug", "feature", "task", "epic", "chore", "decision"];
 const issueStatuses = ["open", "in_progress", "blocked", "deferred", "closed"];
 const agentProfiles = ["minimal", "full"];
-const mostMinutes = 1_000_000;
+const maxMinutes = 1_000_000;
 
 const text = (description: string) => ({ type: "string", description });
 const flag = (description: string) => ({ type: "boolean", description });
@@ -410,6 +410,6 @@ function noOption(value: string, name: string): string {
 const beadsType = (value: unknown) => beadsEnum(value, issueTypes, "type");
 const beadsPriority = (value: unknown) => beadsInt(value, 0, 4, "priority");
 const beadsParent = (value: unknown) => beadsId(value, "parent");
-const beadsEstimate = (value: unknown) => beadsInt(value, 0, mostMinutes, "estimate");
+const beadsEstimate = (value: unknown) => beadsInt(value, 0, maxMinutes, "estimate");
 const beadsLimit = (value: unknown) => beadsInt(value, 1, 200, "limit");
 const beadsMemoryKey = (value: unknown) => beadsId(value, "memory key");

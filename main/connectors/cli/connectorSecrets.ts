@@ -60,13 +60,13 @@ export function envSecretLookup(secrets: readonly ConnectorSecret[], env = proce
   };
 }
 
-const leastSecretCharacters = 4;
+const minSecretCharacters = 4;
 const redacted = "«redacted»";
 
 /** The values that are worth taking out, the longest first, so that no rest is left of one that begins with another. */
 function secretsIn(values: Iterable<string>): string[] {
   return [...new Set(values)]
-    .filter((value) => value.length >= leastSecretCharacters)
+    .filter((value) => value.length >= minSecretCharacters)
     .sort((one, other) => other.length - one.length);
 }
 

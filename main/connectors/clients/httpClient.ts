@@ -14,7 +14,7 @@ import {
   type McpClientEffects,
   type McpClientEvent,
   type McpHandshake,
-  mostMessageBytes,
+  maxMessageBytes,
   tellEvent,
   tooLongMessage,
 } from "./mcpClient.ts";
@@ -94,7 +94,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
       if (!isStopping) lastError = null;
       const isWhole = answered.get("content-type")?.includes("json") && status === 200;
       return isWhole
-        ? copy((await readBody(response, mostMessageBytes)) as Buffer<ArrayBuffer>)
+        ? copy((await readBody(response, maxMessageBytes)) as Buffer<ArrayBuffer>)
         : bounded(response);
     }
     // The server offers no stream of events, or no end of sessions.
@@ -116,7 +116,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
         const chunk = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
         const end = Math.max(chunk.lastIndexOf("\n\n"), chunk.lastIndexOf("\n\r\n"));
         unfinishedBytes = end < 0 ? unfinishedBytes + chunk.length : chunk.length - end;
-        if (unfinishedBytes <= mostMessageBytes) return stream.enqueue(bytes);
+        if (unfinishedBytes <= maxMessageBytes) return stream.enqueue(bytes);
         recordError(`MCP server (${label}) ${tooLongMessage}`);
         stream.terminate();
         void client?.close();

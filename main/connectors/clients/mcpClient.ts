@@ -77,8 +77,8 @@ export interface McpResource {
 export const clientInfo = { name: "morvane-mivo", version: "0.1.0" };
 export const defaultRequestTimeoutMs = 30_000;
 /** A server that sends more in one message is given up, before it takes all memory. */
-export const mostMessageBytes = 64 * 1024 ** 2;
-export const tooLongMessage = `sent a message of over ${mostMessageBytes / 1024 ** 2} MB`;
+export const maxMessageBytes = 64 * 1024 ** 2;
+export const tooLongMessage = `sent a message of over ${maxMessageBytes / 1024 ** 2} MB`;
 
 /** Those of a server's listed tools that have a name. */
 export function normalizeMcpTools(listed: readonly unknown[]): McpTool[] {

@@ -4,9 +4,9 @@ import { type McpClient, normalizeMcpResources, normalizeMcpTools } from "./mcpC
 
 export type McpRequest = (method: string, params?: UnknownRecord) => Promise<unknown>;
 
-const mostPages = 100;
-const mostEntries = 200;
-export const mostUriBytes = 4096;
+const maxPages = 100;
+const maxEntries = 200;
+export const maxUriBytes = 4096;
 
 export function createMcpRequests(
   request: McpRequest,
@@ -14,12 +14,12 @@ export function createMcpRequests(
   return {
     listTools: async () => normalizeMcpTools(await listPages(request, "tools/list", "tools")),
     listResources: async () =>
-      normalizeMcpResources(await listPages(request, "resources/list", "resources", mostEntries)),
-    listPrompts: () => listPages(request, "prompts/list", "prompts", mostEntries),
+      normalizeMcpResources(await listPages(request, "resources/list", "resources", maxEntries)),
+    listPrompts: () => listPages(request, "prompts/list", "prompts", maxEntries),
     async readResource(uri) {
       if (typeof uri !== "string" || uri === "") throw new Error("MCP resources/read requires a URI");
-      if (Buffer.byteLength(uri) > mostUriBytes) {
-        throw new Error(`MCP resource URI exceeds ${mostUriBytes} bytes`);
+      if (Buffer.byteLength(uri) > maxUriBytes) {
+        throw new Error(`MCP resource URI exceeds ${maxUriBytes} bytes`);
       }
       return request("resources/read", { uri });
     },
@@ -36,7 +36,7 @@ async function listPages(
   const entries: unknown[] = [];
   const cursors = new Set<string>();
   let cursor: string | undefined;
-  for (let page = 0; page < mostPages; page++) {
+  for (let page = 0; page < maxPages; page++) {
     const answer = await request(method, cursor === undefined ? undefined : { cursor });
     const { [field]: listed, nextCursor } = isRecord(answer) ? answer : {};
     if (Array.isArray(listed)) {
@@ -48,5 +48,5 @@ async function listPages(
     cursors.add(nextCursor);
     cursor = nextCursor;
   }
-  throw new Error(`MCP ${method} exceeded ${mostPages} pages`);
+  throw new Error(`MCP ${method} exceeded ${maxPages} pages`);
 }

@@ -12,7 +12,7 @@ import {
   type McpClientEvent,
   type McpHandshake,
   type McpProgress,
-  mostMessageBytes,
+  maxMessageBytes,
   tellEvent,
   tooLongMessage,
 } from "./mcpClient.ts";
@@ -101,7 +101,7 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
       if (isClosed) return;
       const end = bytes.lastIndexOf("\n");
       unfinishedBytes = end < 0 ? unfinishedBytes + bytes.length : bytes.length - end - 1;
-      if (unfinishedBytes > mostMessageBytes) fail(tooLongMessage);
+      if (unfinishedBytes > maxMessageBytes) fail(tooLongMessage);
       else for (const line of lines.push(bytes)) readLine(line);
       // Others get their turn between two pieces, however fast these come.
       stdout.pause();

@@ -18,7 +18,7 @@ export function deliveredCatalogEntries(own: readonly string[]): ConnectorCatalo
   return delivered.filter(({ id }) => !own.includes(id));
 }
 
-const mostEntries = 200;
+const maxEntries = 200;
 
 export function parseCatalogFeedDocument(document: unknown): {
   entries: ConnectorCatalogEntry[];
@@ -29,7 +29,7 @@ export function parseCatalogFeedDocument(document: unknown): {
     return { entries: [], error: `unsupported connectors format ${textOf(document.format)}` };
   }
   const found = new Map<string, ConnectorCatalogEntry>();
-  for (const value of Array.isArray(document.entries) ? document.entries.slice(0, mostEntries) : []) {
+  for (const value of Array.isArray(document.entries) ? document.entries.slice(0, maxEntries) : []) {
     const entry = parseCatalogFeedEntry(value);
     if (entry && !found.has(entry.id)) found.set(entry.id, entry);
   }

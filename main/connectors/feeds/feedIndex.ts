@@ -24,7 +24,7 @@ export interface IndexedFeedItem extends FeedItem {
 }
 
 export const largestDocument = 1_048_576;
-const mostItems = 200;
+const maxItems = 200;
 
 export const feedName = /^[a-z0-9][a-z0-9._-]{0,63}$/;
 export const feedKeyOf = ({ feed, id }: Pick<FeedItem, "feed" | "id">) => `${feed}/${id}`;
@@ -35,7 +35,7 @@ export function parseFeedIndex(value: unknown): { items: IndexedFeedItem[]; erro
     return { items: [], error: `unsupported feed index format ${textOf(value.format)}` };
   }
   const found = new Map<string, IndexedFeedItem>();
-  for (const entry of Array.isArray(value.items) ? value.items.slice(0, mostItems) : []) {
+  for (const entry of Array.isArray(value.items) ? value.items.slice(0, maxItems) : []) {
     const item = isRecord(entry) && itemOf(entry);
     if (item && !found.has(feedKeyOf(item))) found.set(feedKeyOf(item), item);
   }

@@ -19,7 +19,7 @@ export type FetchedIndex =
 
 const largestIndex = 262_144;
 const requestTimeoutMs = 20_000;
-const mostRedirects = 5;
+const maxRedirects = 5;
 
 /** With a token, the index holds what the user's workspace gets, too. */
 export async function fetchFeedIndex(
@@ -95,7 +95,7 @@ async function request(
     const location = response.headers.get("location");
     if (![301, 302, 303, 307, 308].includes(response.status) || !location) return response;
     await dropped(response);
-    if (redirects === mostRedirects) throw new Error("feed redirected too many times");
+    if (redirects === maxRedirects) throw new Error("feed redirected too many times");
     url = checked(new URL(location, url).href);
   }
 }

@@ -25,8 +25,8 @@ export interface FeedState {
   history: Record<string, FeedEvent[]>;
 }
 
-const mostEvents = 20;
-const mostHistories = 64;
+const maxEvents = 20;
+const maxHistories = 64;
 
 export function emptyFeedState(scope: string): FeedState {
   return { schemaVersion: 1, scope, indexEtag: "", items: {}, available: {}, history: {} };
@@ -36,7 +36,7 @@ export function emptyFeedState(scope: string): FeedState {
 export function parseFeedState(value: unknown, scope: string): FeedState {
   if (!isRecord(value) || value.schemaVersion !== 1 || value.scope !== scope) return emptyFeedState(scope);
   const time = (at: unknown) => (isCount(at) ? at : 0);
-  const histories = Object.entries(recordOf(value.history)).slice(0, mostHistories);
+  const histories = Object.entries(recordOf(value.history)).slice(0, maxHistories);
   return {
     schemaVersion: 1,
     scope,
@@ -47,7 +47,7 @@ export function parseFeedState(value: unknown, scope: string): FeedState {
       histories
         .map(([key, events]) => [key, (Array.isArray(events) ? events : []).flatMap(eventOf)] as const)
         .filter(([, events]) => events.length > 0)
-        .map(([key, events]) => [key, events.slice(0, mostEvents)]),
+        .map(([key, events]) => [key, events.slice(0, maxEvents)]),
     ),
   };
 }
@@ -101,8 +101,7 @@ export function noteFeedEvent(
   const key = feedKeyOf(item);
   const { title, version, revision, notes, issuedAt } = item;
   const event = { ...happened, title, version, revision, notes, issuedAt };
-  history[key] = [event, ...(history[key] ?? [])].slice(0, mostEvents);
+  history[key] = [event, ...(history[key] ?? [])].slice(0, maxEvents);
   const others = Object.keys(history).filter((other) => other !== key);
-  for (const oldest of others.slice(0, Math.max(0, others.length + 1 - mostHistories)))
-    delete history[oldest];
+  for (const oldest of others.slice(0, Math.max(0, others.length + 1 - maxHistories))) delete history[oldest];
 }

@@ -9,8 +9,8 @@ export interface ServerLog {
 }
 
 const keptLines = 20;
-const mostLineCharacters = 4000;
-const mostLinesASecond = 50;
+const maxLineCharacters = 4000;
+const maxLinesASecond = 50;
 
 export function createServerLog({
   now,
@@ -31,10 +31,10 @@ export function createServerLog({
       if (present !== second) passed = 0;
       second = present;
       passed++;
-      if (passed <= mostLinesASecond) pass?.(redactSecrets(line).clean);
-      else if (passed === mostLinesASecond + 1) onFlood();
+      if (passed <= maxLinesASecond) pass?.(redactSecrets(line).clean);
+      else if (passed === maxLinesASecond + 1) onFlood();
     },
-    tail: () => lines.map((line) => redactSecrets(line).clean.slice(0, mostLineCharacters)).join("\n"),
+    tail: () => lines.map((line) => redactSecrets(line).clean.slice(0, maxLineCharacters)).join("\n"),
     clear() {
       lines = [];
     },

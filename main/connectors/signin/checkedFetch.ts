@@ -3,7 +3,7 @@ import { readBody } from "../../core/http/responseBody.ts";
 
 type Fetch = typeof globalThis.fetch;
 
-const mostAnswerBytes = 1024 ** 2;
+const maxAnswerBytes = 1024 ** 2;
 
 /** Throws unless an address is safe for credentials: https, or this machine where `allowLoopback` holds. */
 export function checkOAuthEndpoint(value: string | URL, { allowLoopback = true } = {}): URL {
@@ -19,7 +19,7 @@ export function createCheckedFetch(fetch: Fetch, timeoutMs = 30_000) {
     const signal = AbortSignal.timeout(timeoutMs);
     const response = await fetch(url, { ...init, redirect: "error", signal });
     const { status, statusText, headers } = response;
-    const body = await readBody(response, mostAnswerBytes);
+    const body = await readBody(response, maxAnswerBytes);
     return new Response(body.length > 0 ? (body as BodyInit) : null, { status, statusText, headers });
   };
 }

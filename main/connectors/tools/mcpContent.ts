@@ -2,7 +2,7 @@
 import { isRecord, textOf } from "../../../common/records.ts";
 import { cleanText } from "../../../common/text/text.ts";
 
-const mostResourceBytes = 524_288;
+const maxResourceBytes = 524_288;
 
 export function renderMcpContent(result: unknown): string {
   const { content, isError } = isRecord(result) ? result : {};
@@ -43,9 +43,9 @@ function resourceText(item: unknown): string {
 
 function clipBytes(text: string): string {
   const bytes = Buffer.from(text);
-  if (bytes.length <= mostResourceBytes) return text;
-  let end = mostResourceBytes;
+  if (bytes.length <= maxResourceBytes) return text;
+  let end = maxResourceBytes;
   // Never through a character.
   while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end--;
-  return `${bytes.subarray(0, end)}\n[resource content clipped at ${mostResourceBytes} bytes]`;
+  return `${bytes.subarray(0, end)}\n[resource content clipped at ${maxResourceBytes} bytes]`;
 }

@@ -7,13 +7,13 @@ import { requiresWithCredentials } from "../../../common/tools/toolRequirements.
 import { cancelledResult, failedResult } from "../../tools/files/toolResults.ts";
 import { connectorToolPrefix } from "../../tools/registry/connectorToolPrefix.ts";
 import type { McpCalls, McpResource } from "../clients/mcpClient.ts";
-import { mostUriBytes } from "../clients/mcpRequests.ts";
+import { maxUriBytes } from "../clients/mcpRequests.ts";
 import { connectorTier } from "../operations/operationClass.ts";
 import { connectorCredential, connectorDestination } from "./callBounds.ts";
 import { renderMcpResourceContents } from "./mcpContent.ts";
 import { connectorTitle, type ToolOrigin, toolVersionOf } from "./mcpTool.ts";
 
-const mostNameCharacters = 64;
+const maxNameCharacters = 64;
 
 export type ResourceOrigin = Omit<ToolOrigin, "client" | "callRuntime"> & { client: McpCalls };
 
@@ -24,7 +24,7 @@ export function mcpResourcesToRegistryTools(
   const taken = new Set<string>();
   const prefix = connectorToolPrefix(origin.connector);
   return resources
-    .filter(({ uri }) => Buffer.byteLength(uri) <= mostUriBytes)
+    .filter(({ uri }) => Buffer.byteLength(uri) <= maxUriBytes)
     .map((resource, position) =>
       mcpResourceToRegistryTool(resource, resourceToolName(prefix, resource, position, taken), origin),
     );
@@ -43,10 +43,10 @@ export function resourceToolName(
     .replace(/^_+|_+$/g, "")
     .slice(0, 48);
   const base = `${prefix}_resource_${slug || `resource_${position + 1}`}`;
-  let chosen = base.slice(0, mostNameCharacters);
+  let chosen = base.slice(0, maxNameCharacters);
   for (let count = 2; taken.has(chosen); count++) {
     const ending = `_${count}`;
-    chosen = base.slice(0, Math.max(1, mostNameCharacters - ending.length)) + ending;
+    chosen = base.slice(0, Math.max(1, maxNameCharacters - ending.length)) + ending;
   }
   taken.add(chosen);
   return chosen;

@@ -45,7 +45,7 @@ export interface ActivityHistoryService {
 }
 
 const hourMs = 3_600_000;
-const mostPromptCharacters = 4096;
+const maxPromptCharacters = 4096;
 const unavailable = "Activity History is unavailable.";
 
 export function createActivityHistoryService(options: ActivityHistoryServiceOptions): ActivityHistoryService {
@@ -146,7 +146,7 @@ export function createActivityHistoryService(options: ActivityHistoryServiceOpti
       prune();
       const extendCurrent = parts.collector.canExtendCurrentSpan();
       return activityRetrieval(parts.store, {
-        prompt: prompt.slice(0, mostPromptCharacters),
+        prompt: prompt.slice(0, maxPromptCharacters),
         now: now(),
         extendCurrent,
       }).text;

@@ -25,8 +25,8 @@ export interface ActivitySpan extends SeenWindow {
   sampleCount?: number;
 }
 
-const mostAppCharacters = 200;
-const mostTitleCharacters = 1024;
+const maxAppCharacters = 200;
+const maxTitleCharacters = 1024;
 
 /** One line without control characters. */
 export function activityClean(text: unknown, most = Number.POSITIVE_INFINITY): string {
@@ -74,9 +74,9 @@ export function sanitizeSpan(record: unknown): ActivitySpan | null {
 }
 
 function sanitizeWindow(record: UnknownRecord): SeenWindow | null {
-  const app = activityClean(record.app, mostAppCharacters);
+  const app = activityClean(record.app, maxAppCharacters);
   if (!app) return null;
-  const title = activityClean(redactSecrets(activityClean(record.title)).clean, mostTitleCharacters);
+  const title = activityClean(redactSecrets(activityClean(record.title)).clean, maxTitleCharacters);
   const reason = record.titleUnavailable;
   return {
     app,

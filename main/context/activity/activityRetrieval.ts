@@ -31,9 +31,9 @@ export interface ActivityRetrievalOptions {
   maxChars?: number;
 }
 
-const mostRecords = 5000;
-const mostShown = 5;
-const mostCharacters = 1000;
+const maxRecords = 5000;
+const maxShown = 5;
+const maxCharacters = 1000;
 
 export function activityRetrieval(
   store: Pick<ActivityHistoryStore, "list" | "listSpans">,
@@ -41,8 +41,8 @@ export function activityRetrieval(
 ): { ranked: RankedSpan[]; text: string } {
   if (promptKeywords(prompt).length === 0 && timePhrases(prompt).length === 0)
     return { ranked: [], text: "" };
-  const recent = store.list({ from: now - activityRetentionMs, to: now, limit: mostRecords });
-  const stored = store.listSpans({ to: now, limit: mostRecords });
+  const recent = store.list({ from: now - activityRetentionMs, to: now, limit: maxRecords });
+  const stored = store.listSpans({ to: now, limit: maxRecords });
   // Stored spans are merged already: only those near the recent windows can go on in them.
   const isNear = ({ endTs }: ActivitySpan) => endTs > (recent[0]?.ts ?? now) - spanGapMs;
   const spans = [
@@ -60,7 +60,7 @@ export function activityRetrieval(
 export function rankSpans(
   spans: readonly ActivitySpan[],
   prompt: string,
-  { now, k = mostShown }: { now: number; k?: number },
+  { now, k = maxShown }: { now: number; k?: number },
 ): RankedSpan[] {
   const phrases = timePhrases(prompt);
   const keywords = promptKeywords(prompt);
@@ -84,7 +84,7 @@ export function rankSpans(
         other.span.startTs - one.span.startTs ||
         (name(one) < name(other) ? -1 : 1),
     )
-    .slice(0, Math.min(mostShown, k));
+    .slice(0, Math.min(maxShown, k));
 }
 
 function keywordOverlap(keywords: readonly string[], span: ActivitySpan): number {
@@ -105,10 +105,10 @@ export const activitySliceHeader =
 /** Ends exactly at the limit when there is more to tell. */
 export function renderActivitySlice(
   ranked: readonly Pick<RankedSpan, "span">[],
-  { maxSpans = mostShown, maxChars = mostCharacters }: { maxSpans?: number; maxChars?: number } = {},
+  { maxSpans = maxShown, maxChars = maxCharacters }: { maxSpans?: number; maxChars?: number } = {},
 ): string {
-  const shown = ranked.slice(0, Math.min(mostShown, Math.max(0, maxSpans)));
-  const room = Math.min(mostCharacters, Math.max(0, maxChars));
+  const shown = ranked.slice(0, Math.min(maxShown, Math.max(0, maxSpans)));
+  const room = Math.min(maxCharacters, Math.max(0, maxChars));
   if (shown.length === 0) return "";
   const time = new Intl.DateTimeFormat(undefined, {
     year: "numeric",

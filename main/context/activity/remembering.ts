@@ -1,4 +1,4 @@
-const mostRemembered = 10_000;
+const maxRemembered = 10_000;
 
 /** Keeps what was worked out for a text: the same few windows come again and again. */
 export function remembering<Result>(workOut: (text: string) => Result): (text: string) => Result {
@@ -6,7 +6,7 @@ export function remembering<Result>(workOut: (text: string) => Result): (text: s
   return (text) => {
     let result = known.get(text);
     if (result === undefined) {
-      if (known.size >= mostRemembered) known.clear();
+      if (known.size >= maxRemembered) known.clear();
       result = workOut(text);
       known.set(text, result);
     }

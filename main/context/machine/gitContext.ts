@@ -6,7 +6,7 @@ import type { GitContext } from "../../../common/sessions/sessionRecords.ts";
 import { pathInsideRoot, realPathOf } from "../../core/files/paths.ts";
 
 const run = promisify(execFile);
-const mostWorktrees = 64;
+const maxWorktrees = 64;
 const limits = { timeout: 5000, maxBuffer: 524_288 };
 
 /** Null outside a repository. */
@@ -37,7 +37,7 @@ export function parseWorktrees(text: string): GitContext["worktrees"] {
       last.branch = line.slice("branch ".length).replace(/^refs\/heads\//, "");
     }
   }
-  return worktrees.filter(({ path }) => isAbsolute(path)).slice(0, mostWorktrees);
+  return worktrees.filter(({ path }) => isAbsolute(path)).slice(0, maxWorktrees);
 }
 
 function cleaned(text: string): string {

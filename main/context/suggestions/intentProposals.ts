@@ -27,9 +27,9 @@ export interface ProposalOptions {
   destination?: (Omit<ProposedPlace, "label"> & { path?: string; label?: string }) | null;
 }
 
-const leastOccasions = 2;
-const mostCharacters = 80;
-const mostWords = 12;
+const minOccasions = 2;
+const maxCharacters = 80;
+const maxWords = 12;
 
 /** One ask, over all the times it was made. */
 interface Group {
@@ -63,7 +63,7 @@ export function proposeIntents(
   const proposed = [...groups.values()]
     .filter(({ prefixes, episodes }) => {
       const occasions = separateOccasions(episodes.map(({ ts }) => ts));
-      return prefixes.size < 2 && occasions.length >= leastOccasions;
+      return prefixes.size < 2 && occasions.length >= minOccasions;
     })
     .map((group) => ({ ...group, strength: strengthOf(group, instincts) }))
     .sort(
@@ -131,7 +131,7 @@ function shortAsk(ask: string): string {
 }
 
 function isShort(text: string): boolean {
-  return !/[\n\r]/.test(text) && text.length <= mostCharacters && text.split(/\s+/).length <= mostWords;
+  return !/[\n\r]/.test(text) && text.length <= maxCharacters && text.split(/\s+/).length <= maxWords;
 }
 
 /** Something that was meant once: an address, a commit, an issue, a long number or a quotation. */

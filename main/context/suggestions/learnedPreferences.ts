@@ -20,8 +20,8 @@ export interface LearnedPreferences {
   entries: Record<string, LearnedPreference>;
 }
 
-const mostEntries = 60;
-const mostCharacters = 80;
+const maxEntries = 60;
+const maxCharacters = 80;
 
 /** What may tell of places or credentials never leaves the machine this way. */
 const refused = [
@@ -38,7 +38,7 @@ export function cleanPreferenceLabel(text: unknown): string | null {
   const label = cleanText(text)
     .replace(/(?<![.!?…])[.!?…]+$/, "")
     .trimEnd();
-  if (!label || label.length > mostCharacters || refused.some((pattern) => pattern.test(label))) return null;
+  if (!label || label.length > maxCharacters || refused.some((pattern) => pattern.test(label))) return null;
   return label;
 }
 
@@ -72,7 +72,7 @@ function isWhole(value: unknown, least: number): value is number {
 }
 
 function documentOf(preferences: readonly LearnedPreference[]): LearnedPreferences {
-  const kept = preferences.toSorted(byUse).slice(0, mostEntries);
+  const kept = preferences.toSorted(byUse).slice(0, maxEntries);
   return {
     schemaVersion: 1,
     entries: Object.fromEntries(kept.map((preference) => [preference.label.toLowerCase(), preference])),
@@ -120,7 +120,7 @@ function newerOf(one: LearnedPreference, other: LearnedPreference): LearnedPrefe
 }
 
 /** The most taken first. */
-export function learnedPreferenceLabels(document: unknown, count = mostEntries): string[] {
+export function learnedPreferenceLabels(document: unknown, count = maxEntries): string[] {
   const { entries } = normalizeLearnedPreferences(document);
   // Sorted again: a record puts keys that are whole numbers first.
   return Object.values(entries)

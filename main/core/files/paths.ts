@@ -43,7 +43,7 @@ export function realPathOf(value: string): string | null {
   }
 }
 
-const mostLinks = 40;
+const maxLinks = 40;
 
 /**
  * The real form of a path that may not exist yet: its nearest existing ancestor, with the rest appended. Like the system,
@@ -55,7 +55,7 @@ export function realPathOfNearest(
 ): string | null {
   const missing: string[] = [];
   let at = path.isAbsolute(value) ? value : path.resolve(value);
-  for (let links = 0; links <= mostLinks; ) {
+  for (let links = 0; links <= maxLinks; ) {
     const real = realpath(at);
     if (real !== null) return path.join(real, ...missing);
     const folder = path.dirname(at);
@@ -77,7 +77,7 @@ export function leadsThroughProc(value: string): boolean {
   if (process.platform !== "linux") return false;
   const left = value.split("/");
   let at = "";
-  for (let links = 0; left.length > 0 && links <= mostLinks; ) {
+  for (let links = 0; left.length > 0 && links <= maxLinks; ) {
     const part = left.shift() ?? "";
     if (part === "" || part === ".") continue;
     if (part === "..") {

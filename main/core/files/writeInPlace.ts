@@ -5,7 +5,7 @@ import { realPathOf } from "./paths.ts";
 import { WorkQueues } from "./workQueues.ts";
 
 /** Of the end that a shorter text cuts off, no more than this is kept in memory for the case of a failure. */
-const mostOldBytes = 16 * 1024 * 1024;
+const maxOldBytes = 16 * 1024 * 1024;
 
 export const changedMeanwhileText =
   "somebody else changed the file meanwhile. Nothing was written: read it again.";
@@ -44,7 +44,7 @@ async function write(
   }
   try {
     const { size } = await file.stat();
-    const oldBytes = expected ? size : Math.min(size, Math.max(bytes.length, mostOldBytes));
+    const oldBytes = expected ? size : Math.min(size, Math.max(bytes.length, maxOldBytes));
     const old = await readStart(file, oldBytes);
     if (expected && !old.equals(expected)) {
       throw new Error(changedMeanwhileText);

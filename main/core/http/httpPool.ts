@@ -6,7 +6,7 @@ export type HttpFetch = (url: string, init?: RequestInit) => Promise<Response>;
 
 const keepAliveMs = 270_000;
 /** Replies come whole, so the longest answer passes before the first header does. */
-const longestAnswerMs = 1_800_000;
+const maxAnswerMs = 1_800_000;
 
 let pool: Agent | undefined;
 
@@ -24,8 +24,8 @@ export const pooledFetch: HttpFetch = async (url, init) => {
   pool ??= new Agent({
     keepAliveTimeout: keepAliveMs,
     keepAliveMaxTimeout: keepAliveMs,
-    headersTimeout: longestAnswerMs,
-    bodyTimeout: longestAnswerMs,
+    headersTimeout: maxAnswerMs,
+    bodyTimeout: maxAnswerMs,
   });
   const options = { ...init, dispatcher: pool } as unknown as Parameters<typeof fetchWithPool>[1];
   return (await fetchWithPool(url, options)) as unknown as Response;

@@ -3,14 +3,14 @@ import { isRecord, trimmed } from "../../../common/records.ts";
 import type { CustomModel } from "../../../common/settings/settings.ts";
 import { normalizeEndpointUrl } from "./endpointUrl.ts";
 
-const mostModels = 32;
-const mostCharacters = 200;
+const maxModels = 32;
+const maxCharacters = 200;
 const variantForm = /^[\w.:@/+-]+$/;
 
 export function normalizeCustomModels(value: unknown): CustomModel[] {
   const models = new Map<string, CustomModel>();
   for (const entry of Array.isArray(value) ? value : []) {
-    if (models.size >= mostModels) break;
+    if (models.size >= maxModels) break;
     if (!isRecord(entry)) continue;
     const label = shortText(entry.label);
     const url = normalizeEndpointUrl(entry.url);
@@ -22,5 +22,5 @@ export function normalizeCustomModels(value: unknown): CustomModel[] {
 }
 
 function shortText(value: unknown): string {
-  return trimmed(value).slice(0, mostCharacters);
+  return trimmed(value).slice(0, maxCharacters);
 }

@@ -21,7 +21,7 @@ import { fetchServedModelIds, probeContextWindow, serviceRoot, withTimeout } fro
 import { cleanTiming, finishReasonOf, parseUsage, processingTime } from "./usage.ts";
 
 /** Far more than any answer in words. */
-const mostReplyBytes = 16 * 1024 * 1024;
+const maxReplyBytes = 16 * 1024 * 1024;
 
 export interface ModelClientOptions {
   baseUrl?: string;
@@ -307,7 +307,7 @@ export class ModelClient {
 
   async #wholeReply(response: Response, signal?: AbortSignal): Promise<string> {
     try {
-      return await readText(response, mostReplyBytes);
+      return await readText(response, maxReplyBytes);
     } catch (error) {
       if (signal?.aborted || error instanceof BodyTooLongError) throw error;
       throw new Error(`network: the connection was lost while the answer came (${errorText(error)})`);

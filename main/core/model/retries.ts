@@ -3,7 +3,7 @@
 export const maxAttempts = 6;
 const backoffBaseMs = 400;
 const backoffMostMs = 5000;
-const longestWaitMs = 10_000;
+const maxWaitMs = 10_000;
 const totalWaitMs = 20_000;
 
 export type RetryAfter =
@@ -70,7 +70,7 @@ export function retryDecision({
 }: RetryQuestion): RetryDecision {
   if (attempt + 1 >= attempts) return { retry: false, reason: "attempts" };
   const asked = parseRetryAfter(header, now);
-  if (asked.kind === "wait" && asked.ms > longestWaitMs) {
+  if (asked.kind === "wait" && asked.ms > maxWaitMs) {
     return { retry: false, reason: "asked-to-wait-too-long", requestedMs: asked.ms };
   }
   const wait = (delayMs: number, source: RetrySource): RetryDecision =>
@@ -78,7 +78,7 @@ export function retryDecision({
       ? { retry: false, reason: "budget-spent", elapsedMs }
       : { retry: true, delayMs, source };
   if (asked.kind === "wait") return wait(asked.ms, "retry-after");
-  if (asked.kind === "unreadable") return wait(longestWaitMs, "unreadable");
+  if (asked.kind === "unreadable") return wait(maxWaitMs, "unreadable");
   const base = Math.min(backoffBaseMs * 2 ** attempt, backoffMostMs);
   return wait(Math.round(base / 2 + random() * (base / 2)), "backoff");
 }

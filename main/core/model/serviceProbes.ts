@@ -7,7 +7,7 @@ import { type HttpFetch, pooledFetch, safeHeaders } from "../http/httpPool.ts";
 import { readText } from "../http/responseBody.ts";
 
 export const probeTimeoutMs = 5000;
-const mostListBytes = 4 * 1024 * 1024;
+const maxListBytes = 4 * 1024 * 1024;
 
 export interface ServiceQuestion {
   baseUrl: string;
@@ -57,7 +57,7 @@ async function listModels({
       }),
       signal: withTimeout(signal),
     });
-    const reply = response.ok ? parseJson(await readText(response, mostListBytes)) : null;
+    const reply = response.ok ? parseJson(await readText(response, maxListBytes)) : null;
     return isRecord(reply) && Array.isArray(reply.data) ? reply.data.filter(isRecord) : null;
   } catch {
     return null;

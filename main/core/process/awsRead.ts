@@ -8,9 +8,9 @@ import { findOnPath } from "./searchPath.ts";
 import { childProcessEnv } from "./shellEnvironment.ts";
 
 const defaultTimeoutMs = 20_000;
-const mostOutputBytes = 64 * 1024 * 1024;
-const mostErrorLines = 4;
-const mostErrorCharacters = 600;
+const maxOutputBytes = 64 * 1024 * 1024;
+const maxErrorLines = 4;
+const maxErrorCharacters = 600;
 
 /** Never throws, and runs nothing that `isRead` refuses. */
 export const runAwsRead: AwsReader = async (
@@ -30,7 +30,7 @@ export const runAwsRead: AwsReader = async (
       timeout: timeoutMs,
       // It only reads, and what wraps the client may not heed a gentler one.
       killSignal: "SIGKILL",
-      maxBuffer: mostOutputBytes,
+      maxBuffer: maxOutputBytes,
       // Not by an option: version 1 of the client knows none for it.
       env: childProcessEnv({ overrides: { AWS_PAGER: "" } }),
       windowsHide: true,
@@ -44,6 +44,6 @@ export const runAwsRead: AwsReader = async (
     }
     const printed = isRecord(error) ? textOf(error.stderr).trim() : "";
     const told = printed || errorText(error).trim() || "aws failed";
-    return fail(told.split("\n").slice(0, mostErrorLines).join("\n").slice(0, mostErrorCharacters));
+    return fail(told.split("\n").slice(0, maxErrorLines).join("\n").slice(0, maxErrorCharacters));
   }
 };

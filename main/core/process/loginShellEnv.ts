@@ -29,9 +29,9 @@ const notImported: LoginShellEnv = Object.freeze({
   importedAt: null,
 });
 const defaultTimeoutMs = 5000;
-const mostOutput = 1_000_000;
-const mostVariables = 64;
-const mostCharacters = 4096;
+const maxOutput = 1_000_000;
+const maxVariables = 64;
+const maxCharacters = 4096;
 
 let current = notImported;
 let underWay: Promise<LoginShellEnv> | null = null;
@@ -102,7 +102,7 @@ export function importLoginShellEnv({
     }, timeoutMs);
     child.stdout?.setEncoding("utf8").on("data", (chunk: string) => {
       output += chunk;
-      if (output.length > mostOutput) giveUp();
+      if (output.length > maxOutput) giveUp();
     });
     child.on("error", () => finish(notImported));
     child.on("close", (code) => {
@@ -143,12 +143,12 @@ export function filterLoginEnv(variables: ReadonlyMap<string, string>): Record<s
   let others = 0;
   for (const [name, value] of variables) {
     const upper = name.toUpperCase();
-    if (!/^[A-Za-z_]\w*$/.test(name) || value.trim() === "" || value.length > mostCharacters) continue;
+    if (!/^[A-Za-z_]\w*$/.test(name) || value.trim() === "" || value.length > maxCharacters) continue;
     if (upper === "PATH") kept.set("PATH", value);
     else if (
       /^[A-Z][A-Z0-9_]*_(?:ROOT|HOME|DIR|PREFIX|INSTALL)$/.test(upper) &&
       !maybeSecret.test(upper) &&
-      others++ < mostVariables
+      others++ < maxVariables
     ) {
       kept.set(name, value);
     }

@@ -3,7 +3,7 @@ import type { SessionRow, StoredEvent } from "../../../common/sessions/sessionEv
 import { elideShort, joinPromptParts } from "../../../common/text/text.ts";
 import { type LedgerEntry, stoppedTurnLedger } from "./stoppedTurnLedger.ts";
 
-const mostCallsNamed = 20;
+const maxCallsNamed = 20;
 
 /** The answer that the last turn of a log lacks; null when it has one, or another end. */
 export function brokenTurnAnswer(rows: readonly StoredEvent[]): SessionRow<"assistant_done"> | null {
@@ -23,7 +23,7 @@ export function brokenTurnAnswer(rows: readonly StoredEvent[]): SessionRow<"assi
 function callList(head: string, calls: readonly LedgerEntry[]): string {
   if (calls.length === 0) return "";
   const named = calls
-    .slice(-mostCallsNamed)
+    .slice(-maxCallsNamed)
     .map(({ label, ok }) => `- ${elideShort(label)}${ok === false ? " (failed)" : ""}`);
   const others = calls.length - named.length;
   return [head, ...(others > 0 ? [`- ${others} more`] : []), ...named].join("\n");

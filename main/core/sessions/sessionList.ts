@@ -25,14 +25,14 @@ export interface SessionListFacts {
   working: boolean;
 }
 
-const mostTitleCharacters = 80;
+const maxTitleCharacters = 80;
 
 export function sessionListRow({ id, head, meta, hasImage, working }: SessionListFacts): SessionListRow {
   const first = head.first ?? { type: "" };
   const hookId = textOf(first.hookId) || meta.hookId || "";
   const project = isRecord(meta.project) ? meta.project : null;
   const projectPath = typeof project?.path === "string" && project.path ? project.path : null;
-  const prompt = clipTitle(textOf(head.prompt?.text), mostTitleCharacters);
+  const prompt = clipTitle(textOf(head.prompt?.text), maxTitleCharacters);
   return {
     id,
     started: textOf(first.ts),
@@ -56,8 +56,8 @@ export function sessionListRow({ id, head, meta, hasImage, working }: SessionLis
 }
 
 /** The first characters, without the half of one that was cut in two. */
-export function clipTitle(text: string, mostCharacters: number): string {
-  return text.slice(0, mostCharacters).replace(/[\ud800-\udbff]$/, "");
+export function clipTitle(text: string, maxCharacters: number): string {
+  return text.slice(0, maxCharacters).replace(/[\ud800-\udbff]$/, "");
 }
 
 export function unreadableSessionRow(id: string, started: string, reason: string): SessionListRow {

@@ -7,7 +7,7 @@ import { type ChainHead, readSeal } from "./trace/sealChain.ts";
 
 const blockBytes = 65_536;
 const tailBytes = 262_144;
-const mostHeadLines = 8;
+const maxHeadLines = 8;
 /** One for all: thousands of heads are read in a row. */
 const block = Buffer.allocUnsafe(blockBytes);
 
@@ -31,7 +31,7 @@ export function readLogHead(path: string): LogHead {
         const row = parseRow(line);
         head.first ??= row;
         if (row?.type === "user_prompt") head.prompt = row;
-        if (head.prompt || ++seen >= mostHeadLines) return head;
+        if (head.prompt || ++seen >= maxHeadLines) return head;
       }
     }
   } finally {

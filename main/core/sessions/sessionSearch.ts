@@ -21,11 +21,11 @@ export interface SearchOptions {
   yieldTo?: () => Promise<unknown>;
 }
 
-const mostMatches = 200;
-const mostTranscripts = 500;
-const mostBytes = 4_194_304;
+const maxMatches = 200;
+const maxTranscripts = 500;
+const maxBytes = 4_194_304;
 const blockBytes = 65_536;
-const leastTranscriptQuery = 3;
+const minTranscriptQueryLength = 3;
 const snippetContext = 60;
 
 export async function searchSessions(
@@ -35,7 +35,7 @@ export async function searchSessions(
   const requestId = textOf(input.requestId);
   const query = textOf(input.query).trim();
   const folded = foldLower(query);
-  const limit = Math.min(mostMatches, Math.max(1, Math.trunc(Number(input.limit)) || mostMatches));
+  const limit = Math.min(maxMatches, Math.max(1, Math.trunc(Number(input.limit)) || maxMatches));
   const matches: SessionMatch[] = [];
   let scanned = 0;
   let truncated = false;
@@ -50,7 +50,7 @@ export async function searchSessions(
     scanned,
     truncated,
     aborted: signal.aborted,
-    limited: matches.length >= limit || scanned >= mostTranscripts,
+    limited: matches.length >= limit || scanned >= maxTranscripts,
   });
 
   if (folded === "") {
@@ -65,13 +65,13 @@ export async function searchSessions(
     if (matches.length >= limit) break;
     if (foldLower(title).includes(folded)) matches.push({ id, where: "title", snippet: "" });
   }
-  const searchesTranscripts = query.length >= leastTranscriptQuery && matches.length < limit;
+  const searchesTranscripts = query.length >= minTranscriptQueryLength && matches.length < limit;
   tell("title", [...matches], !searchesTranscripts);
   if (!searchesTranscripts) return result();
 
   const byTitle = new Set(matches.map(({ id }) => id));
   for (const { id } of listed) {
-    if (signal.aborted || matches.length >= limit || scanned >= mostTranscripts) break;
+    if (signal.aborted || matches.length >= limit || scanned >= maxTranscripts) break;
     const path = byTitle.has(id) ? null : transcriptPath(id);
     if (!path) continue;
     scanned++;
@@ -100,8 +100,8 @@ export async function searchTranscriptFile(
     const block = Buffer.allocUnsafe(blockBytes);
     for (let read = 0; ; ) {
       if (aborted()) return { snippet: "", truncated: false };
-      if (read >= mostBytes) return { snippet: "", truncated: true };
-      const { bytesRead } = await file.read(block, 0, Math.min(blockBytes, mostBytes - read));
+      if (read >= maxBytes) return { snippet: "", truncated: true };
+      const { bytesRead } = await file.read(block, 0, Math.min(blockBytes, maxBytes - read));
       if (bytesRead === 0)
         return { snippet: matchTranscriptLine(splitter.rest(), foldedQuery), truncated: false };
       read += bytesRead;

@@ -39,9 +39,9 @@ export interface RemovedSession {
 }
 
 const defaultTraceBudgetBytes = 2_097_152;
-const mostDeniedApprovals = 200;
-const mostTitleCharacters = 120;
-const mostModelCharacters = 200;
+const maxDeniedApprovals = 200;
+const maxTitleCharacters = 120;
+const maxModelCharacters = 200;
 
 export class SessionStore {
   /** From then on the list is quick, and without what was past its time at the start. */
@@ -191,7 +191,7 @@ export class SessionStore {
   rememberDeniedApproval(id: string, key: unknown): string[] {
     const known = this.deniedApprovals(id);
     if (typeof key !== "string" || !key) return known;
-    const deniedApprovals = [...known.filter((other) => other !== key), key].slice(-mostDeniedApprovals);
+    const deniedApprovals = [...known.filter((other) => other !== key), key].slice(-maxDeniedApprovals);
     this.#updateMeta(id, { deniedApprovals });
     return deniedApprovals;
   }
@@ -241,7 +241,7 @@ export class SessionStore {
   }
 
   rename(id: string, title: unknown): string {
-    const text = clipTitle(textOf(title).trim(), mostTitleCharacters);
+    const text = clipTitle(textOf(title).trim(), maxTitleCharacters);
     this.#updateMeta(id, { title: text });
     return text;
   }
@@ -447,5 +447,5 @@ export class SessionStore {
 }
 
 export function clipModelName(model: unknown): string {
-  return trimmed(model).slice(0, mostModelCharacters);
+  return trimmed(model).slice(0, maxModelCharacters);
 }

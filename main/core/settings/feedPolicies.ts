@@ -7,7 +7,7 @@ export interface ResolvedFeedPolicy {
   source: "item" | "feed" | "global" | "default";
 }
 
-const mostKeys = 128;
+const maxKeys = 128;
 /** "*", a feed, or a feed and one of its items. */
 const policyKey = /^(?:\*|[a-z0-9][a-z0-9._-]{0,63}(?:\/[a-z0-9][a-z0-9._-]{0,63})?)$/;
 const policies: readonly unknown[] = ["auto", "manual", "off", "inherit"] satisfies FeedPolicy[];
@@ -17,7 +17,7 @@ export function normalizeFeedUpdates(value: unknown): Record<string, FeedPolicy>
   const kept = Object.entries(value).filter(
     ([key, policy]) => policyKey.test(key) && policies.includes(policy),
   );
-  return Object.fromEntries(kept.slice(0, mostKeys)) as Record<string, FeedPolicy>;
+  return Object.fromEntries(kept.slice(0, maxKeys)) as Record<string, FeedPolicy>;
 }
 
 /** The policy stored under exactly this key. */

@@ -46,7 +46,7 @@ export const defaultHarnessModels: Record<FrontierHarnessId, string> = {
 
 export const frontierEfforts: readonly FrontierEffort[] = ["low", "medium", "high"];
 
-const mostDelegationModels = 64;
+const maxDelegationModels = 64;
 
 export function isFrontierHarness(value: unknown): value is FrontierHarnessId {
   return typeof value === "string" && Object.hasOwn(frontierHarnesses, value);
@@ -74,7 +74,7 @@ export function normalizeHarnessModels(value: unknown): Record<FrontierHarnessId
 
 export function normalizeDelegationModels(value: unknown): DelegationModel[] {
   const kept = new Map<string, DelegationModel>();
-  for (const entry of Array.isArray(value) ? value.slice(0, mostDelegationModels) : []) {
+  for (const entry of Array.isArray(value) ? value.slice(0, maxDelegationModels) : []) {
     if (!isRecord(entry) || !isCatalogModel(entry.harness, entry.model)) continue;
     const { harness, model } = entry as { harness: string; model: string };
     const key = `${harness}/${model}`;

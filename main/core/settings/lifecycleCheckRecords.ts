@@ -2,11 +2,11 @@
 import { isRecord, trimmed } from "../../../common/records.ts";
 import type { LifecycleCheck } from "../../../common/settings/settings.ts";
 
-const mostChecks = 32;
-const mostTools = 64;
-const mostNameCharacters = 100;
-const mostCommandCharacters = 4000;
-const longestMs = 120_000;
+const maxChecks = 32;
+const maxTools = 64;
+const maxNameCharacters = 100;
+const maxCommandCharacters = 4000;
+const maxMs = 120_000;
 
 const eventNames: Record<string, LifecycleCheck["event"]> = {
   before: "before_tool_call",
@@ -19,14 +19,14 @@ const eventNames: Record<string, LifecycleCheck["event"]> = {
 
 export function normalizeLifecycleChecks(value: unknown): LifecycleCheck[] {
   const checks = new Map<string, LifecycleCheck>();
-  for (const [index, entry] of (Array.isArray(value) ? value.slice(0, mostChecks) : []).entries()) {
+  for (const [index, entry] of (Array.isArray(value) ? value.slice(0, maxChecks) : []).entries()) {
     if (!isRecord(entry)) continue;
     const event =
       typeof entry.event === "string" && Object.hasOwn(eventNames, entry.event) && eventNames[entry.event];
-    const command = cut(entry.command, mostCommandCharacters);
+    const command = cut(entry.command, maxCommandCharacters);
     if (!event || !command) continue;
-    const name = cut(entry.name, mostNameCharacters) || `lifecycle-check-${index + 1}`;
-    const id = cut(entry.id, mostNameCharacters) || name;
+    const name = cut(entry.name, maxNameCharacters) || `lifecycle-check-${index + 1}`;
+    const id = cut(entry.id, maxNameCharacters) || name;
     if (checks.has(id)) continue;
     const { timeoutMs } = entry;
     checks.set(id, {
@@ -38,8 +38,8 @@ export function normalizeLifecycleChecks(value: unknown): LifecycleCheck[] {
       enabled: entry.enabled !== false,
       timeoutMs:
         typeof timeoutMs === "number" && Number.isFinite(timeoutMs)
-          ? Math.min(longestMs, Math.max(1, Math.round(timeoutMs)))
-          : longestMs,
+          ? Math.min(maxMs, Math.max(1, Math.round(timeoutMs)))
+          : maxMs,
     });
   }
   return [...checks.values()];
@@ -50,7 +50,7 @@ function toolNames({ tools, tool }: Record<string, unknown>): string[] {
     .filter((name): name is string => typeof name === "string")
     .map((name) => name.trim())
     .filter(Boolean)
-    .slice(0, mostTools);
+    .slice(0, maxTools);
 }
 
 function cut(value: unknown, limit: number): string {

@@ -10,12 +10,12 @@ import {
   normalizeHarnessModels,
 } from "./harnesses.ts";
 
-const mostInstructionBytes = 8192;
-const mostApps = 64;
-const mostAppCharacters = 120;
-const mostAppListCharacters = 4096;
-const mostSources = 16;
-const mostSourceCharacters = 64;
+const maxInstructionBytes = 8192;
+const maxApps = 64;
+const maxAppCharacters = 120;
+const maxAppListCharacters = 4096;
+const maxSources = 16;
+const maxSourceCharacters = 64;
 const defaultRoundBudget = 16;
 const defaultRetentionDays = 30;
 
@@ -41,7 +41,7 @@ export function idleTimeoutMinutes(value: unknown): number {
 }
 
 export function clipCustomInstructions(value: unknown): string {
-  return clipToBytes(trimmed(value), mostInstructionBytes).trim();
+  return clipToBytes(trimmed(value), maxInstructionBytes).trim();
 }
 
 /** The older key still counts when the newer one isn't on. */
@@ -75,10 +75,10 @@ export function normalizeActivityApps(value: unknown): string[] {
       .replace(/[\0-\x1f\x7f]/g, " ")
       .replace(/\s+/g, " ")
       .trim()
-      .slice(0, mostAppCharacters)
+      .slice(0, maxAppCharacters)
       .trim();
     if (!name || kept.has(name.toLowerCase())) continue;
-    if (kept.size >= mostApps || length + name.length > mostAppListCharacters) break;
+    if (kept.size >= maxApps || length + name.length > maxAppListCharacters) break;
     kept.set(name.toLowerCase(), name);
     length += name.length;
   }
@@ -88,8 +88,8 @@ export function normalizeActivityApps(value: unknown): string[] {
 export function normalizePersonalSources(value: unknown): string[] {
   const names = listOrLines(value)
     .filter((item) => typeof item === "string")
-    .map((item) => item.trim().toLowerCase().slice(0, mostSourceCharacters));
-  return [...new Set(names)].filter(Boolean).slice(0, mostSources);
+    .map((item) => item.trim().toLowerCase().slice(0, maxSourceCharacters));
+  return [...new Set(names)].filter(Boolean).slice(0, maxSources);
 }
 
 export function normalizeAccount(value: unknown): AccountProfile | null {

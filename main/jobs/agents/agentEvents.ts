@@ -12,7 +12,7 @@ export type AgentJobEvent =
   | { type: "finished"; status: "done" | "failed"; resultText: string }
   | { type: "error"; message: string };
 
-const mostText = 4000;
+const maxTextCharacters = 4000;
 
 /** One message of the agent's library as events; none for what isn't known. */
 export function agentStreamEvents(message: unknown): AgentJobEvent[] {
@@ -27,11 +27,17 @@ export function agentStreamEvents(message: unknown): AgentJobEvent[] {
     const { errors, result } = message;
     const told = Array.isArray(errors) && errors.filter((error) => typeof error === "string").join("; ");
     return subtype === "success"
-      ? [{ type: "finished", status: "done", resultText: textUpTo(result, mostText) }]
-      : [{ type: "finished", status: "failed", resultText: textUpTo(told || result || subtype, mostText) }];
+      ? [{ type: "finished", status: "done", resultText: textUpTo(result, maxTextCharacters) }]
+      : [
+          {
+            type: "finished",
+            status: "failed",
+            resultText: textUpTo(told || result || subtype, maxTextCharacters),
+          },
+        ];
   }
   if (type === "error") {
-    const text = textUpTo(message.message || message.error, mostText);
+    const text = textUpTo(message.message || message.error, maxTextCharacters);
     return text ? [{ type: "error", message: text }] : [];
   }
   return [];
@@ -52,6 +58,6 @@ function deltaText(event: unknown): unknown {
 }
 
 function textEvents(value: unknown): AgentJobEvent[] {
-  const text = textUpTo(value, mostText);
+  const text = textUpTo(value, maxTextCharacters);
   return text ? [{ type: "message", text }] : [];
 }

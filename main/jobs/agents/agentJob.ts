@@ -41,9 +41,9 @@ export interface AgentJob {
   done: Promise<JobRecord>;
 }
 
-const mostRecent = 4000;
-const mostResult = 2000;
-const mostTaskCharacters = 64;
+const maxRecentCharacters = 4000;
+const maxResultCharacters = 2000;
+const maxTaskCharacters = 64;
 
 /** Throws, and records nothing, when the agent may not be started like that. */
 export function beginAgentJob(jobs: JobRegistry, request: AgentTask): AgentJob {
@@ -91,7 +91,7 @@ export function beginAgentJob(jobs: JobRegistry, request: AgentTask): AgentJob {
     print(text) {
       if (isOver) return;
       tail.write(text);
-      recent = (recent + text).slice(-mostRecent);
+      recent = (recent + text).slice(-maxRecentCharacters);
     },
     recent: () => recent,
     update(patch) {
@@ -100,7 +100,7 @@ export function beginAgentJob(jobs: JobRegistry, request: AgentTask): AgentJob {
     end(status, resultText = "") {
       if (isOver) return;
       isOver = true;
-      const text = (resultText.trim() || recent.trim()).slice(-mostResult).trim();
+      const text = (resultText.trim() || recent.trim()).slice(-maxResultCharacters).trim();
       // Whoever hears of the end finds the whole output.
       tail.end(() => {
         update({ status, resultText: text || "(no output)" });
@@ -114,6 +114,6 @@ export function beginAgentJob(jobs: JobRegistry, request: AgentTask): AgentJob {
 
 function agentJobLabel(agent: string, task: string): string {
   const line = task.trim().replace(/\s+/g, " ");
-  const isLong = line.length > mostTaskCharacters;
-  return `${agent}: ${isLong ? `${line.slice(0, mostTaskCharacters - 1)}…` : line}`;
+  const isLong = line.length > maxTaskCharacters;
+  return `${agent}: ${isLong ? `${line.slice(0, maxTaskCharacters - 1)}…` : line}`;
 }

@@ -13,10 +13,10 @@ export interface AgentProcessOptions {
   now?: () => number;
 }
 
-const longestCheckMs = 5000;
+const maxCheckMs = 5000;
 /** What the agent has started may hold its output open. */
 const graceMs = 1000;
-const mostOutputMiB = 64;
+const maxOutputMiB = 64;
 
 export function dispatchAgent(
   jobs: JobRegistry,
@@ -36,7 +36,7 @@ export function dispatchAgent(
     job.print(text);
     heardAt = now();
     heard += text.length;
-    if (heard > mostOutputMiB * 1_048_576) return stopFlood();
+    if (heard > maxOutputMiB * 1_048_576) return stopFlood();
     if (job.record()?.status === "waiting") job.update({ status: "running" });
   };
 
@@ -48,7 +48,7 @@ export function dispatchAgent(
     throw error;
   }
   const { pid } = child;
-  const quietCheck = setInterval(checkQuiet, Math.min(quietMs, longestCheckMs)).unref();
+  const quietCheck = setInterval(checkQuiet, Math.min(quietMs, maxCheckMs)).unref();
   void done.then(() => {
     clearInterval(quietCheck);
     closeOutput();
@@ -95,7 +95,7 @@ export function dispatchAgent(
   /** It would fill the disk, and reading on would take all of this thread's time. */
   function stopFlood(): void {
     closeOutput();
-    stop({ status: "failed", resultText: `stopped after it had printed more than ${mostOutputMiB} MiB` });
+    stop({ status: "failed", resultText: `stopped after it had printed more than ${maxOutputMiB} MiB` });
   }
 
   function closeOutput(): void {

@@ -1,6 +1,6 @@
 /** A coding agent that runs through a library within the program, where it can ask the user and is checked at each step. */
 import {
-  mostQuestionCharacters,
+  maxQuestionCharacters,
   normalizeQuestionRequest,
   type QuestionAnswers,
   type QuestionRequest,
@@ -134,7 +134,7 @@ export function createAgentSdkRuntime({ query }: { query?: AgentQuery } = {}): A
           // The agent looks its questions up by its own words, which were shortened for the user.
           const byText = new Map(Object.entries(answers));
           const given = texts.flatMap((text) => {
-            const answer = byText.get(textUpTo(text, mostQuestionCharacters));
+            const answer = byText.get(textUpTo(text, maxQuestionCharacters));
             return answer ? [[text, answer] as const] : [];
           });
           if (given.length === 0) return false;

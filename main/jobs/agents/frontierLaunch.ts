@@ -77,7 +77,7 @@ export function buildFrontierLaunch({
 }
 
 const tenMinutesMs = 600_000;
-const mostOutput = 16 * 1_048_576;
+const maxOutput = 16 * 1_048_576;
 
 /** Runs an agent once and waits for it. */
 export const runFrontierCli: FrontierRunner = async (
@@ -88,7 +88,7 @@ export const runFrontierCli: FrontierRunner = async (
   const { label, file, args, env } = buildFrontierLaunch({ target, task, cwd, contract, model, effort });
   const { exitCode, aborted, output } = await spawnCommand(
     { command: label, cwd },
-    { signal, timeoutMs, maxBuffer: mostOutput, wrapInvocation: () => ({ file, args, env }) },
+    { signal, timeoutMs, maxBuffer: maxOutput, wrapInvocation: () => ({ file, args, env }) },
   );
   return {
     exitCode: aborted ? null : (exitCode ?? 1),

@@ -27,8 +27,8 @@ const noteTexts: Record<JobKind, Partial<Record<JobStatus, Note>>> = {
   },
 };
 
-const mostKeys = 1000;
-const mostQuestionCharacters = 200;
+const maxKeys = 1000;
+const maxQuestionCharacters = 200;
 
 export interface JobNotifierOptions {
   /** Remembers what was told. */
@@ -47,7 +47,7 @@ export function createJobNotifier({
     if (notes.length === 0) return;
     notifiedJobKeys = seen;
     try {
-      writeJsonFile(file, { notified: [...seen].slice(-mostKeys) });
+      writeJsonFile(file, { notified: [...seen].slice(-maxKeys) });
     } catch {
       // Nothing repeats until the next start, and the next note tries again.
     }
@@ -80,7 +80,7 @@ function parseNotifiedKeys(stored: unknown): ReadonlySet<string> {
 
 /** The key that is kept, and the other forms in which the same note may have been kept before. */
 function keysOf({ id, status, question = "", questionRequest }: JobRecord): [string, ...string[]] {
-  const asked = status === "waiting" ? question.slice(0, mostQuestionCharacters) : "";
+  const asked = status === "waiting" ? question.slice(0, maxQuestionCharacters) : "";
   const requestId =
     status === "waiting" && questionRequest?.source === "structured" && questionRequest.requestId;
   const plain = [id, status, ...(status === "waiting" ? [asked] : [])].join(":");

@@ -84,7 +84,7 @@ export interface JobRegistryOptions {
   onChange?: (jobs: JobRecord[]) => void;
 }
 
-const mostResultCharacters = 2000;
+const maxResultCharacters = 2000;
 
 export function createJobRegistry({
   file,
@@ -207,7 +207,7 @@ function withinLimit(jobs: JobRecord[], max: number): { kept: JobRecord[]; dropp
 }
 
 function endOf(text: string): string {
-  return text.length > mostResultCharacters ? `…${text.slice(-mostResultCharacters)}` : text;
+  return text.length > maxResultCharacters ? `…${text.slice(-maxResultCharacters)}` : text;
 }
 
 function removeTail(path: string): void {

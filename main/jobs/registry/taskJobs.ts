@@ -60,13 +60,13 @@ function finishTaskJob(
   }
 }
 
-const mostTailCharacters = 8000;
+const maxTailCharacters = 8000;
 
 /** What an event says. Of a long text, the end tells most. */
 function tailLineOf({ output, text }: Partial<Record<string, unknown>>): string {
   const said = typeof output === "string" ? output : typeof text === "string" ? text : "";
-  if (said.length <= mostTailCharacters) return said;
+  if (said.length <= maxTailCharacters) return said;
   const marker = (elided: number) => `[${elided} chars elided: only the end of this event was kept] `;
-  const elided = said.length - mostTailCharacters + marker(said.length).length;
+  const elided = said.length - maxTailCharacters + marker(said.length).length;
   return marker(elided) + said.slice(elided);
 }

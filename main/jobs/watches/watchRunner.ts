@@ -28,10 +28,10 @@ const minuteMs = 60_000;
 const watchFirstPollMs = 30_000;
 const watchBackoffFactor = 2;
 const watchBackoffCapMs = 10 * minuteMs;
-const longestPollMs = 10 * minuteMs;
+const maxPollMs = 10 * minuteMs;
 const watchMaxUnclear = 3;
 const maxActiveWatches = 10;
-const mostLabelCharacters = 64;
+const maxLabelCharacters = 64;
 
 interface WatchState {
   /** How many polls there were. */
@@ -110,7 +110,7 @@ export function createWatchRunner({
     const controller = new AbortController();
     const { signal } = controller;
     state.controller = controller;
-    const endTime = schedule(() => controller.abort(), longestPollMs);
+    const endTime = schedule(() => controller.abort(), maxPollMs);
     const verdict = await runPoll(job, signal).catch(
       (error): WatchVerdict => ({
         verdict: "unclear",
@@ -212,6 +212,6 @@ function clampWatchDeadline(minutes: unknown): number {
 
 function watchLabel(condition: string): string {
   const line = condition.replace(/\s+/g, " ");
-  const isLong = line.length > mostLabelCharacters;
-  return `watch: ${isLong ? `${line.slice(0, mostLabelCharacters - 1)}…` : line}`;
+  const isLong = line.length > maxLabelCharacters;
+  return `watch: ${isLong ? `${line.slice(0, maxLabelCharacters - 1)}…` : line}`;
 }

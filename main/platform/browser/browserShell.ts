@@ -55,7 +55,7 @@ export interface BrowserShellOptions {
 }
 
 /** What is told of a failure may take so long. */
-const longestReportMs = 3000;
+const maxReportMs = 3000;
 
 export function createBrowserShell({
   executable,
@@ -277,7 +277,7 @@ export function createBrowserShell({
     appEvents.emit("uncaughtError", error, (work) => void awaited.push(work));
     if (hasFailed) return;
     hasFailed = true;
-    void Promise.race([Promise.allSettled(awaited), wait(longestReportMs)]).then(() => exit(1));
+    void Promise.race([Promise.allSettled(awaited), wait(maxReportMs)]).then(() => exit(1));
   }
 
   function isQuitting(): boolean {

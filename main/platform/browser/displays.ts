@@ -23,12 +23,12 @@ export function createDisplays({ screens, desktop, lastWindow }: DisplaysOptions
   return {
     all,
     primary,
-    nearestTo: (point) => leastBy(all(), ({ bounds }) => distance(point, bounds)),
+    nearestTo: (point) => minBy(all(), ({ bounds }) => distance(point, bounds)),
     matching(area) {
-      const best = leastBy(all(), ({ bounds }) => -sharedArea(area, bounds));
+      const best = minBy(all(), ({ bounds }) => -sharedArea(area, bounds));
       return sharedArea(area, best.bounds) > 0
         ? best
-        : leastBy(all(), ({ bounds }) => distance(centre(area), bounds));
+        : minBy(all(), ({ bounds }) => distance(centre(area), bounds));
     },
     async cursor() {
       const { pointer } = await desktop();
@@ -57,6 +57,6 @@ function sharedArea(a: Rect, b: Rect): number {
 }
 
 /** The first of the displays for which a measure is least. */
-function leastBy(displays: Display[], measure: (display: Display) => number): Display {
+function minBy(displays: Display[], measure: (display: Display) => number): Display {
   return displays.reduce((best, display) => (measure(display) < measure(best) ? display : best));
 }

@@ -26,9 +26,9 @@ export interface PathWalk {
   exhausted: boolean;
 }
 
-const mostPaths = 4096;
-const mostCharacters = 4096;
-const mostDepth = 6;
+const maxPaths = 4096;
+const maxCharacters = 4096;
+const maxDepth = 6;
 const pathKey =
   /(?:^|[._-])(?:paths?|files?|filepath|file_path|filename|file_name|name|dir|directory|folder|location|uri|url|src|source|input|dest|destination|target|attachment|template|include|document|workbook|presentation|notebook|database|db|keyfile|config)$/i;
 
@@ -40,7 +40,7 @@ export function walkArgumentPaths(
   depth: number,
   visit: (path: string) => boolean,
 ): boolean {
-  if (depth > mostDepth) return false;
+  if (depth > maxDepth) return false;
   if (Array.isArray(value)) {
     return value.some((item) => walkArgumentPaths(item, keyIsPath, state, depth + 1, visit));
   }
@@ -52,13 +52,13 @@ export function walkArgumentPaths(
   const text = trimmed(value);
   const isTaken =
     text !== "" &&
-    text.length <= mostCharacters &&
+    text.length <= maxCharacters &&
     !/[\n\r\0]/.test(text) &&
     !(/^[a-z][a-z0-9+.-]*:\/\//i.test(text) && !/^file:/i.test(text)) &&
     !state.seen.has(text) &&
     (keyIsPath || /[\\/]|^~|\.[A-Za-z0-9]{1,8}$/.test(text));
   if (!isTaken) return false;
-  if (state.seen.size >= mostPaths) {
+  if (state.seen.size >= maxPaths) {
     state.exhausted = true;
     return true;
   }
@@ -131,7 +131,7 @@ export function commandPathVerdict(command: unknown, options: PathCheckOptions):
   let held: PathSensitivity | null = null;
   let seen = 0;
   for (const { word, cwd } of new Map(named).values()) {
-    if (++seen > mostPaths) return held ?? tooManyPaths;
+    if (++seen > maxPaths) return held ?? tooManyPaths;
     // A shell follows a link before the ".." behind it, so the path may not be shortened.
     const climbs = cwd && word.includes("..") && !word.startsWith("~") && !path.isAbsolute(word);
     const verdict = assessPathSensitivity(climbs ? cwd + path.sep + word : word, { ...options, cwd });

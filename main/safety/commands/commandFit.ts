@@ -115,7 +115,7 @@ function withoutRedirections(words: readonly ShellWord[]): ShellWord[] {
 }
 
 /** Words with more alternatives aren't looked through. */
-const mostAlternatives = 12;
+const maxAlternatives = 12;
 const alternativesIn = (text: string) => text.match(/,/g)?.length ?? 0;
 
 /** What some shells make of words with braces. */
@@ -123,7 +123,7 @@ export function expandedWords(words: readonly ShellWord[]): ShellWord[] {
   return words.flatMap((word) => {
     const [group, alternatives] =
       /\{([^{}]*,[^{}]*)\}/.exec(word.bare === word.value ? word.value : "") ?? [];
-    if (!group || !alternatives || alternativesIn(word.value) > mostAlternatives) return [word];
+    if (!group || !alternatives || alternativesIn(word.value) > maxAlternatives) return [word];
     const next = alternatives.split(",").map((text) => {
       const value = word.value.replace(group, () => text);
       return { ...word, value, bare: value };
@@ -140,5 +140,5 @@ export function hasOddBraces({ bare, value }: ShellWord): boolean {
   const splitsVariable = /\$\w*\{|\{.*\$/s.test(bare);
   return isRange
     ? bare.startsWith("{")
-    : bare !== value || splitsVariable || alternativesIn(bare) > mostAlternatives;
+    : bare !== value || splitsVariable || alternativesIn(bare) > maxAlternatives;
 }

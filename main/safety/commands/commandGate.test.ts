@@ -21,7 +21,7 @@ afterEach(() => setGateOverrides({}));
 
 /** Repositories of which git says nothing bad. */
 function harmless(line: string, { cwd = "" }: GateOptions) {
-  const report = { concern: "", concernAfar: "", holdsSecret: false, isTop: true, gitFolder: "" };
+  const report = { concern: "", remoteConcern: "", holdsSecret: false, isTop: true, gitFolder: "" };
   return new Map(
     gatedRepositories(line, cwd)
       .filter((folder) => folder !== "?")

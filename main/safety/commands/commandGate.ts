@@ -48,18 +48,18 @@ export interface GateOptions {
 }
 
 /** Longer lines are not looked through but asked about. Nobody writes them by hand, and Windows takes none. */
-const mostLineCharacters = 32_768;
+const maxLineCharacters = 32_768;
 
 /** The folders whose repositories git must be asked about before the line is judged. */
 export function gatedRepositories(command: unknown, cwd: string): string[] {
   const line = commandText(command);
-  return line.length > mostLineCharacters ? [] : repositoryFolders(placedSubcommands(line, cwd));
+  return line.length > maxLineCharacters ? [] : repositoryFolders(placedSubcommands(line, cwd));
 }
 
 export function gateCommand(command: unknown, options: GateOptions = {}): CommandGateVerdict {
   const line = commandText(command);
   const { cwd = "", allowlist = [] } = options;
-  const commands = line.length > mostLineCharacters ? [] : placedSubcommands(line, cwd);
+  const commands = line.length > maxLineCharacters ? [] : placedSubcommands(line, cwd);
   const destructive = dangerOf(line, commands);
   if (destructive !== null) return { decision: "ask", danger: true, reason: `This command ${destructive}.` };
   const unread = unreadReason(line);
@@ -105,7 +105,7 @@ function unreadReason(line: string): string {
   if (unbalancedQuotes(line)) {
     return "This command's quoting never closes, so Mivo cannot tell which commands it runs — and a shell would reject it with a syntax error anyway. Fix the quoting and it can be judged normally.";
   }
-  if (line.length > mostLineCharacters) {
+  if (line.length > maxLineCharacters) {
     return "This command line is too long for Mivo to vouch for everything in it. This asks each time.";
   }
   return hasOddBlanks(line)

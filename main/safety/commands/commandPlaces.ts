@@ -16,14 +16,14 @@ export interface PlacedCommand extends Command {
   isFed: boolean;
 }
 
-const mostFolders = 16;
+const maxFolders = 16;
 
 export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
   const parts = readCommands(line);
   const changes = parts.map(folderChange);
   const count = changes.filter((change) => change !== null).length;
   // What a loop repeats also runs where its later parts lead.
-  const isLost = count > mostFolders || (count > 0 && parts.some(({ text }) => /^do\b/.test(text)));
+  const isLost = count > maxFolders || (count > 0 && parts.some(({ text }) => /^do\b/.test(text)));
   let folders = [isLost ? unknownPlace : cwd];
   /** Where the line may go on when the commands that are joined by && end early. */
   const seen = new Set(folders);
@@ -41,7 +41,7 @@ export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
       folders = isSure ? next : [...seen];
     }
     if (separator !== "&&" && separator !== "|") folders = [...seen];
-    if (folders.length > mostFolders) folders = [unknownPlace];
+    if (folders.length > maxFolders) folders = [unknownPlace];
     return placed;
   });
 }
@@ -101,13 +101,13 @@ export function placeWords({ text, words }: Command): readonly ShellWord[] {
 }
 
 /** No system knows longer ones. */
-const mostPathCharacters = 4096;
+const maxPathCharacters = 4096;
 
 /** A place as the system finds it. It isn't shortened, since links are followed before the ".." behind them. */
 export function placeFrom(folder: string, place: string): string {
   const target = fromHome(place);
   if (path.isAbsolute(target)) return target;
   const isTold =
-    place !== unknownPlace && path.isAbsolute(folder) && folder.length + target.length < mostPathCharacters;
+    place !== unknownPlace && path.isAbsolute(folder) && folder.length + target.length < maxPathCharacters;
   return isTold ? folder + path.sep + target : unknownPlace;
 }

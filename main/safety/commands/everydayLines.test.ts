@@ -3,7 +3,7 @@ import { type GateOptions, gateCommand, gatedRepositories } from "./commandGate.
 
 /** Repositories of which git says nothing bad. */
 function harmless(line: string, { cwd = "" }: GateOptions) {
-  const report = { concern: "", concernAfar: "", holdsSecret: false, isTop: true, gitFolder: "" };
+  const report = { concern: "", remoteConcern: "", holdsSecret: false, isTop: true, gitFolder: "" };
   return new Map(gatedRepositories(line, cwd).map((folder) => [folder, report]));
 }
 

@@ -51,7 +51,7 @@ function repositoryConcern(
   if (!report) return "Mivo can't find out beforehand which repository it is";
   if (behindLinks && !report.isTop) return "what stands before it may have put another one in its place";
   if (report.concern || !key.startsWith("git remote")) return report.concern;
-  return report.concernAfar || (report.holdsSecret ? "an address holds a password" : "");
+  return report.remoteConcern || (report.holdsSecret ? "an address holds a password" : "");
 }
 
 /** Whether a `git checkout` takes back the changes of a file, as it does when its one operand is no branch. */

@@ -3,7 +3,7 @@ import { commandText, isWrapperWord } from "./commandText.ts";
 
 const pieces = /\\[\s\S]?|[;&|(\n]|"(?:[^"\\]|\\[\s\S]?)*(?:"|$)|'[^']*(?:'|$)/g;
 /** More isn't looked at to understand a quote; else each would read the whole line again. */
-const mostContext = 256;
+const maxContextCharacters = 256;
 
 /**
  * The text that patterns are matched with. "program-name" blanks only messages that people wrote, "shell-syntax" all
@@ -19,12 +19,12 @@ export function maskQuotedText(command: unknown, mode: "program-name" | "shell-s
     if (ended) segment = at + ended.length;
     if (quote !== '"' && quote !== "'") return piece;
     const isValue = /\s-\S+\s*$/.test(text.slice(Math.max(0, at - 64), at));
-    if (isValue && precedesShellPayload(text.slice(Math.max(0, at - mostContext), at))) {
+    if (isValue && precedesShellPayload(text.slice(Math.max(0, at - maxContextCharacters), at))) {
       const end = piece.length > 1 && piece.endsWith(quote) ? quote : "";
       return quote + maskQuotedText(piece.slice(1, end ? -1 : undefined), mode) + end;
     }
     if (quote === '"' && /\$\(|`/.test(piece)) return piece;
-    const head = text.slice(start, Math.min(at, start + mostContext));
+    const head = text.slice(start, Math.min(at, start + maxContextCharacters));
     const isIdle =
       mode === "shell-syntax" ||
       (isValue && precedesMessageValue(`${head} ${text.slice(Math.max(start, at - 64), at)}`));

@@ -37,7 +37,7 @@ export function namesPlaceOutside(command: Command, { cwd, folders, runsFiles }:
     const isPlace = takesPlaces || /^[-{]/.test(word.value) || /^-(?!-$)/.test(before);
     if (plain.has(at) || !isPlace) return false;
     const places = placesIn(word);
-    if (word.variables.length > 0 || places.length > mostPlaces) return true;
+    if (word.variables.length > 0 || places.length > maxPlaces) return true;
     const free = runsFiles && before !== "-o" ? ["/dev/null"] : ["/dev/null", tmpdir()];
     const mayBeLink = !runsFiles && /[*?[]/.test(word.bare);
     return [...new Set([cwd, asksForFolder(before) ? cwd : start])]
@@ -53,7 +53,7 @@ export function operandsArePlaces({ pieces, program, key }: Command): boolean {
 }
 
 /** A word that may name more isn't looked through. */
-const mostPlaces = 64;
+const maxPlaces = 64;
 
 function placesIn(word: ShellWord): string[] {
   // The home of somebody else, and quotes among braces.
@@ -66,6 +66,6 @@ function placesIn(word: ShellWord): string[] {
 function optionValues(word: string): string[] {
   if (!word.startsWith("-")) return [];
   const [letters = ""] = /^-\w*/.exec(word) ?? [];
-  const attached = Array.from(letters.slice(1, mostPlaces + 2), (_, at) => word.slice(at + 2));
+  const attached = Array.from(letters.slice(1, maxPlaces + 2), (_, at) => word.slice(at + 2));
   return word.includes("=") ? [...attached, word.slice(word.indexOf("=") + 1)] : attached;
 }

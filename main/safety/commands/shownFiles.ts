@@ -12,8 +12,8 @@ import { placeFrom, unknownPlace } from "./commandPlaces.ts";
 import { plainWords } from "./plainWords.ts";
 
 /** More aren't looked through. */
-const mostPatterns = 16;
-const mostFiles = 1024;
+const maxPatterns = 16;
+const maxFiles = 1024;
 
 export const tooManyPaths: PathSensitivity = {
   tier: "prompt",
@@ -32,7 +32,7 @@ export function unnamedFiles(command: Command, cwd: string): string[] | PathSens
   const plain = plainWords(command);
   const words = expandedWords(command.words.filter((_, at) => !plain.has(at)));
   const patterns = words.filter(({ bare }) => /[*?[{]/.test(bare)).map(({ value }) => value);
-  if (patterns.length > mostPatterns) return tooManyPaths;
+  if (patterns.length > maxPatterns) return tooManyPaths;
   const values = words.map(({ value }) => value);
   const files =
     /grep$|^(?:rg|ag|(?:git )?diff)$/.test(key) && values.some((value) => searchesAll.test(value))
@@ -76,7 +76,7 @@ export function filesLike(pattern: string): string[] | null {
   let found = [root];
   for (const part of parts) {
     found = found.flatMap((folder) => entriesLike(part, folder));
-    if (found.length > mostFiles) return null;
+    if (found.length > maxFiles) return null;
   }
   return found;
 }

@@ -29,8 +29,8 @@ export const frontierOperations = [
 export const modelCompleteOperation = "model.complete";
 export const modelCredentialScope = "model:morvane";
 
-const mostValues = 128;
-const mostCharacters = 512;
+const maxValues = 128;
+const maxCharacters = 512;
 const contractFields = [
   "version",
   "operations",
@@ -381,10 +381,10 @@ function freezeContract(
 function contractList(value: unknown, name: string, least = 0): string[] {
   const invalid = (problem: string) =>
     new CapabilityContractError("invalid_contract", `capability contract ${name} ${problem}`, name);
-  if (!Array.isArray(value) || value.length > mostValues)
-    throw invalid(`must be an array of at most ${mostValues} strings`);
+  if (!Array.isArray(value) || value.length > maxValues)
+    throw invalid(`must be an array of at most ${maxValues} strings`);
   const isValid = value.every(
-    (entry) => typeof entry === "string" && entry.trim() !== "" && entry.length <= mostCharacters,
+    (entry) => typeof entry === "string" && entry.trim() !== "" && entry.length <= maxCharacters,
   );
   if (!isValid) throw invalid("contains an invalid value");
   if (value.length < least) throw invalid("must declare at least one value");

@@ -6,7 +6,7 @@ import type { PathSensitivity } from "./pathSensitivity.ts";
 
 export type ReadProbe = (path: string) => { text: string; eof: boolean };
 
-const mostBytes = 4_194_304;
+const maxBytes = 4_194_304;
 
 /** The whole of a small file, byte for byte; nothing of a larger one. */
 export const readProbeFile: ReadProbe = (path) => {
@@ -16,7 +16,7 @@ export const readProbeFile: ReadProbe = (path) => {
   try {
     const stat = fstatSync(file);
     if (!stat.isFile()) throw new Error(`not a regular file: ${path}`);
-    if (stat.size > mostBytes) return { text: "", eof: false };
+    if (stat.size > maxBytes) return { text: "", eof: false };
     const bytes = Buffer.allocUnsafe(stat.size);
     const read = readSync(file, bytes, 0, stat.size, 0);
     return { text: bytes.toString("latin1", 0, read), eof: read === stat.size };

@@ -11,12 +11,12 @@ import { findOnPath, holdsProgram } from "../../core/process/searchPath.ts";
 import { childProcessEnv } from "../../core/process/shellEnvironment.ts";
 import { holdsSecret } from "../paths/secretProbes.ts";
 
-const mostFolders = 16;
+const maxFolders = 16;
 
 export async function askRepositories(
   folders: readonly string[],
 ): Promise<ReadonlyMap<string, RepositoryReport>> {
-  const asked = [...new Set(folders)].filter((folder) => path.isAbsolute(folder)).slice(0, mostFolders);
+  const asked = [...new Set(folders)].filter((folder) => path.isAbsolute(folder)).slice(0, maxFolders);
   if (asked.length === 0) return new Map();
   const program = findOnPath("git");
   const env = { ...childProcessEnv(), GIT_OPTIONAL_LOCKS: "0" };
@@ -31,7 +31,7 @@ type Ask = (cwd: string, args: readonly string[]) => Promise<string | null>;
 
 const quiet: RepositoryReport = {
   concern: "",
-  concernAfar: "",
+  remoteConcern: "",
   holdsSecret: false,
   isTop: false,
   gitFolder: "",
@@ -86,7 +86,7 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
   if (!isClear) return unreadable;
 
   const own = settings.filter(({ scope }) => scope === "local" || scope === "worktree");
-  const afar = concernIn(own, programsAfar);
+  const afar = concernIn(own, remotePrograms);
   const isPartial = own.some(({ key }) => /\.promisor$|^extensions\.partialclone$/.test(key));
   const holder = ownFolder.replace(/[\\/]\.git(?:[\\/].*)?$/s, "");
   const isElsewhere =
@@ -95,7 +95,7 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
     gitFolder,
     holdsSecret: secret,
     isTop: top !== "" && realPathOf(folder) === realPathOf(top),
-    concernAfar: afar,
+    remoteConcern: afar,
     concern:
       concernIn(own, programs) ||
       // What such a repository lacks is fetched when it is looked at.
@@ -154,7 +154,7 @@ const programs: Programs = [
 ];
 
 /** The same for a question to another machine. Whoever stands in between reads the login. */
-const programsAfar: Programs = [
+const remotePrograms: Programs = [
   [/^core\.sshcommand$/, /^ssh(?: -i [\w./~-]+| -o IdentitiesOnly=yes)*$/],
   [/^core\.(?:gitproxy|askpass)$/, nothing],
   [/^credential\.(?:.*\.)?helper$/s, /^[\w-]*$/],
@@ -188,7 +188,7 @@ async function strangeLink(gitFolders: readonly string[]): Promise<string> {
   return "";
 }
 
-const mostInner = 64;
+const maxInnerRepositories = 64;
 
 /** Git looks into the repositories that a repository holds, too. */
 async function concernInside(top: string, look: Look): Promise<string> {
@@ -202,7 +202,8 @@ async function concernInside(top: string, look: Look): Promise<string> {
   const names = links
     .split("\n")
     .flatMap((line) => (line.startsWith("160000 ") ? [line.replace(/^[^\t]*\t/, "")] : []));
-  if (names.some((name) => name.startsWith('"')) || names.length > mostInner) return unreadable.concern;
+  if (names.some((name) => name.startsWith('"')) || names.length > maxInnerRepositories)
+    return unreadable.concern;
   const reports = await Promise.all(
     names.map(async (name) => {
       const inner = path.join(top, name);

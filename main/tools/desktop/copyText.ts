@@ -5,7 +5,7 @@ import { cancelledResult, failedResult, renderUnfinished, succeededResult } from
 
 const name = "copy_text";
 /** In code points. */
-const mostCharacters = 256 * 1024;
+const maxCharacters = 256 * 1024;
 
 export function createCopyTextTool(): ToolDefinition<{ characters: number; displaced: number }> {
   return {
@@ -36,10 +36,10 @@ export function createCopyTextTool(): ToolDefinition<{ characters: number; displ
       const text = textFrom(args.text);
       if (!text) return failedResult(name, "nothing to copy — `text` was empty");
       const characters = codePointsIn(text);
-      if (characters > mostCharacters) {
+      if (characters > maxCharacters) {
         return failedResult(
           name,
-          `${characters} characters is too much for the clipboard (limit ${mostCharacters}). Write it to a file instead.`,
+          `${characters} characters is too much for the clipboard (limit ${maxCharacters}). Write it to a file instead.`,
         );
       }
       let displaced = 0;

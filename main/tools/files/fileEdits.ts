@@ -10,7 +10,7 @@ import { type EditMatch, findEditMatch } from "./editMatch.ts";
 import { dominantLineEnding, splitLines } from "./lineEndings.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
-export const mostEdits = 32;
+export const maxEdits = 32;
 export const multiEditName = "multi_edit";
 
 export interface EditFileOperations {
@@ -29,7 +29,7 @@ export function editInputError({ old_string: oldText, new_string: newText }: Unk
 
 export function multiEditInputError(edits: unknown): string | null {
   if (!Array.isArray(edits) || edits.length === 0) return "edits must contain at least one replacement";
-  if (edits.length > mostEdits) return `edits cannot contain more than ${mostEdits} replacements`;
+  if (edits.length > maxEdits) return `edits cannot contain more than ${maxEdits} replacements`;
   return edits.every(isRecord) ? null : "each edit must be an object with old_string and new_string";
 }
 

@@ -9,7 +9,7 @@ import { listingVerdict } from "./placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
 const name = "list_dir";
-const mostEntries = 500;
+const maxEntries = 500;
 
 export function createListDirTool({
   readdir: read = readdir,
@@ -45,12 +45,12 @@ export function createListDirTool({
       if (cancelled) return { ...cancelled, path };
       try {
         const listing = listed(await read(path, { withFileTypes: true }));
-        const entries = listing.slice(0, mostEntries);
+        const entries = listing.slice(0, maxEntries);
         return succeededResult(name, entries.join("\n"), {
           path,
           aborted: false,
           count: listing.length,
-          truncated: listing.length > mostEntries,
+          truncated: listing.length > maxEntries,
           entries,
         });
       } catch (error) {
@@ -61,7 +61,7 @@ export function createListDirTool({
       const path = cleanText(result.path);
       const unfinished = renderUnfinished(result, `list ${path}`, searchedTreeAuthor);
       if (unfinished) return unfinished;
-      const part = result.truncated ? ` (first ${mostEntries} of ${result.count})` : "";
+      const part = result.truncated ? ` (first ${maxEntries} of ${result.count})` : "";
       return fenceToolOutput(`[list ${path}${part}]`, {
         fallbackAuthor: searchedTreeAuthor,
         text: result.output,

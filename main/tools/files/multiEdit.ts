@@ -6,7 +6,7 @@ import {
   applyEdits,
   type EditFields,
   type EditFileOperations,
-  mostEdits,
+  maxEdits,
   multiEditInputError,
   multiEditName as name,
   renderEditResult,
@@ -18,7 +18,7 @@ export function createMultiEditTool(files: EditFileOperations = {}): ToolDefinit
   return {
     name,
     effect: "write",
-    description: `Apply up to ${mostEdits} exact-string replacements to one existing file in order. Each old_string must match exactly once against the running buffer. The batch produces one diff and writes only after every replacement passes. Always asks before writing.`,
+    description: `Apply up to ${maxEdits} exact-string replacements to one existing file in order. Each old_string must match exactly once against the running buffer. The batch produces one diff and writes only after every replacement passes. Always asks before writing.`,
     parameters: {
       type: "object",
       properties: {
@@ -26,7 +26,7 @@ export function createMultiEditTool(files: EditFileOperations = {}): ToolDefinit
         edits: {
           type: "array",
           minItems: 1,
-          maxItems: mostEdits,
+          maxItems: maxEdits,
           description:
             "Ordered replacements. Each old_string must be present exactly once in the buffer at that step.",
           items: {

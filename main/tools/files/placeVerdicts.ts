@@ -15,7 +15,7 @@ import {
 import { judgedCallPath } from "./callFolder.ts";
 
 /** Of an argument on an approval card. */
-const mostShownCharacters = 160;
+const maxShownCharacters = 160;
 
 /** `what` says what the call does with it: "Reading it". */
 export function readingVerdict(
@@ -54,7 +54,7 @@ export function writingVerdict(args: ToolArguments, context: AssessmentContext):
     return { tier: "danger", danger: true, reason };
   }
   const isOutside = !root || isOutsideRoot(path, { root });
-  if (!isOutside && textOf(args.path).length <= mostShownCharacters) return "safe";
+  if (!isOutside && textOf(args.path).length <= maxShownCharacters) return "safe";
   const folder = tildePath(root, home);
   const where = root && isOutside ? `, outside ${folder}, the folder this chat is working in` : "";
   return { tier: "safe", reason: `This writes to ${target}${where}.` };

@@ -9,7 +9,7 @@ import { formatBytes, incompleteReadLabel, incompleteReadNotice, type ReadVerdic
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
 const name = "read_file";
-const mostBytes = 256 * 1024;
+const maxBytes = 256 * 1024;
 
 export interface ReadFileOperations {
   readFile?: (path: string) => Promise<Buffer>;
@@ -21,7 +21,7 @@ export function createReadFileTool(
   files: ReadFileOperations = {},
 ): ToolDefinition<{ path: string; verdict: ReadVerdict }> {
   const { stat: look = stat } = files;
-  const cap = formatBytes(mostBytes);
+  const cap = formatBytes(maxBytes);
   return {
     name,
     effect: "read",
@@ -81,11 +81,11 @@ async function readStart(
   size: number,
   { readFile: read = readFile, open: openFile = open }: ReadFileOperations,
 ): Promise<{ text: string; verdict: ReadVerdict }> {
-  const whole = size > mostBytes ? null : await read(path);
+  const whole = size > maxBytes ? null : await read(path);
   // Files that the system makes up say that they have no size.
   const fileBytes = Math.max(size, whole?.length ?? 0);
-  const truncated = fileBytes > mostBytes;
-  const start = whole?.subarray(0, mostBytes) ?? (await readPrefix(await openFile(path)));
+  const truncated = fileBytes > maxBytes;
+  const start = whole?.subarray(0, maxBytes) ?? (await readPrefix(await openFile(path)));
   const lastLineFeed = truncated ? start.lastIndexOf("\n") : -1;
   const bytes = lastLineFeed < 0 ? start : start.subarray(0, lastLineFeed + 1);
   return {
@@ -101,7 +101,7 @@ async function readStart(
 
 async function readPrefix(file: Pick<FileHandle, "read" | "close">): Promise<Buffer> {
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(mostBytes), 0, mostBytes, 0);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(maxBytes), 0, maxBytes, 0);
     return buffer.subarray(0, bytesRead);
   } finally {
     await file.close();

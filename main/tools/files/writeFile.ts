@@ -15,7 +15,7 @@ import { cancelledResult, failedResult, renderUnfinished, succeededResult } from
 
 const name = "write_file";
 /** Lines of larger files aren't counted. */
-const mostCountedBytes = 4 * 1024 * 1024;
+const maxCountedBytes = 4 * 1024 * 1024;
 
 export interface WriteFileOperations {
   writeFile?: (path: string, text: string) => Promise<void>;
@@ -106,7 +106,7 @@ export function judgeOverwrite(args: ToolArguments, context: AssessmentContext):
   judgedContents.set(args, found);
   if (!found) return place;
   const { size } = found;
-  const lines = size > mostCountedBytes ? null : countLines(path);
+  const lines = size > maxCountedBytes ? null : countLines(path);
   const amount = lines === null ? sizeText(size) : `${countOf(lines, "line")} (${sizeText(size)})`;
   const loss = `Overwriting an existing file: all ${amount} of ${cleanText(path)} will be replaced, and Mivo cannot undo this.`;
   return {

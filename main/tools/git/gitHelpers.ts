@@ -18,7 +18,7 @@ export interface GitStatusSummary {
   diffstat: string;
 }
 
-const mostLogCharacters = 2000;
+const maxLogCharacters = 2000;
 
 /** The top folder of the repository that a call means, or null. */
 export async function gitRoot(context: ToolContext, args: ToolArguments): Promise<string | null> {
@@ -70,7 +70,7 @@ export async function gitStatusSummary(context: ToolContext, root: string): Prom
     return ok ? stdout : out;
   };
   const status = (await run("git status --porcelain=v2 --branch")).split("\n");
-  const log = clipToolText(await run("git --no-pager log --oneline -8"), mostLogCharacters);
+  const log = clipToolText(await run("git --no-pager log --oneline -8"), maxLogCharacters);
   const diffstat = await run("git --no-pager diff --shortstat");
   const stashes = (await run("git stash list")).split("\n").filter(Boolean).length;
   const header = (form: RegExp) => status.map((line) => form.exec(line)).find(Boolean) ?? [];

@@ -7,7 +7,7 @@ import { readingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { innerModelAuthor } from "../modelBacked/modelBackedTool.ts";
 import { type CitationCheck, checkCitations, probeEvidence, refusalsText } from "./evidence.ts";
-import { mostProbes, type ProbeResult, planProbes, type Refusal, runProbes } from "./probes.ts";
+import { maxProbes, type ProbeResult, planProbes, type Refusal, runProbes } from "./probes.ts";
 import { investigateSynthesis } from "./synthesis.ts";
 
 const name = "investigate";
@@ -41,7 +41,7 @@ export function createInvestigateTool(): ToolDefinition<InvestigationFields> {
         },
         probes: {
           type: "array",
-          description: `Up to ${mostProbes} independent read-only probes, run concurrently.`,
+          description: `Up to ${maxProbes} independent read-only probes, run concurrently.`,
           items: {
             type: "object",
             properties: {

@@ -12,13 +12,13 @@ import { shellQuote } from "../shell/shellQuote.ts";
 import { repoProbeAllowed } from "./readTests.ts";
 
 /** Each may be a file, and is looked at before the command runs. */
-const mostWords = 1024;
+const maxWords = 1024;
 
 /** The line to run for a probe in a folder, in which nothing is left for a shell to expand; null unless it only reads there. */
 export async function readingLine(given: string, cwd: string): Promise<string | null> {
   if (!repoProbeAllowed(given)) return null;
   const words = readShellWords(given).flatMap((word) => expandedWord(word, cwd));
-  if (words.length > mostWords) return null;
+  if (words.length > maxWords) return null;
   const line = words.map(plainWord).join(" ");
   const judged = judgedLine(words);
   // Other tools ask before they read elsewhere. An option may hold its file behind a "=".
@@ -64,7 +64,7 @@ function expandedWord({ value, bare }: ShellWord, cwd: string): string[] {
       const from = at > 0 ? `${place}/` : "";
       return (isPattern ? entriesLike(part, path.resolve(cwd, from)) : [part]).map((name) => from + name);
     });
-    if (found.length > mostWords) return found;
+    if (found.length > maxWords) return found;
   }
   found = found.filter((file) => existsSync(path.resolve(cwd, file)));
   return found.length > 0 ? found : [written];

@@ -19,12 +19,12 @@ export interface Refusal {
 
 export type ProbeResult = InvestigateProbe & { ok: boolean; output: string; error: string; ms: number };
 
-export const mostProbes = 24;
+export const maxProbes = 24;
 const probesAtOnce = 6;
 const probeTimeoutMs = 25_000;
-const mostOutputCharacters = 6000;
-const mostErrorCharacters = 400;
-const mostWhyCharacters = 200;
+const maxOutputCharacters = 6000;
+const maxErrorCharacters = 400;
+const maxWhyCharacters = 200;
 
 export function planProbes(given: unknown): { probes: InvestigateProbe[]; refused: Refusal[] } {
   const probes: InvestigateProbe[] = [];
@@ -33,11 +33,11 @@ export function planProbes(given: unknown): { probes: InvestigateProbe[]; refuse
   for (const [at, entry] of (Array.isArray(given) ? given : []).entries()) {
     const { id: named, why, ...what } = isRecord(entry) ? entry : {};
     const id = textOf(named).trim() || `p${at + 1}`;
-    const aim: ProbeAim = { id, why: textOf(why).trim().slice(0, mostWhyCharacters) };
+    const aim: ProbeAim = { id, why: textOf(why).trim().slice(0, maxWhyCharacters) };
     const probe = seen.has(id)
       ? "duplicate probe id — every finding is cited by id, so they must be unique"
-      : probes.length >= mostProbes
-        ? `over the ${mostProbes}-probe limit for one investigation`
+      : probes.length >= maxProbes
+        ? `over the ${maxProbes}-probe limit for one investigation`
         : readingProbe(aim, what);
     seen.add(id);
     if (typeof probe === "string") refused.push({ id, reason: probe });
@@ -80,10 +80,10 @@ export async function runProbes(
         ...probe,
         ok: "output" in answer,
         output:
-          output.length > mostOutputCharacters
-            ? `${output.slice(0, mostOutputCharacters)}\n… (clipped)`
+          output.length > maxOutputCharacters
+            ? `${output.slice(0, maxOutputCharacters)}\n… (clipped)`
             : output,
-        error: error.slice(0, mostErrorCharacters),
+        error: error.slice(0, maxErrorCharacters),
         ms: Math.round(performance.now() - startedAt),
       };
     }

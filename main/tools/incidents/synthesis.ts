@@ -2,9 +2,9 @@
 import { isRecord } from "../../../common/records.ts";
 import { createModelBackedTool } from "../modelBacked/modelBackedTool.ts";
 
-const mostIncidentCharacters = 1000;
-const mostEvidenceCharacters = 64_000;
-const mostAnswerCharacters = 20_000;
+const maxIncidentCharacters = 1000;
+const maxEvidenceCharacters = 64_000;
+const maxAnswerCharacters = 20_000;
 
 export interface SynthesisInput {
   incident: string;
@@ -42,14 +42,14 @@ export const investigateSynthesis = createModelBackedTool(
     input: {
       schema: objectOf("incident", "evidence"),
       parse: ({ incident, evidence }): SynthesisInput | null =>
-        isText(incident, mostIncidentCharacters) && isText(evidence, mostEvidenceCharacters)
+        isText(incident, maxIncidentCharacters) && isText(evidence, maxEvidenceCharacters)
           ? { incident, evidence }
           : null,
     },
     output: {
       schema: objectOf("text"),
       parse: (value) =>
-        isRecord(value) && Object.keys(value).length === 1 && isText(value.text, mostAnswerCharacters)
+        isRecord(value) && Object.keys(value).length === 1 && isText(value.text, maxAnswerCharacters)
           ? { text: value.text }
           : null,
     },

@@ -5,7 +5,7 @@ import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "../files/toolResults.ts";
 
 const name = "check_jobs";
-const mostJobs = 20;
+const maxJobs = 20;
 /** Of one job's output, and of each when there are several. */
 const tailBytes = { one: 2048, several: 512 };
 
@@ -63,7 +63,7 @@ export function createCheckJobsTool({ jobs, now = Date.now }: CheckJobsOptions):
       const found = one ? [one] : jobs.list({ status });
       const bytes = found.length === 1 ? tailBytes.one : tailBytes.several;
       const reported = found
-        .slice(0, mostJobs)
+        .slice(0, maxJobs)
         .map((job) => (args.includeTail === false ? job : { ...job, tail: jobs.tail(job.id, bytes) }));
       return succeededResult(name, formatJobsReport(reported, now(), found.length), {
         count: reported.length,

@@ -29,9 +29,9 @@ export interface PoolEntry {
   capabilityOperations?: readonly string[];
 }
 
-const mostRounds = 8;
-const mostPoolTools = 8;
-const mostSchemaCharacters = 16_000;
+const maxAllowedRounds = 8;
+const maxPoolTools = 8;
+const maxSchemaCharacters = 16_000;
 const toolNameForm = /^[a-z\d][\w.:-]*$/i;
 const modelForm = /^[a-z\d][\w.:/-]*$/i;
 
@@ -52,7 +52,9 @@ function recordProblem(record: unknown): string {
     textProblem("name", name, 64, toolNameForm) ||
     textProblem("description", description, 2000) ||
     textProblem("model", model, 120, modelForm) ||
-    (isWithin(maxRounds, mostRounds) ? "" : `maxRounds must be an integer from 1 to ${mostRounds}`) ||
+    (isWithin(maxRounds, maxAllowedRounds)
+      ? ""
+      : `maxRounds must be an integer from 1 to ${maxAllowedRounds}`) ||
     promptProblem(prompt) ||
     parserProblem("input", input) ||
     parserProblem("output", output) ||
@@ -93,8 +95,8 @@ function schemaProblem(where: string, schema: unknown): string {
   const missing = required.find((name) => !Object.hasOwn(properties, name));
   if (missing !== undefined) return `${where}.required names a missing property "${missing}"`;
   try {
-    const isLong = JSON.stringify(schema).length > mostSchemaCharacters;
-    return isLong ? `${where} exceeds the ${mostSchemaCharacters}-character limit` : "";
+    const isLong = JSON.stringify(schema).length > maxSchemaCharacters;
+    return isLong ? `${where} exceeds the ${maxSchemaCharacters}-character limit` : "";
   } catch {
     return `${where} must be JSON serializable`;
   }
@@ -102,7 +104,7 @@ function schemaProblem(where: string, schema: unknown): string {
 
 function poolProblem(pool: unknown): string {
   if (!Array.isArray(pool)) return "toolPool must be an array";
-  if (pool.length > mostPoolTools) return `toolPool may contain at most ${mostPoolTools} tools`;
+  if (pool.length > maxPoolTools) return `toolPool may contain at most ${maxPoolTools} tools`;
   const problem = pool.map(entryProblem).find(Boolean);
   if (problem) return problem;
   const names = pool.map(({ name }) => name);

@@ -19,7 +19,7 @@ import {
 
 /** As whose words the answers of inner models are shown. */
 export const innerModelAuthor = "the inner model";
-const mostInputCharacters = 64_000;
+const maxInputCharacters = 64_000;
 
 export interface ModelBackedOptions {
   /** Where nested turns aren't to be had, one plain answer will do, which may be no JSON: then it is this field. */
@@ -93,8 +93,8 @@ export async function runModelBackedTool<Input, Output>(
   } catch {
     return fail("the declared prompt could not be built");
   }
-  if (typeof user !== "string" || user.length > mostInputCharacters) {
-    return fail(`the prompt input exceeds the ${mostInputCharacters}-character limit`);
+  if (typeof user !== "string" || user.length > maxInputCharacters) {
+    return fail(`the prompt input exceeds the ${maxInputCharacters}-character limit`);
   }
   const ask = chooseRunner(record, context, options);
   if (!ask) return fail("no bounded model runner is available");

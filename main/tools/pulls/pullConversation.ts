@@ -6,9 +6,9 @@ import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine } from "../shell/toolCommand.ts";
 import { pullApiCommand } from "./pullCalls.ts";
 
-const mostConversationCharacters = 14_000;
-const mostBodyCharacters = 800;
-const mostInlineCharacters = 600;
+const maxConversationCharacters = 14_000;
+const maxBodyCharacters = 800;
+const maxInlineCharacters = 600;
 
 /** The comments on lines of code; empty when there are none or they can't be read. */
 export async function inlineReviewComments(
@@ -37,7 +37,7 @@ function inlineEntry({ path, line, user, body, in_reply_to: parent, id }: Unknow
   const place = path ? `[${cleanText(path)}${line ? `:${cleanText(line)}` : ""}] ` : "";
   const number = id ? ` #${cleanText(id)}` : "";
   const header = `${place}@${cleanText(user, "?")} (comment${number}):`;
-  return entry(header, clipToolText(body, mostInlineCharacters), parent ? "    ↳ " : "  ");
+  return entry(header, clipToolText(body, maxInlineCharacters), parent ? "    ↳ " : "  ");
 }
 
 export function prConversationText(pull: UnknownRecord, inline: string): string {
@@ -62,7 +62,7 @@ export function prConversationText(pull: UnknownRecord, inline: string): string 
   const draft = pull.isDraft === true ? " (draft)" : "";
   const head = `PR #${cleanText(pull.number)} by @${loginOf(pull)} — ${cleanText(pull.state)}${draft}.`;
   const text = fenceThirdPartyText(head, { author: "GitHub", separator: "\n", text: lines.join("\n") });
-  return clipToolText(text, mostConversationCharacters);
+  return clipToolText(text, maxConversationCharacters);
 }
 
 function section(title: string, entries: readonly string[]): string[] {
@@ -70,7 +70,7 @@ function section(title: string, entries: readonly string[]): string[] {
 }
 
 function entry(header: string, body: unknown, indent = "  "): string {
-  const text = clipToolText(body, mostBodyCharacters);
+  const text = clipToolText(body, maxBodyCharacters);
   return text.trim() ? `${indent}${header}\n${indentText(text, `${indent}    `)}` : `${indent}${header}`;
 }
 

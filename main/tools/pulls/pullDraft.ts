@@ -3,14 +3,14 @@ import { isRecord, parseJson, textOf, type UnknownRecord } from "../../../common
 import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
 import { clipToolText, completeOnce, runToolCommandOk, shellQuoteLine } from "../shell/toolCommand.ts";
 
-const mostDiffstatCharacters = 3000;
+const maxDiffstatCharacters = 3000;
 
 export async function commitSubject(context: ToolContext, root: string, branch: string): Promise<string> {
   const diffstat = await answerOf(context, root, "git --no-pager diff --cached --stat");
   const subject = await completeOnce(context, {
     system:
       "Write ONE git commit subject line (max 72 chars, imperative mood, no trailing period, no body). Output only the line.",
-    user: `Branch: ${branch}\nStaged changes:\n${clipToolText(diffstat, mostDiffstatCharacters)}`,
+    user: `Branch: ${branch}\nStaged changes:\n${clipToolText(diffstat, maxDiffstatCharacters)}`,
   });
   return subject || `Update ${branch}`;
 }
@@ -27,7 +27,7 @@ export async function draftPullRequest(
   const answer = await completeOnce(context, {
     system:
       'Draft a GitHub pull request from a branch\'s commits and diffstat. Reply as JSON: {"title": "...", "body": "..."}. The title is a plain, concise description of the change (no branch prefix, no ticket id). The body is short GitHub-flavoured markdown: a one-paragraph summary then a bullet list of the notable changes. No preamble outside the JSON.',
-    user: `Branch: ${branch} → ${base}\n\nCommits:\n${commits || "(none)"}\n\nDiffstat:\n${clipToolText(diffstat, mostDiffstatCharacters)}`,
+    user: `Branch: ${branch} → ${base}\n\nCommits:\n${commits || "(none)"}\n\nDiffstat:\n${clipToolText(diffstat, maxDiffstatCharacters)}`,
   });
   const draft = parsePrDraft(answer);
   const words = branch.replace(/[-_/]/g, " ").trim();

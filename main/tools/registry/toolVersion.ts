@@ -1,7 +1,7 @@
 import { trimmed } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 
-const mostCharacters = 120;
+const maxCharacters = 120;
 
 /** Whoever made a tool may tell its version in several places. */
 export function toolVersion({
@@ -17,5 +17,5 @@ export function toolVersion({
     workflowVersion,
     ...[manifest, mcp, openapi, distribution].map((origin) => origin?.version),
   ];
-  return (versions.map(trimmed).find(Boolean) ?? "builtin").slice(0, mostCharacters);
+  return (versions.map(trimmed).find(Boolean) ?? "builtin").slice(0, maxCharacters);
 }

@@ -17,7 +17,7 @@ import {
 } from "./searchReport.ts";
 
 const name = "glob";
-const mostShown = 500;
+const maxShown = 500;
 
 export function createGlobTool({
   readdir: read = readdir,
@@ -86,12 +86,12 @@ export function createGlobTool({
           .filter(({ skipped }) => !skipped)
           .map(({ file }) => displayPath(args.path, file.rel))
           .sort();
-        const matches = all.slice(0, mostShown);
+        const matches = all.slice(0, maxShown);
         return succeededResult(name, matches.join("\n") || noMatchesText, {
           ...about,
           aborted: false,
           count: all.length,
-          truncated: all.length > mostShown,
+          truncated: all.length > maxShown,
           incomplete: walk.capped,
           walk,
           matches,
@@ -102,7 +102,7 @@ export function createGlobTool({
       }
     },
     render(result) {
-      const amount = result.truncated ? `first ${mostShown} of ${result.count}` : `${result.count}`;
+      const amount = result.truncated ? `first ${maxShown} of ${result.count}` : `${result.count}`;
       return renderSearchResult(result, `glob ${cleanText(result.pattern)}`, amount);
     },
   };

@@ -21,8 +21,8 @@ import {
 } from "./searchReport.ts";
 
 const name = "grep";
-const mostShown = 200;
-const mostCollected = 25 * mostShown;
+const maxShown = 200;
+const maxCollected = 25 * maxShown;
 
 /** The files themselves are read where they are matched. */
 export interface SearchOperations {
@@ -108,7 +108,7 @@ export function createGrepTool({
           flags,
           within: "lines",
           skipCredentials: !isOneFile,
-          mostLines: mostCollected,
+          maxLines: maxCollected,
           signal,
         });
         if (isOneFile && countSkipped(found, "unreadable")) return fail(`the file cannot be read: ${path}`);
@@ -121,9 +121,9 @@ export function createGrepTool({
           const shown = displayPath(args.path, file.rel);
           return lines.map((line): GrepMatch => ({ file: shown, ...line }));
         })
-        .slice(0, mostCollected);
-      const matches = collected.slice(0, mostShown);
-      const truncated = collected.length > mostShown;
+        .slice(0, maxCollected);
+      const matches = collected.slice(0, maxShown);
+      const truncated = collected.length > maxShown;
       const spillPath = truncated ? writeSpillFile(workspaceDir, pattern || name, textFor(collected)) : "";
       const notices = [
         ...(pathInsideRoot(path, home) ? [hiddenNotice] : []),
@@ -203,7 +203,7 @@ function skipNotices(found: readonly FoundFile[]): string[] {
 }
 
 function moreNotice(collected: number, spillPath: string): string {
-  if (!spillPath) return `(stopped at the first ${mostShown} matches; more matches exist)`;
-  const all = collected === mostCollected ? `${collected}+` : collected;
-  return `(stopped showing at the first ${mostShown} matches; all ${all} are saved at ${spillPath} — read that file instead of re-running this search)`;
+  if (!spillPath) return `(stopped at the first ${maxShown} matches; more matches exist)`;
+  const all = collected === maxCollected ? `${collected}+` : collected;
+  return `(stopped showing at the first ${maxShown} matches; all ${all} are saved at ${spillPath} — read that file instead of re-running this search)`;
 }

@@ -5,7 +5,7 @@ import { countOf } from "../../../common/text/text.ts";
 import type { ResultWith } from "../../../common/tools/toolDefinition.ts";
 import { type WalkLimit, walkCapLabel, walkCapNotice } from "../files/fileWalk.ts";
 import { renderUnfinished } from "../files/toolResults.ts";
-import { type FoundFile, mostSlowFiles } from "./fileSearch.ts";
+import { type FoundFile, maxSlowFiles } from "./fileSearch.ts";
 import type { SkipReason } from "./searchWorker.ts";
 
 /** Null for what is no text: it would be searched for as something that nobody meant. */
@@ -26,7 +26,7 @@ export function incompleteNotices(
   signal: AbortSignal | undefined,
 ): string[] {
   const slow = countSkipped(found, "slow");
-  const end = slow >= mostSlowFiles ? ", and the search ended there" : "";
+  const end = slow >= maxSlowFiles ? ", and the search ended there" : "";
   return [
     slow > 0 &&
       `[INCOMPLETE] This search took too long in ${countOf(slow, "file")}, which had to be given up${end}. A match may exist that is not listed here. If the pattern repeats something that repeats, search again with a simpler one.`,

@@ -5,9 +5,9 @@ import { startWorker } from "../../core/process/startWorker.ts";
 import type { FileFinding, SearchRequest } from "./searchWorker.ts";
 
 /** Of all searches together. More would take each other's time, and much memory. */
-export const mostThreads = 4;
+export const maxThreads = 4;
 /** They hold some 15 MB each. */
-const longestRestMs = 60_000;
+const maxRestMs = 60_000;
 
 const resting: Worker[] = [];
 let atWork = 0;
@@ -18,7 +18,7 @@ let dismissal: NodeJS.Timeout | undefined;
 /** What one thread finds. When the signal fires, the thread is ended in the middle of its work and has found nothing. */
 export async function askSearchThread(request: SearchRequest, signal?: AbortSignal): Promise<FileFinding[]> {
   try {
-    while (atWork >= mostThreads) await once(ends, "end", { signal });
+    while (atWork >= maxThreads) await once(ends, "end", { signal });
     return await ask(request, signal);
   } catch (error) {
     if (signal?.aborted) return [];
@@ -55,5 +55,5 @@ function rest(thread: Worker): void {
   clearTimeout(dismissal);
   dismissal = setTimeout(() => {
     for (const idle of resting.splice(0)) idle.terminate();
-  }, longestRestMs).unref();
+  }, maxRestMs).unref();
 }

@@ -14,9 +14,9 @@ export interface PatternSearch {
   within: "lines" | "names";
   skipCredentials?: boolean;
   /** More lines than this aren't wanted. */
-  mostLines: number;
+  maxLines: number;
   /** The search ends with so many files in which the pattern took too long. */
-  mostSlowFiles: number;
+  maxSlowFiles: number;
 }
 
 export interface SearchRequest {
@@ -40,12 +40,12 @@ export interface FileFinding {
 
 export type SkipReason = "credential" | "large" | "binary" | "slow" | "unreadable";
 
-const mostFileBytes = 1024 * 1024;
-const longestLine = 500;
-const longestFileMs = 1000;
+const maxFileBytes = 1024 * 1024;
+const maxLineLength = 500;
+const maxFileMs = 1000;
 const pieceBytes = 128 * 1024;
 /** With room to notice that there is more. */
-const buffer = Buffer.allocUnsafe(mostFileBytes + 1);
+const buffer = Buffer.allocUnsafe(maxFileBytes + 1);
 
 /** The request at work. It goes on where it was interrupted. */
 let searchOn = () => {};
@@ -59,7 +59,7 @@ function answer({ search, files }: SearchRequest): FileFinding[] {
   const findings: FileFinding[] = [];
   const { open, findIn } = search.within === "names" ? nameFinder(search) : lineFinder(search);
   let next = 0;
-  let linesLeft = search.mostLines;
+  let linesLeft = search.maxLines;
   /** The file at work with its content, which isn't read again after an interruption. */
   let opened = { at: -1, content: null as Opened };
   const openNext = () => {
@@ -75,11 +75,11 @@ function answer({ search, files }: SearchRequest): FileFinding[] {
       linesLeft -= ("lines" in found && found.lines?.length) || 0;
     }
   };
-  for (let slowFiles = 0; slowFiles < search.mostSlowFiles; ) {
+  for (let slowFiles = 0; slowFiles < search.maxSlowFiles; ) {
     const first = next;
     const wasOpen = opened.at === first;
     try {
-      limited.runInThisContext({ timeout: longestFileMs });
+      limited.runInThisContext({ timeout: maxFileMs });
       break;
     } catch (error) {
       const isSlow = (error as NodeJS.ErrnoException).code === "ERR_SCRIPT_EXECUTION_TIMEOUT";
@@ -103,7 +103,7 @@ type Opened = { text: string | Buffer } | { skipped: SkipReason } | null;
 
 interface Finder {
   open(file: string): Opened;
-  findIn(content: { text: string | Buffer }, mostLines: number): Omit<FileFinding, "at"> | null;
+  findIn(content: { text: string | Buffer }, maxLines: number): Omit<FileFinding, "at"> | null;
 }
 
 function nameFinder({ source, flags }: PatternSearch): Finder {
@@ -133,8 +133,8 @@ function lineFinder({ source, flags, skipCredentials }: PatternSearch): Finder {
       // Most files don't hold the text at all, and needn't be taken apart.
       return texts.every((text) => bytes.includes(text)) ? { text: bytes } : null;
     },
-    findIn({ text: bytes }, mostLines) {
-      const lines = matchingLines(bytes as Buffer, { pattern, overLines, texts }, mostLines);
+    findIn({ text: bytes }, maxLines) {
+      const lines = matchingLines(bytes as Buffer, { pattern, overLines, texts }, maxLines);
       return lines.length > 0 ? { lines } : null;
     },
   };
@@ -145,7 +145,7 @@ function readWhole(path: string): Buffer | null {
   const file = openSync(path, "r");
   try {
     const { size } = fstatSync(file);
-    if (size > mostFileBytes) return null;
+    if (size > maxFileBytes) return null;
     let length = 0;
     let read: number;
     do {
@@ -153,7 +153,7 @@ function readWhole(path: string): Buffer | null {
       length += read;
       // Files that the system makes up say that they have no size.
     } while (read > 0 && length !== size);
-    return length > mostFileBytes ? null : buffer.subarray(0, length);
+    return length > maxFileBytes ? null : buffer.subarray(0, length);
   } finally {
     closeSync(file);
   }
@@ -235,7 +235,7 @@ function matches(pattern: RegExp, line: string): boolean {
 }
 
 function shownLine(line: number, text: string): MatchingLine {
-  return { line, text: text.length > longestLine ? `${text.slice(0, longestLine)}…` : text };
+  return { line, text: text.length > maxLineLength ? `${text.slice(0, maxLineLength)}…` : text };
 }
 
 /** Where the line ends that a position lies in. */

@@ -15,7 +15,7 @@ export interface SpawnerOptions {
   spawnImpl?: typeof spawnChild;
 }
 
-const mostOutput = 16_000;
+const maxOutput = 16_000;
 
 export function createSpawner({
   onExit = () => {},
@@ -31,7 +31,7 @@ export function createSpawner({
     let tail = "";
     let running = true;
     const hear = (chunk: string) => {
-      tail = (tail + chunk).slice(-mostOutput);
+      tail = (tail + chunk).slice(-maxOutput);
     };
     const end = () => {
       if (!running) return;

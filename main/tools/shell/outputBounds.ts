@@ -7,7 +7,7 @@ import { join } from "node:path";
 export const toolOutputBudget = 24_000;
 const markerRoom = 60;
 const envelopeRoom = 800;
-const mostLabelCharacters = 40;
+const maxLabelCharacters = 40;
 
 export function truncateOutput(text: string, budget: number, spillPath = ""): string {
   if (text.length <= budget) return text;
@@ -82,7 +82,7 @@ export function writeSpillFile(folder: string | undefined, label: string, text: 
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-+|-+$/g, "")
-    .slice(0, mostLabelCharacters);
+    .slice(0, maxLabelCharacters);
   try {
     mkdirSync(folder, { recursive: true });
     const path = join(folder, `${slug || "spill"}-${randomUUID()}.txt`);

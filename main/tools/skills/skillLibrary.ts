@@ -22,7 +22,7 @@ export interface FoundSkills {
 }
 
 const folderInside = [".claude", "skills"] as const;
-const mostSkills = 200;
+const maxSkills = 200;
 
 export function createSkillLibrary(home: string): SkillLibrary {
   return { roots: [{ dir: join(home, ...folderInside), source: "your library" }], files: diskFiles };
@@ -58,7 +58,7 @@ export function scanSkills(roots: readonly SkillRoot[], files: SkillFiles): Foun
   const shadowed: FoundSkills["shadowed"] = [];
   for (const { dir, source } of roots) {
     for (const name of files.dirs(dir)) {
-      if (found.size >= mostSkills) break;
+      if (found.size >= maxSkills) break;
       if (!isSkillName(name)) continue;
       const path = files.join(dir, name, "SKILL.md");
       const { fields } = parseSkill(files.read(path));

@@ -10,7 +10,7 @@ import { gatherPeerActivity, peerActivityText } from "./peerActivity.ts";
 import { localDate, standupWindow } from "./standupWindow.ts";
 
 const name = "standup_brief";
-const mostBodyCharacters = 6000;
+const maxBodyCharacters = 6000;
 
 const briefInstructions =
   "You write one person's standup update. Two to four short bullets, past tense, no preamble and no markdown headings. Use ONLY the items given; never invent work, and never claim a source you were not given. Every row names its author. Write a row as the user's OWN work only when they authored it; a row marked '(NOT you)' is someone else's pull request that the user reviewed, so report it as a review and name whose it is. Carry the URL of every item you mention through into your bullet, as a link, so each claim can be clicked through. Sections headed 'From <tool>' are other sources this tool gathered over the SAME window; summarize them alongside the GitHub items.";
@@ -69,7 +69,7 @@ export function createStandupBriefTool({ now = () => new Date() } = {}): ToolDef
       const brief = isWanted
         ? await completeOnce(context, {
             system: briefInstructions,
-            user: `Write my standup update from these items (${window.label}):\n\n${clipToolText(body, mostBodyCharacters)}${note}`,
+            user: `Write my standup update from these items (${window.label}):\n\n${clipToolText(body, maxBodyCharacters)}${note}`,
           })
         : "";
       const notReached = (names: string[]) =>

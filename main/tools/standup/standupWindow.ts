@@ -11,14 +11,14 @@ export interface StandupWindow {
   label: string;
 }
 
-const mostDays = 9;
+const maxDays = 9;
 const dayNames = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 
 export function standupWindow(now: Date): StandupWindow {
   let back = 1;
   while ([0, 6].includes(dayBefore(now, back).getDay())) back++;
   const first = dayBefore(now, back);
-  const days = Array.from({ length: Math.min(back + 1, mostDays) }, (_, at) => {
+  const days = Array.from({ length: Math.min(back + 1, maxDays) }, (_, at) => {
     const day = dayBefore(now, back - at);
     return `${dayNames[day.getDay()]} ${localDate(day)}`;
   });

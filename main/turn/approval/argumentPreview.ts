@@ -4,10 +4,10 @@ import { redactSecrets } from "../../../common/text/redaction.ts";
 import { redactValue } from "../../../common/text/redactValue.ts";
 import { cleanText } from "../../../common/text/text.ts";
 
-const mostShown = 8;
-const mostNameCharacters = 40;
-const mostValueCharacters = 160;
-const mostTextCharacters = 100_000;
+const maxShown = 8;
+const maxNameCharacters = 40;
+const maxValueCharacters = 160;
+const maxTextCharacters = 100_000;
 
 /** The first arguments of a call, as short lines without secrets, for whoever decides about it. */
 export function previewArguments(
@@ -21,9 +21,9 @@ export function previewArguments(
   const pairs = Object.entries(clean).filter(
     ([name, value]) => name !== "cwd" && !omit.includes(name) && value !== "",
   );
-  const shown = pairs.slice(0, mostShown).map(([name, value]) => ({
-    name: cut(cleanText(name) || "(unnamed)", mostNameCharacters),
-    value: cut(cleanText(valueText(value)) || "(empty)", mostValueCharacters),
+  const shown = pairs.slice(0, maxShown).map(([name, value]) => ({
+    name: cut(cleanText(name) || "(unnamed)", maxNameCharacters),
+    value: cut(cleanText(valueText(value)) || "(empty)", maxValueCharacters),
   }));
   return { shown, omitted: pairs.length - shown.length };
 }
@@ -47,15 +47,15 @@ export function longArguments(
     const hidesBlanks = short.some(
       (other, at) => at !== index && other === short[index] && valueText(given[at]?.[1]) !== line,
     );
-    if (line.length <= mostValueCharacters && !/[\n\r]/.test(line) && !hidesBlanks) return [];
+    if (line.length <= maxValueCharacters && !/[\n\r]/.test(line) && !hidesBlanks) return [];
     const text = typeof value === "object" ? JSON.stringify(value, null, 2) : line;
     return [{ name, text: clipped(redactSecrets(text).clean) }];
   });
 }
 
 function clipped(text: string): string {
-  const rest = text.length - mostTextCharacters;
-  return rest > 0 ? `${text.slice(0, mostTextCharacters)}\n…[${rest} more characters]` : text;
+  const rest = text.length - maxTextCharacters;
+  return rest > 0 ? `${text.slice(0, maxTextCharacters)}\n…[${rest} more characters]` : text;
 }
 
 function valueText(value: unknown): string {

@@ -49,7 +49,7 @@ export interface LifecycleRun {
   signal?: AbortSignal;
 }
 
-const mostContextCharacters = 8000;
+const maxContextCharacters = 8000;
 
 /** One check after the other, until one forbids the call. */
 export async function runLifecycleChecks(run: LifecycleRun): Promise<LifecycleRunResult> {
@@ -125,7 +125,7 @@ export interface CheckOutcome {
 export function lifecycleCheckVerdict(outcome: CheckOutcome): LifecycleVerdict {
   const { exitCode, aborted, timedOut } = outcome;
   const output = textOf(outcome.output).trim();
-  const context = output.slice(0, mostContextCharacters);
+  const context = output.slice(0, maxContextCharacters);
   const verdict = (disposition: LifecycleVerdict["disposition"], reason: string) => ({
     disposition,
     reason,

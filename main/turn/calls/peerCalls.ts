@@ -26,7 +26,7 @@ import type { ApprovalDecider } from "../state/turnRequest.ts";
 import type { RunTool } from "./toolRun.ts";
 
 const peerDepthLimit = 2;
-const mostDetailCharacters = 400;
+const maxDetailCharacters = 400;
 
 export interface PeerCallerOptions {
   /** The tool that calls. */
@@ -138,7 +138,7 @@ export function createPeerCaller(options: PeerCallerOptions): CallPeer {
     if (tellsOfError(result.error) || (typeof result.exitCode === "number" && result.exitCode !== 0)) {
       return unreached(
         "failed",
-        textOf(result.output).slice(0, mostDetailCharacters) || "the tool reported an error",
+        textOf(result.output).slice(0, maxDetailCharacters) || "the tool reported an error",
       );
     }
     emit({ type: "peer_call_result", tool: name, via, peerDepth, exitCode: result.exitCode ?? null });

@@ -33,7 +33,7 @@ import { createPeerCaller } from "./peerCalls.ts";
 import { emitCapabilityTraces, runUntilStopped } from "./toolRun.ts";
 
 /** Connectors may answer with tens of megabytes, which the session and its windows would hold for good. */
-const mostShownCharacters = 262_144;
+const maxShownCharacters = 262_144;
 
 /** One call of the model, as all its steps know it. */
 export interface TurnCall {
@@ -210,7 +210,7 @@ export function shownCommand({ command, summary }: TurnCall): string {
 
 /** What the session and its windows are told of a run. */
 export function shownOutput({ result, checks }: Pick<FinishedRun, "result" | "checks">): string {
-  return withLifecycleReports(checks.reports, clipMiddle(result.output, mostShownCharacters));
+  return withLifecycleReports(checks.reports, clipMiddle(result.output, maxShownCharacters));
 }
 
 /** A tool that can't put its own result into words must not end the turn. */

@@ -8,7 +8,7 @@ import { createToolRegistry } from "../../tools/registry/toolRegistry.ts";
 import type { TurnRequest, TurnRunner } from "../state/turnRequest.ts";
 import type { TurnScope } from "../state/turnScope.ts";
 
-const mostModelCharacters = 200;
+const maxModelCharacters = 200;
 
 export async function runModelBacked(
   request: UnknownRecord,
@@ -30,7 +30,7 @@ export async function runModelBacked(
 ): Promise<ModelBackedRun> {
   const pool = (Array.isArray(request.toolPool) ? request.toolPool : []).filter(isRecord);
   const registry = createToolRegistry(pool.map((entry) => admitPoolTool(entry, turn.registry, unnarrowed)));
-  const model = textOf(request.model).trim().slice(0, mostModelCharacters);
+  const model = textOf(request.model).trim().slice(0, maxModelCharacters);
   if (!model) throw new Error("model-backed record has no usable model");
   const {
     text,

@@ -9,7 +9,7 @@ import { dateLine } from "./dateLine.ts";
 import { type McpPromptTemplate, mcpPromptsBlock } from "./promptTemplates.ts";
 import { type HasTool, requestToolAdvice, toolAdvice } from "./toolAdvice.ts";
 
-const mostInstalledNamed = 6;
+const maxInstalledNamed = 6;
 
 /** What the first turn of a conversation settles for all of it. */
 export interface SettledSwitches {
@@ -62,7 +62,7 @@ function surroundings(
   return [
     `Machine: ${platform} (${arch}). Home: ${textOf(context.home)}.`,
     ...(workingDirectory ? [`Working directory: ${cleanText(workingDirectory)}`] : []),
-    ...(installed.length > 0 ? [`Installed: ${installed.slice(0, mostInstalledNamed).join(", ")}.`] : []),
+    ...(installed.length > 0 ? [`Installed: ${installed.slice(0, maxInstalledNamed).join(", ")}.`] : []),
     ...(date ? [date, dateRule] : []),
     "Capture context, from the moment the hotkey was pressed:",
     `- Frontmost app: ${cleanText(context.frontApp, "unknown")}`,

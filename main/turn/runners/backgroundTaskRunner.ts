@@ -37,7 +37,7 @@ import { rememberTurn } from "./turnRecord.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 
-const mostLabelCharacters = 60;
+const maxLabelCharacters = 60;
 const noFolderText =
   "This background task has no working directory. Pick a folder for it (or start it from a trigger that sets one) — Mivo will not scope an unattended job to your home folder.";
 
@@ -124,7 +124,7 @@ export async function runBackgroundTask(
     id,
     request,
     context,
-    label: prompt.trim().replace(/\s+/g, " ").slice(0, mostLabelCharacters),
+    label: prompt.trim().replace(/\s+/g, " ").slice(0, maxLabelCharacters),
     controller: new AbortController(),
     append: (event) => attempt(log, "event not kept", () => services.appendEvent(id, event)),
   };

@@ -24,7 +24,7 @@ import {
 } from "../../safety/contracts/capabilityContracts.ts";
 
 const toolName = "declare_job_capabilities";
-const mostDescriptionCharacters = 140;
+const maxDescriptionCharacters = 140;
 const unique = (values: readonly string[]) => [...new Set(values)];
 
 export interface PlanJobOptions {
@@ -178,7 +178,7 @@ function plannerText(registry: ToolRegistry): string {
       : []),
     "Available operations:",
     ...tools.map(
-      ({ name, description }) => `${name}: ${cleanText(description).slice(0, mostDescriptionCharacters)}`,
+      ({ name, description }) => `${name}: ${cleanText(description).slice(0, maxDescriptionCharacters)}`,
     ),
   ].join("\n");
 }

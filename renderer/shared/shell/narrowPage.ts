@@ -2,11 +2,11 @@
 export class NarrowPage extends EventTarget {
   matches: boolean;
 
-  constructor(mostPx: number, page = document.getElementById("root") ?? document.body) {
+  constructor(maxPx: number, page = document.getElementById("root") ?? document.body) {
     super();
-    this.matches = page.clientWidth <= mostPx;
+    this.matches = page.clientWidth <= maxPx;
     new ResizeObserver(() => {
-      const matches = page.clientWidth <= mostPx;
+      const matches = page.clientWidth <= maxPx;
       if (matches === this.matches) return;
       this.matches = matches;
       this.dispatchEvent(new Event("change"));

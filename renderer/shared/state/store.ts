@@ -53,7 +53,7 @@ export function useStorePerFrame<State extends object, Part>(
 }
 
 /** A window that nobody sees has no frames. */
-const longestFrameMs = 100;
+const maxFrameMs = 100;
 
 function perFrame(subscribe: Store<object>["subscribe"]): Store<object>["subscribe"] {
   return (listener) => {
@@ -71,7 +71,7 @@ function perFrame(subscribe: Store<object>["subscribe"]): Store<object>["subscri
     const end = subscribe(() => {
       if (timer !== undefined) return;
       frame = requestAnimationFrame(tell);
-      timer = setTimeout(tell, longestFrameMs);
+      timer = setTimeout(tell, maxFrameMs);
     });
     return () => {
       end();

@@ -10,20 +10,20 @@ import {
   authoringCatalog,
   authorText,
   type DraftRequest,
-  mostAuthorCharacters,
+  maxAuthorCharacters,
   type PatchRequest,
 } from "./authorRequest.ts";
 
-const mostPatches = 3;
-const mostLabelCharacters = 160;
+const maxPatches = 3;
+const maxLabelCharacters = 160;
 const stepsSucceeded = { kind: "steps_succeeded" };
 
 /** The record or list in a reply, which may stand in a fenced block or among other words; null when there is none. */
 export function parseAuthorReply(reply: unknown): unknown {
   if (typeof reply === "object" && reply !== null) {
-    return JSON.stringify(reply).length <= mostAuthorCharacters ? reply : null;
+    return JSON.stringify(reply).length <= maxAuthorCharacters ? reply : null;
   }
-  const text = typeof reply === "string" ? reply.slice(0, mostAuthorCharacters).trim() : "";
+  const text = typeof reply === "string" ? reply.slice(0, maxAuthorCharacters).trim() : "";
   const fences = [...text.matchAll(/^```(\w*)[^\n]*\n(.*?)^```/gims)];
   const [, , fenced = text] = fences.find(([, language = ""]) => /^(?:json)?$/i.test(language)) ?? [];
   const body = fenced.trim();
@@ -65,8 +65,8 @@ export function patchesFromReply(parsed: unknown, { routine, step, tools }: Patc
   const parameters = new Set(routine.parameters.map(({ name }) => name));
   const patches: RoutinePatch[] = [];
   for (const alternative of alternatives.filter(isRecord)) {
-    if (patches.length === mostPatches) break;
-    const label = cleanRoutineText(alternative.label, mostLabelCharacters);
+    if (patches.length === maxPatches) break;
+    const label = cleanRoutineText(alternative.label, maxLabelCharacters);
     if (!label || patches.some((patch) => patch.label === label)) continue;
     const { step: given } = alternative;
     const [patched] = hasTool(given)

@@ -2,7 +2,7 @@
 import type { UnknownRecord } from "../../../../common/records.ts";
 import type { Routine, RoutineParameter } from "../../../../common/routines/routine.ts";
 import { isParameterName, routinePlaceholders } from "../plan/placeholders.ts";
-import { mostParameters, normalizeRoutine } from "../plan/routineRecords.ts";
+import { maxParameters, normalizeRoutine } from "../plan/routineRecords.ts";
 
 /** The arguments with which each step was called, by its id. */
 export type ObservedRun = Readonly<Record<string, UnknownRecord>>;
@@ -50,7 +50,7 @@ export function proposeParameters(
       const isNew = !routine.parameters.some(({ name }) => name === parameter.name);
       return isNew && step && Object.hasOwn(step.args, key) && isLiteral(step.args[key]);
     })
-    .slice(0, mostParameters - routine.parameters.length);
+    .slice(0, maxParameters - routine.parameters.length);
   if (found.length === 0) return null;
   const steps = routine.steps.map((step) => {
     const asked = found.filter(({ stepId }) => stepId === step.id);

@@ -1,7 +1,7 @@
 /** Ways to mend a step that failed. */
 import type { Routine, RoutineParameter, RoutinePatch } from "../../../../common/routines/routine.ts";
 import { isParameterName, placeholderName } from "../plan/placeholders.ts";
-import { mostParameters, normalizeRoutine } from "../plan/routineRecords.ts";
+import { maxParameters, normalizeRoutine } from "../plan/routineRecords.ts";
 
 /** What is on offer for a step, without what the user has passed over. */
 export function patchCandidates(
@@ -33,7 +33,7 @@ function askedArgs(args: Routine["steps"][number]["args"], parameters: readonly 
   const asked = Object.entries(args).map(([key, value]) => {
     const isTyped = typeof value === "string" || typeof value === "number";
     if (!isTyped || !isParameterName(key) || placeholderName(value) !== undefined) return [key, value];
-    if (!names.has(key) && names.size === mostParameters) return [key, value];
+    if (!names.has(key) && names.size === maxParameters) return [key, value];
     names.add(key);
     isAsked = true;
     return [key, `{{${key}}}`];

@@ -16,11 +16,11 @@ export const routineSchemaVersion = 1;
 /** Real runs in a row after which a routine becomes a tool. */
 export const graduationRuns = 3;
 export const routineMaxSteps = 24;
-export const mostParameters = 12;
-export const mostNameCharacters = 40;
+export const maxParameters = 12;
+export const maxNameCharacters = 40;
 /** As long as the tools of connectors may be called. */
-export const mostToolCharacters = 64;
-export const mostDescriptionCharacters = 400;
+export const maxToolCharacters = 64;
+export const maxDescriptionCharacters = 400;
 
 /** Null for what is no routine. Without an `id`, the record's own counts, else its name. */
 export function normalizeRoutine(
@@ -28,7 +28,7 @@ export function normalizeRoutine(
   { id, now = 0 }: { id?: string; now?: number } = {},
 ): Routine | null {
   if (!isRecord(value)) return null;
-  const name = cleanRoutineText(value.name, mostNameCharacters).toLowerCase().replace(/\s+/g, "_");
+  const name = cleanRoutineText(value.name, maxNameCharacters).toLowerCase().replace(/\s+/g, "_");
   if (!isRoutineName(name)) return null;
   const parameters = normalizeParameters(value.parameters);
   const names = new Set(parameters.map((parameter) => parameter.name));
@@ -38,9 +38,9 @@ export function normalizeRoutine(
   const lastFiredAt = finite(value.lastFiredAt);
   const { fileHash, effortClass } = value;
   return {
-    id: id || cleanRoutineText(value.id, mostNameCharacters) || name,
+    id: id || cleanRoutineText(value.id, maxNameCharacters) || name,
     name,
-    description: cleanRoutineText(value.description, mostDescriptionCharacters),
+    description: cleanRoutineText(value.description, maxDescriptionCharacters),
     steps,
     parameters,
     check: normalizeRoutineCheck(value.check),
@@ -63,13 +63,13 @@ export function normalizeRoutineSteps(value: unknown, parameters: ReadonlySet<st
   for (const entry of Array.isArray(value) ? value : []) {
     if (steps.length === routineMaxSteps) break;
     const { id, tool: given, args, note: noted }: UnknownRecord = isRecord(entry) ? entry : {};
-    const tool = cleanRoutineText(given, mostToolCharacters);
+    const tool = cleanRoutineText(given, maxToolCharacters);
     if (!tool) continue;
-    const note = cleanRoutineText(noted, mostDescriptionCharacters);
+    const note = cleanRoutineText(noted, maxDescriptionCharacters);
     const isFillable = ([, value]: [string, unknown]) =>
       [...routinePlaceholders(value)].every((name) => parameters.has(name));
     steps.push({
-      id: cleanRoutineText(id, mostNameCharacters) || `s${steps.length + 1}`,
+      id: cleanRoutineText(id, maxNameCharacters) || `s${steps.length + 1}`,
       tool,
       args: isRecord(args) ? Object.fromEntries(Object.entries(args).filter(isFillable)) : {},
       ...(note && { note }),
@@ -82,15 +82,15 @@ export function normalizeRoutineSteps(value: unknown, parameters: ReadonlySet<st
 function normalizeParameters(value: unknown): RoutineParameter[] {
   const parameters = new Map<string, RoutineParameter>();
   for (const entry of Array.isArray(value) ? value : []) {
-    if (parameters.size === mostParameters) break;
+    if (parameters.size === maxParameters) break;
     if (!isRecord(entry) || typeof entry.name !== "string") continue;
     const { name, description, required } = entry;
     if (!isParameterName(name) || parameters.has(name)) continue;
     const example =
-      finite(entry.example) ?? (cleanRoutineText(entry.example, mostDescriptionCharacters) || undefined);
+      finite(entry.example) ?? (cleanRoutineText(entry.example, maxDescriptionCharacters) || undefined);
     parameters.set(name, {
       name,
-      description: cleanRoutineText(description, mostDescriptionCharacters),
+      description: cleanRoutineText(description, maxDescriptionCharacters),
       required: required === true,
       ...(example !== undefined && { example }),
     });
@@ -100,7 +100,7 @@ function normalizeParameters(value: unknown): RoutineParameter[] {
 
 export function normalizeRoutineCheck(value: unknown): RoutineCheck {
   const { kind, value: wanted }: UnknownRecord = isRecord(value) ? value : {};
-  const text = cleanRoutineText(wanted, mostDescriptionCharacters);
+  const text = cleanRoutineText(wanted, maxDescriptionCharacters);
   const known = kind === "output_contains" && text ? "output_contains" : "steps_succeeded";
   return { kind: known, ...(text && { value: text }) };
 }

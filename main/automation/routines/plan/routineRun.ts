@@ -27,12 +27,12 @@ export interface RoutineRun {
   outputLimit?: number;
 }
 
-const mostOutput = 4000;
-const mostErrorCharacters = 200;
+const maxOutput = 4000;
+const maxErrorCharacters = 200;
 
 export async function runRoutine(
   routine: Routine,
-  { registry, params: given = {}, ctx, dryRun = false, outputLimit = mostOutput }: RoutineRun,
+  { registry, params: given = {}, ctx, dryRun = false, outputLimit = maxOutput }: RoutineRun,
 ): Promise<RoutineRunOutcome> {
   const missing = missingRequiredParams(routine, given);
   if (missing.length > 0) {
@@ -116,7 +116,7 @@ function stepErrorText(result: unknown): string | null {
   const { error, aborted, exitCode, output, timedOut } = result;
   if (tellsOfError(error)) {
     const told = textOf(output) || (typeof error === "string" && error) || "tool reported an error";
-    return told.slice(0, mostErrorCharacters);
+    return told.slice(0, maxErrorCharacters);
   }
   if (aborted === true) return "aborted";
   if (exitCode === null) return timedOut === true ? "timed out" : "the call did not run to its end";

@@ -14,10 +14,10 @@ export function cleanRoutineText(value: unknown, limit: number): string {
   );
 }
 
-const mostProse = 4000;
+const maxProseCharacters = 4000;
 
 /** Text that keeps its lines. */
-export function cleanRoutineProse(value: unknown, limit = mostProse): string {
+export function cleanRoutineProse(value: unknown, limit = maxProseCharacters): string {
   if (typeof value !== "string") return "";
   return cut(
     value

@@ -20,7 +20,7 @@ import {
   wholeProse,
 } from "./skillFiles.ts";
 
-const mostRoutines = 100;
+const maxRoutines = 100;
 
 export class RoutineStore {
   readonly skillsDir: string;
@@ -47,7 +47,7 @@ export class RoutineStore {
     const stored = takeJsonFile(this.#file, (value) => (isRecord(value) ? value.routines : undefined));
     const routines = new Map<string, Routine>();
     for (const entry of Array.isArray(stored) ? stored : []) {
-      if (routines.size === mostRoutines) break;
+      if (routines.size === maxRoutines) break;
       const routine = normalizeRoutine(entry, { now });
       if (routine && !routines.has(routine.id)) routines.set(routine.id, routine);
     }
@@ -71,7 +71,7 @@ export class RoutineStore {
     const routines = this.#withEdits();
     const stored = routines.find((routine) => routine.id === given.id);
     const others = routines.filter((routine) => routine.id !== given.id);
-    if (others.length >= mostRoutines) return null;
+    if (others.length >= maxRoutines) return null;
     const { fileHash: _, ...wanted } = before && stored ? withEditsOf(stored, before, given) : given;
     const isChanged = stored !== undefined && contentOf(wanted) !== contentOf(stored);
     const version = isChanged ? stored.version + 1 : Math.max(stored?.version ?? 1, wanted.version);

@@ -20,14 +20,14 @@ export interface SharedRoutine {
   delivered: true;
 }
 
-const mostRoutines = 100;
+const maxRoutines = 100;
 
 export function parseSharedRoutinesDocument(value: unknown): { entries: SharedRoutine[]; error: string } {
   const refuse = (error: string) => ({ entries: [], error });
   if (!isRecord(value)) return refuse("routines document is not an object");
   if (value.format !== 1) return refuse(`unsupported routines format ${textOf(value.format)}`);
   const entries = new Map<string, SharedRoutine>();
-  for (const given of Array.isArray(value.routines) ? value.routines.slice(0, mostRoutines) : []) {
+  for (const given of Array.isArray(value.routines) ? value.routines.slice(0, maxRoutines) : []) {
     const entry = parseSharedRoutineEntry(given);
     if (entry && !entries.has(entry.id)) entries.set(entry.id, entry);
   }

@@ -17,7 +17,7 @@ const actionsOfKinds: [kind: string, action: (count: number) => string][] = [
 ];
 
 /** As many as are told when nobody could judge. */
-export const mostUnranked = 5;
+export const maxUnranked = 5;
 
 export function parkedActions(signals: readonly ScanSignal[]): ParkedAction[] {
   const ranked = rankSignals(signals);
@@ -35,7 +35,7 @@ export function sortedByAttention(
   const ranked = rankSignals(signals);
   const attention =
     verdict === "fallback"
-      ? ranked.slice(0, mostUnranked).map((signal) => ({ signal, reason: "" }))
+      ? ranked.slice(0, maxUnranked).map((signal) => ({ signal, reason: "" }))
       : salient.flatMap(({ id, reason }) => {
           const signal = signals.find((known) => known.id === id);
           return signal ? { signal, reason } : [];

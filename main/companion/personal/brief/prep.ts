@@ -22,8 +22,8 @@ export interface PrepResult {
   truncated: boolean;
 }
 
-const mostCharacters = 8000;
-const mostMs = 60_000;
+const maxCharacters = 8000;
+const maxMs = 60_000;
 /** One line for each changed file. */
 const fileLines = '{{range .files}}{{.path}} +{{.additions}} -{{.deletions}}{{"\\n"}}{{end}}';
 
@@ -70,9 +70,9 @@ export async function runPrep(
   for (const task of tasks.filter(({ decision }) => decision.class !== "silent")) {
     const result: PrepResult = { eventId: task.envelope.eventId, sections: [], truncated: false };
     results.push(result);
-    let room = mostCharacters;
+    let room = maxCharacters;
     for (const { title, program, args } of prepCommands(task)) {
-      if (room <= 0 || now() - start >= mostMs) {
+      if (room <= 0 || now() - start >= maxMs) {
         result.truncated = true;
         break;
       }

@@ -15,11 +15,11 @@ export interface Learned {
   backoffs: BurstBackoff[];
 }
 
-const leastOutcomes = 3;
+const minOutcomes = 3;
 const learnedCeiling = 49;
 const learnedFloor = 60;
 const burstWindowMs = 3_600_000;
-const leastBurst = 4;
+const minBurst = 4;
 const burstBackoffMs = 4 * burstWindowMs;
 
 interface Patterned {
@@ -85,7 +85,7 @@ export function learnedRuleProposals(records: readonly DecisionRecord[], now: nu
     const missed = onlyWith("engaged", held, "not-engaged");
     if (missed) propose("up", missed, { urgencyFloor: learnedFloor });
     const burst = interrupts.filter(({ ts }) => ts >= now - burstWindowMs && ts <= now);
-    if (burst.length < leastBurst || burst.some((record) => engagementOf(record) === "engaged")) continue;
+    if (burst.length < minBurst || burst.some((record) => engagementOf(record) === "engaged")) continue;
     learned.backoffs.push({
       patternKey: key,
       untilTs: Math.max(...burst.map(({ ts }) => ts)) + burstBackoffMs,
@@ -103,7 +103,7 @@ function onlyWith(
 ): DecisionRecord[] | null {
   const fitting = records.filter((record) => engagementOf(record) === wanted);
   const isClear =
-    fitting.length >= leastOutcomes && !records.some((record) => engagementOf(record) === contrary);
+    fitting.length >= minOutcomes && !records.some((record) => engagementOf(record) === contrary);
   return isClear ? fitting : null;
 }
 

@@ -29,7 +29,7 @@ export interface EventSource {
   poll(tools: { run: RunCommand; now: () => number }): Promise<unknown[]>;
 }
 
-const mostStructuredCharacters = 32_768;
+const maxStructuredCharacters = 32_768;
 
 /** Null for what can't be told apart from other events. */
 export function normalizeEventEnvelope(raw: unknown, now: () => number): EventEnvelope | null {
@@ -64,7 +64,7 @@ export function normalizeEventEnvelope(raw: unknown, now: () => number): EventEn
 
 export function fitsStructured(value: unknown): boolean {
   try {
-    return JSON.stringify(value).length <= mostStructuredCharacters;
+    return JSON.stringify(value).length <= maxStructuredCharacters;
   } catch {
     return false;
   }

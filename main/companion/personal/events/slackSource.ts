@@ -6,7 +6,7 @@ import { type EventSource, eventsOfProbes, fitsStructured } from "./eventEnvelop
 const address = "https://slack.com/api/";
 const requestTimeoutMs = 20_000;
 const dayMs = 86_400_000;
-const mostThreads = 10;
+const maxThreads = 10;
 
 /** Asks the service for something by the name of its method. */
 export type SlackTransport = (method: string, parameters: UnknownRecord) => Promise<unknown>;
@@ -96,7 +96,7 @@ export function createSlackSource({
     const threads = new Map<string, { channel: string; ts: string }>();
     for (const match of await search(`from:@${handle}`)) {
       const [channel, ts] = [trimmed(recordOf(match.channel).id), trimmed(match.thread_ts)];
-      if (channel && ts && threads.size < mostThreads) threads.set(`${channel}:${ts}`, { channel, ts });
+      if (channel && ts && threads.size < maxThreads) threads.set(`${channel}:${ts}`, { channel, ts });
     }
     return eachOf(
       [...threads.values()].map(async ({ channel, ts }) => {

@@ -20,7 +20,7 @@ export interface SourcePoller {
   poll(): Promise<{ events: EventEnvelope[]; notes: string[] }>;
 }
 
-const longestBackoffMs = 1_800_000;
+const maxBackoffMs = 1_800_000;
 
 export function createSourcePoller({
   adapters,
@@ -58,5 +58,5 @@ export function createSourcePoller({
 }
 
 export function backoffDelay(failures: number): number {
-  return Math.min(longestBackoffMs, 60_000 * 2 ** (failures - 1));
+  return Math.min(maxBackoffMs, 60_000 * 2 ** (failures - 1));
 }

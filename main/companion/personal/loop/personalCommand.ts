@@ -5,7 +5,7 @@ import { spawnCommand } from "../../../tools/shell/shellRunner.ts";
 import type { RunCommand } from "../events/eventEnvelope.ts";
 
 const timeoutMs = 20_000;
-const mostOutput = 4 * 1024 * 1024;
+const maxOutput = 4 * 1024 * 1024;
 
 /**
  * Runs programs of the user without a shell, in their home folder. One that takes too long ends with all that it started;
@@ -23,7 +23,7 @@ export function personalCommand(env: NodeJS.ProcessEnv, home: string, signal: Ab
         home,
         signal,
         timeoutMs,
-        maxBuffer: mostOutput,
+        maxBuffer: maxOutput,
         keepStdout: true,
         wrapInvocation: ({ env }) => ({ file: start.file, args: [...start.args, ...args], env }),
       },

@@ -1,7 +1,7 @@
 /** Has the model judge what was found. Where it can't, what is known beforehand decides. */
 import type { ModelClient } from "../../../core/model/modelClient.ts";
 import { describeTurnError } from "../../../turn/state/turnErrorText.ts";
-import { mostUnranked } from "../brief/morningBrief.ts";
+import { maxUnranked } from "../brief/morningBrief.ts";
 import { rankSignals, type ScanSignal } from "../signals/scanSignals.ts";
 import { parseScanTriage, type ScanTriage, scanTriagePrompt } from "../signals/scanTriage.ts";
 import type { ColdStartState } from "../triage/coldStart.ts";
@@ -68,7 +68,7 @@ export function createPersonalTriage({
 export function fallbackScanTriage(signals: readonly ScanSignal[], note: string): ScanTriage {
   const reason = "ranked by kind and recency (no model triage)";
   const salient = rankSignals(signals)
-    .slice(0, mostUnranked)
+    .slice(0, maxUnranked)
     .map(({ id }) => ({ id, reason }));
   return { verdict: "fallback", salient, notes: [note] };
 }

@@ -34,7 +34,7 @@ const otherPrior = 0.3;
 const weights = { teammate: 1, external: 0.7 } satisfies Record<Exclude<Relationship, "bot">, number>;
 const botScore = 0.05;
 const familiarityStep = 0.06;
-const mostFamiliarEvents = 5;
+const maxFamiliarEvents = 5;
 const baseThreshold = 0.5;
 
 export function gateEvent(
@@ -53,7 +53,7 @@ export function gateEvent(
   const prior = kindPriors.get(kind) ?? otherPrior;
   const weight = weights[relationship];
   const recency = clamp(1 - (age - hourMs) / (staleMs - hourMs), 0, 1);
-  const known = clamp(Math.floor(history?.actorEvents ?? 0), 0, mostFamiliarEvents);
+  const known = clamp(Math.floor(history?.actorEvents ?? 0), 0, maxFamiliarEvents);
   const familiarity = 1 + familiarityStep * known;
   const gateScore = clamp(prior * weight * recency * familiarity, 0, 1);
   return {

@@ -12,9 +12,9 @@ import {
   type TriageInput,
 } from "./triageDecision.ts";
 
-const mostContentCharacters = 320;
-const mostPrepActions = 4;
-const mostVerbCharacters = 40;
+const maxContentCharacters = 320;
+const maxPrepActions = 4;
+const maxVerbCharacters = 40;
 const efforts = ["reflex", "read", "investigate"] as const satisfies readonly EffortClass[];
 
 const header = [
@@ -47,7 +47,7 @@ export function eventTriagePrompt(
     .map(({ envelope: { eventId, source, kind, actor, subject, text } }) => {
       const line = clipLine(`${eventId} [${source} ${kind}] ${actor.display} — ${subject.title}`);
       const content = text.replace(/\s+/g, " ").trim();
-      return content ? `${line}\n  ${clipLine(content, mostContentCharacters)}` : line;
+      return content ? `${line}\n  ${clipLine(content, maxContentCharacters)}` : line;
     });
   return listWithin(head, entries, { maxChars, things: "events", none: "(none — nothing passed the gate)" });
 }
@@ -74,8 +74,8 @@ function readVerdict(line: string): Verdict | null {
     rationale: rationale.replace(prepSuffix, "").trim(),
     prepActions: verbs
       .filter(Boolean)
-      .slice(0, mostPrepActions)
-      .map((verb) => verb.slice(0, mostVerbCharacters)),
+      .slice(0, maxPrepActions)
+      .map((verb) => verb.slice(0, maxVerbCharacters)),
   };
 }
 

@@ -2,7 +2,7 @@
 import { isRecord, recordOf } from "../../../../common/records.ts";
 import { type LiveExtension, parseLiveExtension } from "./requestFrames.ts";
 
-const mostAudioCharacters = 32_768;
+const maxAudioCharacters = 32_768;
 
 export interface LiveSessionStart {
   live: LiveExtension;
@@ -32,12 +32,12 @@ export function parseLiveSessionStart(frame: unknown): LiveSessionStart | null {
 export function parseLiveAudioUp(frame: unknown): Buffer | null {
   const { seq = 0, data } = recordOf(frame);
   const isSound =
-    typeof data === "string" && data.length <= mostAudioCharacters && /^[A-Za-z0-9+/]+={0,2}$/.test(data);
+    typeof data === "string" && data.length <= maxAudioCharacters && /^[A-Za-z0-9+/]+={0,2}$/.test(data);
   return isSound && Number.isInteger(seq) && Number(seq) >= 0 ? Buffer.from(data, "base64") : null;
 }
 
 /** Sound as texts that each fit into a frame. */
-export function base64Chunks(audio: Uint8Array, most = mostAudioCharacters): string[] {
+export function base64Chunks(audio: Uint8Array, most = maxAudioCharacters): string[] {
   const bytes = Buffer.from(audio);
   // Three bytes are four characters, so that each piece can be read alone.
   const size = Math.max(1, Math.floor(most / 4)) * 3;

@@ -1,7 +1,7 @@
 import { isRecord, type UnknownRecord } from "../../../../common/records.ts";
 import type { PersonalBrief } from "../../../../common/remote/remoteStatus.ts";
 
-const mostItems = 50;
+const maxItems = 50;
 
 /** A brief within its limits, coming or going; null for what is none. */
 export function normalizeBrief(value: unknown): PersonalBrief | null {
@@ -27,7 +27,7 @@ type ItemTexts = Record<"id" | "title" | "reason" | "action", string>;
 function items<Item>(list: unknown, pick: (texts: ItemTexts) => Item, needed: "title" | "action"): Item[] {
   const kept: Item[] = [];
   for (const item of Array.isArray(list) ? (list as unknown[]) : []) {
-    if (kept.length === mostItems) break;
+    if (kept.length === maxItems) break;
     if (!isRecord(item)) continue;
     const texts = textsOf(item);
     if (texts.id && texts[needed]) kept.push(pick(texts));

@@ -1,4 +1,4 @@
-const mostLines = 5;
+const maxLines = 5;
 const windowMs = 60_000;
 
 /** Notes frames that were refused or repaired; a stranger's frames can't fill the log. */
@@ -11,7 +11,7 @@ export function rejectedFrameLogger(log: (text: string) => void, now = Date.now)
       since = now();
       count = 0;
     }
-    if (++count > mostLines) {
+    if (++count > maxLines) {
       suppressed++;
       return;
     }

@@ -20,7 +20,7 @@ export type ReplyFrame = { sid: string; from?: string } & (
   | { t: "session.done"; result: SessionResult; thread?: string }
 );
 
-const longestMessage = 2000;
+const maxMessageLength = 2000;
 
 export function validateControllerFrame(value: unknown): CheckedFrame<ReplyFrame> {
   const envelope = checkEnvelope(value, replyFrameTypes);
@@ -37,7 +37,7 @@ export function validateControllerFrame(value: unknown): CheckedFrame<ReplyFrame
       return accept({ t, ...head, event: fields.event });
     case "session.rejected": {
       const reason = frameId(fields.reason) ?? "rejected";
-      const message = clipRemoteText(fields.message, longestMessage);
+      const message = clipRemoteText(fields.message, maxMessageLength);
       return accept({ t, ...head, reason, message }, changed(fields, { reason, message }));
     }
     case "session.approval": {
@@ -60,7 +60,7 @@ function clampSessionResult(value: unknown): { result: SessionResult; clamped: s
   if (!isRecord(value)) return { result: { text: "" }, clamped: value === undefined ? [] : ["result"] };
   const result: SessionResult = {};
   if (value.text !== undefined) result.text = clipRemoteText(value.text);
-  if (value.outcome !== undefined) result.outcome = clipRemoteText(value.outcome, longestMessage);
+  if (value.outcome !== undefined) result.outcome = clipRemoteText(value.outcome, maxMessageLength);
   for (const flag of flags) if (value[flag] !== undefined) result[flag] = value[flag] === true;
   return { result, clamped: changed(value, result).map((name) => `result.${name}`) };
 }

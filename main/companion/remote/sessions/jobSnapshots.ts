@@ -2,7 +2,7 @@ import { normalizeQuestionRequest, type QuestionRequest } from "../../../../comm
 import type { JobRecord } from "../../../../common/jobs/jobRecord.ts";
 
 const publishedSurfaces = ["chat", "live", "remote"];
-const longestResult = 500;
+const maxResultLength = 500;
 
 /** A job as the user's other devices see it. */
 export interface JobSnapshot extends Pick<JobRecord, "id" | "kind" | "status" | "label"> {
@@ -49,5 +49,5 @@ function snapshotQuestionRequest({ questionRequest }: JobRecord): QuestionReques
 }
 
 function tailText(text: string): string {
-  return text.length <= longestResult ? text : `…${text.slice(1 - longestResult)}`;
+  return text.length <= maxResultLength ? text : `…${text.slice(1 - maxResultLength)}`;
 }

@@ -3,7 +3,7 @@ import { readBeginning, readBody } from "../../../core/http/responseBody.ts";
 import { deepgramEndpoints, speechVoices } from "./speechProvider.ts";
 
 /** Whoever waits for a reply hears nothing else meanwhile. */
-const longestWaitMs = 15_000;
+const maxWaitMs = 15_000;
 const largestAudio = 64 * 1024 ** 2;
 
 export interface SpeechRequest {
@@ -34,7 +34,7 @@ export async function synthesizeSpeech({
     method: "POST",
     headers: safeHeaders({ Authorization: `Token ${apiKey}`, "Content-Type": "application/json" }),
     body: JSON.stringify({ text }),
-    signal: AbortSignal.timeout(longestWaitMs),
+    signal: AbortSignal.timeout(maxWaitMs),
   });
   if (!response.ok) {
     const said = (await readBeginning(response)).slice(0, 200);

@@ -5,9 +5,9 @@ import { deepgramEndpoints } from "./speechProvider.ts";
 
 const keepAliveMs = 5000;
 const closeGraceMs = 2000;
-const longestConnectMs = 10_000;
+const maxConnectMs = 10_000;
 /** Some ten seconds of sound that the service hasn't taken: what is said now would be lost unseen. */
-const mostWaiting = 1024 ** 2;
+const maxWaiting = 1024 ** 2;
 
 export interface TranscriptionOptions {
   apiKey: string;
@@ -31,7 +31,7 @@ export function startTranscription({
   env = process.env,
 }: TranscriptionOptions): DeepgramStream {
   const address = deepgramListenUrl(deepgramEndpoints(env).listenEndpoint, sampleRate);
-  const socket = new WebSocket(address, ["token", apiKey], { handshakeTimeout: longestConnectMs });
+  const socket = new WebSocket(address, ["token", apiKey], { handshakeTimeout: maxConnectMs });
   let early: Uint8Array[] = [];
   let isStopped = false;
   let hasFailed = false;
@@ -42,7 +42,7 @@ export function startTranscription({
     for (const chunk of early) socket.send(chunk);
     early = [];
     keepAlive = setInterval(() => {
-      if (socket.bufferedAmount > mostWaiting) socket.terminate();
+      if (socket.bufferedAmount > maxWaiting) socket.terminate();
       else socket.send('{"type":"KeepAlive"}');
     }, keepAliveMs);
     onEvent({ type: "open" });

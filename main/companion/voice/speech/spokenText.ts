@@ -2,12 +2,12 @@
 import { textOf } from "../../../../common/records.ts";
 import { lineBreakPattern } from "../../../../common/text/text.ts";
 
-const mostSpoken = 450;
+const maxSpokenCharacters = 450;
 const chunkLength = 500;
-const mostInChunks = 2000;
+const maxChunkedCharacters = 2000;
 
 /** Plain prose of a Markdown answer, cut after a sentence where it is too long. */
-export function condenseForSpeech(text: unknown, { maxChars = mostSpoken } = {}): string {
+export function condenseForSpeech(text: unknown, { maxChars = maxSpokenCharacters } = {}): string {
   const prose = shortenPaths(
     textOf(text)
       .replace(/```.*?(?:```|$)/gs, " (code omitted) ")
@@ -31,7 +31,7 @@ export function condenseForSpeech(text: unknown, { maxChars = mostSpoken } = {})
 /** An answer in pieces to be spoken one after the other; the first is short, so that speech starts early. */
 export function speechChunks(
   text: unknown,
-  { maxChars = chunkLength, totalMaxChars = mostInChunks } = {},
+  { maxChars = chunkLength, totalMaxChars = maxChunkedCharacters } = {},
 ): string[] {
   const [first, ...pieces] = splitSentences(condenseForSpeech(text, { maxChars: totalMaxChars })).flatMap(
     (sentence) => splitAtSpaces(sentence, maxChars),

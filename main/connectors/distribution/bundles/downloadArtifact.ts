@@ -4,8 +4,8 @@ import { BodyTooLongError, readBody } from "../../../core/http/responseBody.ts";
 import { isLoopbackHost, secureUrlWithoutUser } from "../../../core/http/secureUrl.ts";
 import { DistributionError } from "../keys/distributionError.ts";
 
-const mostBytes = 80 * 1024 ** 2;
-const mostRedirects = 5;
+const maxBytes = 80 * 1024 ** 2;
+const maxRedirects = 5;
 const redirectStatuses = [301, 302, 303, 307, 308];
 
 export async function downloadArtifact(
@@ -21,7 +21,7 @@ export async function downloadArtifact(
       const response = await fetch(url, { headers, redirect: "manual", signal });
       if (!redirectStatuses.includes(response.status)) return await bodyOf(response);
       void response.body?.cancel().catch(() => {});
-      if (redirects === mostRedirects) throw unreachable("The MCPB artifact redirected too many times");
+      if (redirects === maxRedirects) throw unreachable("The MCPB artifact redirected too many times");
       const location = response.headers.get("location");
       if (!location) throw unreachable("The MCPB artifact redirect had no destination");
       url = checkArtifactUrl(location, url);
@@ -45,8 +45,8 @@ function checkArtifactUrl(address: string, base?: URL): URL {
 }
 
 async function bodyOf(response: Response): Promise<Buffer> {
-  if (response.ok && Number(response.headers.get("content-length")) <= mostBytes) {
-    return readBody(response, mostBytes);
+  if (response.ok && Number(response.headers.get("content-length")) <= maxBytes) {
+    return readBody(response, maxBytes);
   }
   void response.body?.cancel().catch(() => {});
   throw response.ok ? tooLarge() : unreachable("The MCPB artifact could not be downloaded");

@@ -8,8 +8,8 @@ import { type Entry, fromBuffer, type ZipFile } from "yauzl";
 import { codeOf, DistributionError } from "../keys/distributionError.ts";
 import { archiveName, isStrictlyInside, runtimeName, safeBundlePath } from "./bundleFiles.ts";
 
-const mostEntries = 20_000;
-const mostUnpackedBytes = 200 * 1024 ** 2;
+const maxEntries = 20_000;
+const maxUnpackedBytes = 200 * 1024 ** 2;
 
 /** Answers the paths of the files, in the order of the archive. */
 export async function extractBundle(archive: Buffer, folder: string): Promise<string[]> {
@@ -51,7 +51,7 @@ async function safeFiles(zip: ZipFile, folder: string): Promise<Map<string, Entr
       count++;
       size += entry.uncompressedSize;
       if (path === null) return reject(unsafe("The MCPB archive contains an unsafe path"));
-      if (count > mostEntries || size > mostUnpackedBytes) {
+      if (count > maxEntries || size > maxUnpackedBytes) {
         return reject(unsafe("The MCPB archive exceeds safe extraction limits"));
       }
       if (!path.endsWith("/")) {

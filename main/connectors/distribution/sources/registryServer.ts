@@ -12,11 +12,11 @@ import { isExactVersion } from "../keys/packageKey.ts";
 import { secretNamePattern, stripSecretFields } from "../keys/secretNames.ts";
 
 /** Far more than the contract needs. Nested thousandfold, a small text fills the disk as soon as it is indented. */
-const mostLevels = 32;
+const maxLevels = 32;
 
 /** Throws for a server whose description breaks the contract anywhere. */
 export function parseRegistryServer(item: unknown): CatalogRelease {
-  if (isDeeper(item, mostLevels)) refuse();
+  if (isDeeper(item, maxLevels)) refuse();
   const { server, _meta: meta } = recordIn(item);
   const { name, title, description, version, packages, remotes, websiteUrl, repository } = recordIn(server);
   const shownName = matching(name, /^[A-Za-z0-9][A-Za-z0-9.-]{0,98}\/[A-Za-z0-9][A-Za-z0-9._-]{0,99}$/);

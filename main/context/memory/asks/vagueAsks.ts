@@ -71,14 +71,14 @@ export function checkIntentAmbiguity({
 }
 
 /** Nobody means a long text by a word. */
-const mostReadingCharacters = 500;
+const maxReadingCharacters = 500;
 
 /**
  * Whether an earlier ask may stand for a vague one. "Sort this out" may mean anything; "deploy" only what has to do with
  * deploying, and "hello" nothing that was done before.
  */
 export function mayMean({ intent, keywords }: MemorySignature, reading: string): boolean {
-  if (reading.length > mostReadingCharacters) return false;
+  if (reading.length > maxReadingCharacters) return false;
   if (vagueAskPhrases.has(intent)) return true;
   const words = textKeywords(reading);
   return keywords.length > 0 && keywords.every((word) => words.includes(word));

@@ -30,10 +30,10 @@ export interface FactRecord {
   readonly captured: number;
 }
 
-const mostPassages = 8;
-const mostCharacters = 160;
-const leastKeywords = 3;
-const mostSources = 64;
+const maxPassages = 8;
+const maxCharacters = 160;
+const minKeywords = 3;
+const maxSources = 64;
 
 const facts = bindingFamily("fact:", normalizeFact);
 
@@ -82,15 +82,15 @@ export function learnFacts(
   });
 }
 
-export function passagesFromOutput(output: unknown, max = mostPassages): Passage[] {
+export function passagesFromOutput(output: unknown, max = maxPassages): Passage[] {
   if (typeof output !== "string") return [];
   const passages = new Map<string, Passage>();
   for (const line of withoutKeyBlocks(output).split("\n")) {
     if (passages.size >= max) break;
-    const text = elideText(line.trim(), mostCharacters);
+    const text = elideText(line.trim(), maxCharacters);
     if (!text || passages.has(text)) continue;
     const keywords = textKeywords(text);
-    if (keywords.length < leastKeywords || containsSecret(line) || isSensitivePath(placeOf(line))) continue;
+    if (keywords.length < minKeywords || containsSecret(line) || isSensitivePath(placeOf(line))) continue;
     passages.set(text, { text, keywords });
   }
   return [...passages.values()];
@@ -140,8 +140,8 @@ export function upsertFact(
     return null;
   }
   const oldest = live.at(-1);
-  if (!known && oldest && live.length >= mostSources) store.removeBindings([oldest.key]);
-  const fact = { source, tool, captured: now, passages: passages.slice(0, mostPassages) };
+  if (!known && oldest && live.length >= maxSources) store.removeBindings([oldest.key]);
+  const fact = { source, tool, captured: now, passages: passages.slice(0, maxPassages) };
   return parseFact(store.putBinding(factKey(source), JSON.stringify(fact), { now }));
 }
 

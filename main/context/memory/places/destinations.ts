@@ -44,9 +44,9 @@ export interface DestinationNote {
   intent?: string;
 }
 
-const mostLabels = 6;
-const mostIntents = 5;
-const mostTools = 8;
+const maxLabels = 6;
+const maxIntents = 5;
+const maxTools = 8;
 const defaultMaxAgeMs = 30 * dayMs;
 
 const kinds = new Set<unknown>(["dir", "repo", "file", "target"] satisfies DestinationKind[]);
@@ -115,19 +115,19 @@ export function upsertDestination(
   const old = getDestination(store, locator);
   const rises = old !== null && provenanceRank(provenance) > provenanceRank(old.provenance);
   const tools = new Map(Object.entries(old?.evidence.tools ?? {}));
-  if (tool && (tools.has(tool) || tools.size < mostTools)) tools.set(tool, (tools.get(tool) ?? 0) + 1);
+  if (tool && (tools.has(tool) || tools.size < maxTools)) tools.set(tool, (tools.get(tool) ?? 0) + 1);
   const known = old?.kind === "dir" && kind === "repo" ? "repo" : old?.kind;
   const reached = old === null || rises ? provenance : old.provenance;
   const value = {
     kind: known ?? kind,
     locator,
-    labels: newestFirst(labels, old?.labels, mostLabels),
+    labels: newestFirst(labels, old?.labels, maxLabels),
     provenance: reached,
     evidence: {
       uses: (old?.evidence.uses ?? 0) + 1,
       lastUsed: now,
       tools: Object.fromEntries(tools),
-      intents: newestFirst(intent ? [intent] : [], old?.evidence.intents, mostIntents),
+      intents: newestFirst(intent ? [intent] : [], old?.evidence.intents, maxIntents),
     },
   };
   const confidence = old

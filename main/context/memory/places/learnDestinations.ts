@@ -18,7 +18,7 @@ import type { PathProbe } from "./pathProbe.ts";
 import { windowTitleTarget } from "./windowTitleTarget.ts";
 
 /** The most places learned of one turn. */
-const mostPlaces = 25;
+const maxPlaces = 25;
 
 export interface LearnedTurn {
   intent: string;
@@ -45,16 +45,16 @@ export function learnDestinations(
   // Where the user worked comes first, and nothing is looked up that has no room.
   for (const use of ["used", "observed"]) {
     for (const place of named) {
-      if (written.length === mostPlaces) return written;
+      if (written.length === maxPlaces) return written;
       if (place.provenance === use) learn(placeAt(place, home, probe));
     }
   }
   const target = windowTitleTarget(context.frontApp, context.windowTitle);
-  if (target && written.length < mostPlaces) learn(target);
+  if (target && written.length < maxPlaces) learn(target);
   const parents = written
     .filter(({ kind }) => kind === "repo")
     .flatMap(({ locator }) => locatorParent(locator) ?? []);
-  const room = mostPlaces - written.length;
+  const room = maxPlaces - written.length;
   if (parents.length === 0 || room === 0) return written;
   return [...written, ...promoteRepoParents(store, { parents, intent }, { now, max: room })];
 }

@@ -1,19 +1,19 @@
 /** Finds the paths that tool calls name and print, and tells which of them are places to remember. */
 import { isPathLocator } from "./locators.ts";
 
-const mostPaths = 25;
-const mostDepth = 4;
-const mostCharacters = 8000;
+const maxPaths = 25;
+const maxDepth = 4;
+const maxCharacters = 8000;
 
 /** The paths among a call's arguments, as written there. */
-export function pathsInArgs(args: unknown, max = mostPaths): string[] {
+export function pathsInArgs(args: unknown, max = maxPaths): string[] {
   const paths = new Set<string>();
   const visit = (value: unknown, depth: number) => {
     if (paths.size >= max) return;
     if (isPathLocator(value)) {
       const path = withoutPunctuation(value);
       if (path) paths.add(path);
-    } else if (typeof value === "object" && value !== null && depth < mostDepth) {
+    } else if (typeof value === "object" && value !== null && depth < maxDepth) {
       for (const inner of Object.values(value)) visit(inner, depth + 1);
     }
   };
@@ -23,9 +23,9 @@ export function pathsInArgs(args: unknown, max = mostPaths): string[] {
 
 const mentioned = /(?<=^|[\s"'`(<[=])(?:~?\/|~\\|[A-Za-z]:[\\/])[^\s"'`)<>[\]|]*/g;
 
-export function pathsInText(text: string, max = mostPaths): string[] {
+export function pathsInText(text: string, max = maxPaths): string[] {
   const paths = new Set<string>();
-  for (const [match] of text.slice(0, mostCharacters).matchAll(mentioned)) {
+  for (const [match] of text.slice(0, maxCharacters).matchAll(mentioned)) {
     const path = withoutPunctuation(match);
     if (path) paths.add(path);
     if (paths.size >= max) break;

@@ -64,8 +64,8 @@ const genericTitles = new Set([
   "menu",
 ]);
 
-const longestTitle = 80;
-const longestSlug = 48;
+const maxTitleLength = 80;
+const maxSlugLength = 48;
 
 export function windowTitleTarget(frontApp = "", windowTitle = ""): WindowTarget | null {
   const title = windowTitle
@@ -117,14 +117,14 @@ function target(system: TargetSystem, page: string, space?: string): WindowTarge
 }
 
 function usableTitlePart(part: string): boolean {
-  return part.length <= longestTitle && /[a-z0-9]/i.test(part) && !genericTitles.has(normalizeLabel(part));
+  return part.length <= maxTitleLength && /[a-z0-9]/i.test(part) && !genericTitles.has(normalizeLabel(part));
 }
 
 function targetSlug(name: string): string {
   const lower = name.trim().toLowerCase();
   const mark = /^[#@]/.exec(lower)?.[0] ?? "";
   const words = lower.split(/[^a-z0-9]+/).filter(Boolean);
-  return mark + words.join("-").slice(0, longestSlug);
+  return mark + words.join("-").slice(0, maxSlugLength);
 }
 
 function normalizeLabel(text = ""): string {

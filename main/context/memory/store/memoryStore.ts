@@ -30,12 +30,12 @@ export interface MemoryStoreOptions {
 }
 
 /** With each binding, reading and writing take longer. */
-const [mostBindings, bindingsLeft] = [10_000, 8000];
+const [maxBindings, bindingsLeft] = [10_000, 8000];
 
 /** Lets go of what is trusted least, and of that what changed longest ago. */
 export function forgetSurplus(store: MemoryStore): void {
   const bindings = store.allBindings();
-  if (bindings.size <= mostBindings) return;
+  if (bindings.size <= maxBindings) return;
   const trust = ({ confidence }: MemoryBinding) => (confidence > 0 ? 1 : 0);
   const surplus = [...bindings.values()]
     .sort((one, other) => trust(one) - trust(other) || one.updated - other.updated)

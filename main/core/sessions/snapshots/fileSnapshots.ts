@@ -12,7 +12,7 @@ import { countLineChanges } from "./lineChanges.ts";
 import {
   type EntryChange,
   type Manifest,
-  mostEntries,
+  maxEntries,
   type SnapshotEntry,
   SnapshotFolder,
 } from "./snapshotFolder.ts";
@@ -46,7 +46,7 @@ export interface FileSnapshotOptions {
 }
 
 const monthMs = 2_592_000_000;
-const mostTurns = 100;
+const defaultMaxTurns = 100;
 const capturedAtOnce = 16;
 
 export class FileSnapshotStore {
@@ -60,7 +60,7 @@ export class FileSnapshotStore {
 
   constructor(
     root: string,
-    { now = Date.now, retentionMs = monthMs, maxTurns = mostTurns }: FileSnapshotOptions = {},
+    { now = Date.now, retentionMs = monthMs, maxTurns = defaultMaxTurns }: FileSnapshotOptions = {},
   ) {
     this.#root = resolve(root);
     this.#now = now;
@@ -119,7 +119,7 @@ export class FileSnapshotStore {
           );
           onlyWatched.delete(known?.path ?? target);
           if (known) return;
-          if (entries.length >= mostEntries) {
+          if (entries.length >= maxEntries) {
             // Otherwise a long session would end up watching old files and record none of the new ones.
             const spare = entries.findIndex((entry) => onlyWatched.has(entry.path));
             if (spare < 0) return;

@@ -14,8 +14,8 @@ export type KnownFileState =
   FileState | (Omit<Extract<FileState, { kind: "present" }>, "content"> & { content: null });
 
 /** Larger files are neither read nor kept. */
-const mostBytes = 16_777_216;
-const mostKnown = 4096;
+const maxBytes = 16_777_216;
+const maxKnownFiles = 4096;
 /** Times of files are coarse: one that changed just now may change again without showing it. */
 const settledMs = 3000;
 
@@ -37,7 +37,7 @@ export class FileReader {
       const { hash, bytes, mode } = state;
       this.#known.set(path, { look: lookOf(found), hash, bytes, mode });
       const [oldest] = this.#known.keys();
-      if (this.#known.size > mostKnown && oldest !== undefined) this.#known.delete(oldest);
+      if (this.#known.size > maxKnownFiles && oldest !== undefined) this.#known.delete(oldest);
     }
     return state;
   }
@@ -51,11 +51,10 @@ export async function readFileState(path: string): Promise<FileState> {
   try {
     const found = await stat(path);
     if (!found.isFile()) return { kind: "unavailable", reason: "not-a-file" };
-    if (found.size > mostBytes) return { kind: "unavailable", reason: "too-large", bytes: found.size };
+    if (found.size > maxBytes) return { kind: "unavailable", reason: "too-large", bytes: found.size };
     const content = await readFile(path);
     // It may have grown since.
-    if (content.length > mostBytes)
-      return { kind: "unavailable", reason: "too-large", bytes: content.length };
+    if (content.length > maxBytes) return { kind: "unavailable", reason: "too-large", bytes: content.length };
     return {
       kind: "present",
       hash: contentHash(content),

@@ -7,14 +7,14 @@ export interface LineChanges {
   approximate?: true;
 }
 
-const mostExactLines = 2000;
+const maxExactLines = 2000;
 
 export function countLineChanges(before: Uint8Array, after: Uint8Array): LineChanges {
   const [old, now] = numberedLines(before, after);
   const start = sharedStart(old, now);
   const end = sharedEnd(old, now, start);
   const [oldLeft, nowLeft] = [old.length - start - end, now.length - start - end];
-  if (old.length > mostExactLines || now.length > mostExactLines) {
+  if (old.length > maxExactLines || now.length > maxExactLines) {
     return { insertions: nowLeft, deletions: oldLeft, approximate: true };
   }
   // Lines that both begin or end with are part of what they share.

@@ -7,7 +7,7 @@ import { isSessionId } from "../sessionId.ts";
 import { contentHash, type FileState } from "./fileState.ts";
 import type { LineChanges } from "./lineChanges.ts";
 
-export const mostEntries = 256;
+export const maxEntries = 256;
 
 export interface SnapshotEntry {
   path: string;
@@ -85,12 +85,12 @@ export class SnapshotFolder {
       isRecord(tracked) && tracked.version === 1 && Array.isArray(tracked.paths) ? tracked.paths : [];
     return paths
       .filter((path) => typeof path === "string" && path !== "")
-      .slice(0, mostEntries)
+      .slice(0, maxEntries)
       .map((path: string) => resolve(path));
   }
 
   storeTrackedPaths(paths: readonly string[]): Promise<void> {
-    const distinct = [...new Set(paths)].slice(0, mostEntries);
+    const distinct = [...new Set(paths)].slice(0, maxEntries);
     return atomicWriteFile(join(this.#path, "tracked.json"), JSON.stringify({ version: 1, paths: distinct }));
   }
 

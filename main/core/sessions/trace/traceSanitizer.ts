@@ -4,13 +4,13 @@ import { parseJson } from "../../../../common/records.ts";
 import { contentPartType, imagePartReference } from "../../../../common/sessions/chatMessage.ts";
 import { Redacted, redactValue } from "../../../../common/text/redactValue.ts";
 
-const mostArgumentCharacters = 16_000;
-const mostValueCharacters = 64_000;
+const maxArgumentCharacters = 16_000;
+const maxValueCharacters = 64_000;
 
 export function sanitizeTraceValue(value: unknown): unknown {
   return redactValue(
     copy(value, [], (text) => new Redacted(text)),
-    mostValueCharacters,
+    maxValueCharacters,
   );
 }
 
@@ -30,7 +30,7 @@ function copy(value: unknown, path: readonly object[], argumentsText: (text: str
   return Object.fromEntries(
     Object.entries(value).map(([key, field]) => {
       if (!parsed || key !== "arguments") return [key, copy(field, here, argumentsText)];
-      return [key, argumentsText(JSON.stringify(redactValue(parsed, mostArgumentCharacters)))];
+      return [key, argumentsText(JSON.stringify(redactValue(parsed, maxArgumentCharacters)))];
     }),
   );
 }

@@ -19,10 +19,10 @@ export interface TrajectoryOptions {
   integrity?: TraceIntegrity;
 }
 
-const mostEntries = 500;
-const leastDetail = 256;
-const mostDetail = 8000;
-const mostIdCharacters = 200;
+const maxTrajectoryEntries = 500;
+const minDetailCharacters = 256;
+const maxDetailCharacters = 8000;
+const maxIdCharacters = 200;
 
 type Run = Omit<TrajectoryRun, "visibleEntries" | "omittedEntries">;
 
@@ -68,12 +68,14 @@ export function buildTrajectory(
 
 export function clampMaxEntries(value: unknown): number {
   const count = Math.trunc(Number(value));
-  return count > 0 ? Math.min(mostEntries, count) : mostEntries;
+  return count > 0 ? Math.min(maxTrajectoryEntries, count) : maxTrajectoryEntries;
 }
 
 export function clampDetailLength(value: unknown): number {
   const length = Math.trunc(Number(value));
-  return length > 0 ? Math.min(mostDetail, Math.max(leastDetail, length)) : mostDetail;
+  return length > 0
+    ? Math.min(maxDetailCharacters, Math.max(minDetailCharacters, length))
+    : maxDetailCharacters;
 }
 
 /** Where the session was started: here, from another device, or in a spoken conversation. */
@@ -138,7 +140,7 @@ function draftEntries(
     const described = describeRow(request ?? row);
     if (!described) continue;
     const prompt = row.type === "user_prompt" ? textOf(row.text) : "";
-    const runId = textOf(row.runId).trim().slice(0, mostIdCharacters);
+    const runId = textOf(row.runId).trim().slice(0, maxIdCharacters);
     if (runId && runId !== current?.id) current = open(runId, row, prompt);
     else if (!current || (prompt && !runId && current.status !== "running"))
       current = open(`legacy-run-${++unnamedRuns}`, row, prompt);
@@ -200,5 +202,5 @@ function rowOrigin(row: StoredEvent, origin: unknown): unknown {
 
 function callIdOf({ callId }: StoredEvent): string | null {
   const id = trimmed(callId);
-  return id && id.length <= mostIdCharacters ? id : null;
+  return id && id.length <= maxIdCharacters ? id : null;
 }

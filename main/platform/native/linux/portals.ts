@@ -17,7 +17,7 @@ const shortcutsPortal = "org.freedesktop.portal.GlobalShortcuts";
 /** The program registers its shortcuts one after another; the desktop is asked once for all of them. */
 const settleMs = 200;
 /** The desktop may ask the user first. One that forgot about it would be waited for in vain. */
-const longestAskMs = 120_000;
+const maxAskMs = 120_000;
 
 type Options = [key: string, value: [type: string, value: unknown]][];
 
@@ -44,7 +44,7 @@ export async function openPortals(bus: MessageBus, log: (line: string) => void) 
     let end: Unsubscribe = () => {};
     let limit: NodeJS.Timeout | undefined;
     const answer = new Promise<Record<string, unknown>>((resolve, reject) => {
-      limit = setTimeout(() => reject(new Error("The desktop didn't answer.")), longestAskMs).unref();
+      limit = setTimeout(() => reject(new Error("The desktop didn't answer.")), maxAskMs).unref();
       const hearing = hearSignals(bus, { path, member: "Response" }, ({ body: [code, results] }) => {
         if (code === 0) resolve(results as Record<string, unknown>);
         else reject(new Error("The desktop refused."));

@@ -1,5 +1,5 @@
 /** A text box that grows with its text, up to eight lines. */
-const mostLines = 8;
+const maxLines = 8;
 
 export interface TextareaMetrics {
   lineHeight: number;
@@ -12,7 +12,7 @@ export function composerHeight(
 ): { height: number; scrolls: boolean } {
   if (lineHeight <= 0) return { height: Math.max(0, scrollHeight), scrolls: false };
   const wanted = Math.max(lineHeight + padding, scrollHeight);
-  const most = mostLines * lineHeight + padding;
+  const most = maxLines * lineHeight + padding;
   return { height: Math.min(wanted, most), scrolls: wanted > most };
 }
 
@@ -45,7 +45,7 @@ export function autoGrowComposer(element: HTMLTextAreaElement, text = element.va
 /** However short they are. */
 function hasTooManyLines(text: string): boolean {
   let end = -1;
-  for (let line = 0; line < mostLines; line++) {
+  for (let line = 0; line < maxLines; line++) {
     end = text.indexOf("\n", end + 1);
     if (end < 0) return false;
   }

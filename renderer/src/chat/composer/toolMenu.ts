@@ -21,7 +21,7 @@ export interface ComposerTool {
 export type ToolMenuItem =
   { kind: "trigger"; trigger: Pick<Trigger, "id" | "name" | "icon"> } | { kind: "tool"; tool: ComposerTool };
 
-const mostEntries = 8;
+const maxEntries = 8;
 /** So many places are kept for tools beside many triggers. */
 const placesForTools = 4;
 
@@ -50,9 +50,9 @@ export function toolMenuItems(
   ];
   const kept = foundTriggers.length > 0 ? Math.min(foundTools.length, placesForTools) : 0;
   return [
-    ...foundTriggers.slice(0, mostEntries - kept).map((trigger) => ({ kind: "trigger" as const, trigger })),
+    ...foundTriggers.slice(0, maxEntries - kept).map((trigger) => ({ kind: "trigger" as const, trigger })),
     ...foundTools.map((tool) => ({ kind: "tool" as const, tool })),
-  ].slice(0, mostEntries);
+  ].slice(0, maxEntries);
 }
 
 /** The text with the tool's mention, or nothing, in place of what was typed for it, and where the caret goes. */

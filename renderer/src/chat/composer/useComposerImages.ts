@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import {
   imageLimitText,
-  mostImages,
+  maxImages,
   validateImageAttachments,
 } from "../../../../common/sessions/imageAttachments.ts";
 import { useStore } from "../../../shared/state/store.ts";
@@ -17,7 +17,7 @@ export function useComposerImages({ store }: ChatRoot) {
 
   async function attachImages(files: readonly File[]) {
     if (isAttaching.current || files.length === 0) return;
-    const free = Math.max(0, mostImages - store.get().images.length);
+    const free = Math.max(0, maxImages - store.get().images.length);
     if (free === 0) return setError(imageLimitText);
     isAttaching.current = true;
     setError("");

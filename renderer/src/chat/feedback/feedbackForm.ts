@@ -8,7 +8,7 @@ import {
   type FeedbackFormPrefill,
   type FeedbackUpload,
   fitsAttachment,
-  mostAttachments,
+  maxAttachments,
   reportPictures,
 } from "../../../../common/feedback.ts";
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
@@ -56,7 +56,7 @@ export interface Feedback {
   follow(): () => void;
 }
 
-const limitText = `limit is ${mostAttachments} attachments`;
+const limitText = `limit is ${maxAttachments} attachments`;
 const pieceBytes = 1_048_576;
 
 export function createFeedback(api: PageApi): Feedback {
@@ -221,7 +221,7 @@ function emptyForm(feedbackContext: FeedbackFormPrefill): OpenFeedbackForm {
 
 /** How many files can still be attached; the ticked pictures count as well. */
 export function roomIn({ ticked, files }: OpenFeedbackForm): number {
-  return Math.max(0, mostAttachments - Number(ticked.mivoShot) - Number(ticked.screenshot) - files.length);
+  return Math.max(0, maxAttachments - Number(ticked.mivoShot) - Number(ticked.screenshot) - files.length);
 }
 
 /** Only what is ticked. */

@@ -3,7 +3,7 @@ import { parseJson } from "../../../../common/records.ts";
 
 const collapsedGroupsKey = "mivo.sessionGroups.collapsed";
 const sidebarKey = "mivo:sidebar-collapsed";
-const mostGroups = 200;
+const maxGroups = 200;
 
 export type PageStorage = Pick<Storage, "getItem" | "setItem">;
 
@@ -33,7 +33,7 @@ export function saveCollapsedGroups(storage: PageStorage | undefined, keys: read
 
 function cleanGroups(keys: readonly unknown[]): string[] {
   const texts = keys.filter((key): key is string => typeof key === "string" && key !== "");
-  return [...new Set(texts)].slice(-mostGroups);
+  return [...new Set(texts)].slice(-maxGroups);
 }
 
 function readStored(storage: PageStorage | undefined, key: string): string {

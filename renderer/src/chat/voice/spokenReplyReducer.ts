@@ -33,7 +33,7 @@ export type SpokenReplyAction =
   | { type: "rate"; rate: number; saved?: boolean }
   | { type: "voice"; voice: string; label?: string; saved?: boolean };
 
-const mostTracks = 20;
+const maxTracks = 20;
 
 export function initialReplies(
   sessionId: string | null,
@@ -67,7 +67,7 @@ export function spokenReplyReducer(state: SpokenReplyState, action: SpokenReplyA
       return action.sessionId === state.sessionId ? state : initialReplies(action.sessionId, state);
     case "reply": {
       if (!state.sessionId || action.track.sessionId !== state.sessionId) return state;
-      const kept = [...tracks, action.track].slice(-mostTracks);
+      const kept = [...tracks, action.track].slice(-maxTracks);
       return { ...from(kept.length - 1), tracks: kept, dismissed: false };
     }
     case "dismiss":

@@ -117,7 +117,7 @@ const spinnerDelayMs = 500;
 const activityHistoryKeys = ["activityHistoryEnabled", "activityHistoryApps"] as const;
 
 /** Numbers are saved only from here on. */
-const leastNumbers: Partial<Record<FieldKey, number>> = {
+const minNumbers: Partial<Record<FieldKey, number>> = {
   voiceSpeakRate: 0,
   roundBudget: 1,
   liveIdleTimeoutMins: 1,
@@ -259,7 +259,7 @@ export function createSettingsPanel({
       void saveKey(Object.fromEntries(privacySettingKeys.map((privacy) => [privacy, form[privacy]])), key);
       return;
     }
-    const least = leastNumbers[key];
+    const least = minNumbers[key];
     if (least !== undefined) {
       const text = String(form[key]).trim();
       const number = Number(text);
