@@ -11,7 +11,8 @@ import { buildToolRegistry } from "../main/tools/registry/toolAssembly.ts";
 import { type ApprovalDeciderService, createApprovalDecider } from "../main/turn/approval/approvalDecider.ts";
 import { DenialMemory } from "../main/turn/approval/denialMemory.ts";
 import type { ApprovalDecision, ApprovalFields } from "../main/turn/approval/pendingApprovals.ts";
-import type { TurnServices } from "../main/turn/runners/turnServices.ts";
+import type { TurnEpisode, TurnMemory } from "../main/turn/runners/turnMemory.ts";
+import type { MemoryHooks, TurnServices } from "../main/turn/runners/turnServices.ts";
 
 export interface TestTurnOptions extends Partial<TurnServices> {
   /** The user's home, in which the sessions are kept too. Another start on the same folder finds them again. */
@@ -91,4 +92,11 @@ export function testTurns({
         .map((line): StoredEvent => JSON.parse(line))
         .filter((event) => !type || event.type === type),
   };
+}
+
+/** A memory that knows nothing and keeps what finished turns did. */
+export function episodeMemory(): { episodes: TurnEpisode[]; memory: MemoryHooks } {
+  const episodes: TurnEpisode[] = [];
+  const known = { signatureFor: () => ({}), record: (episode: TurnEpisode) => episodes.push(episode) };
+  return { episodes, memory: { sessions: known as unknown as TurnMemory } };
 }

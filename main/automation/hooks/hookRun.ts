@@ -7,16 +7,12 @@ import { hookEventFence } from "../../../common/text/fences.ts";
 import { fromHome } from "../../core/files/paths.ts";
 import { hookOrigin } from "../../core/sessions/hookOrigin.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
-import { createToolCallRecorder } from "../../turn/runners/toolCallRecorder.ts";
+import { recordedTurn } from "../../turn/runners/recordedTurn.ts";
 import { tellFolder, turnFolder } from "../../turn/runners/turnFolder.ts";
-import type { TurnEpisode } from "../../turn/runners/turnMemory.ts";
 import { askSignature } from "../../turn/runners/turnRecall.ts";
-import { rememberTurn } from "../../turn/runners/turnRecord.ts";
 import { programPart } from "../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { attempt } from "../../turn/state/attempt.ts";
-import { describeTurnError } from "../../turn/state/turnErrorText.ts";
-import { createUsageMeter } from "../../turn/state/usageMeter.ts";
 import { type HookApprovalOptions, hookApprovalDecider } from "./hookApprovals.ts";
 import type { HookRun, HookRunResult } from "./hookDispatcher.ts";
 import type { HookEvent } from "./hookEvent.ts";
@@ -63,60 +59,41 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     const own = followOwnWrites({ directory, markSeen: (id) => void store.acceptEvent(hookId, id) });
     writes.set(hookId, own);
     const signature = askSignature(services, context, hook.instruction);
-    const recorder = createToolCallRecorder();
-    const recordInvocation = services.toolInvocationRecorder?.();
-    const usage = createUsageMeter();
-    const startedAt = Date.now();
-    let outcome: TurnEpisode["outcome"] = "completed";
-    let resultText: string;
-    try {
-      const result = await runAppTurn(services, {
-        ...programPart(services),
-        sessionId,
-        messages: [],
-        prompt: hookPrompt(hook, event),
+    const { outcome, text: resultText } = await recordedTurn(services, "hook", {
+      sessionId,
+      signal,
+      append,
+      run: ({ usage, onEvent }) =>
+        runAppTurn(services, {
+          ...programPart(services),
+          sessionId,
+          messages: [],
+          prompt: hookPrompt(hook, event),
+          context,
+          contextSlice: "",
+          // All that the user has is no project, also when they watch it.
+          cwdHint: folder?.usable && folder.path ? folder.path : "",
+          hasDestinations: false,
+          signal,
+          usage,
+          rules: {
+            decide: hookApprovalDecider(options, task, sessionId),
+            beforeFileMutation: own.beforeFileMutation,
+          },
+          onEvent(row) {
+            attempt(log, "written file not noted", () => own.onEvent(row));
+            onEvent(row);
+          },
+        }),
+      episode: () => ({
+        signature,
         context,
-        contextSlice: "",
-        // All that the user has is no project, also when they watch it.
-        cwdHint: folder?.usable && folder.path ? folder.path : "",
-        hasDestinations: false,
-        signal,
-        usage,
-        rules: {
-          decide: hookApprovalDecider(options, task, sessionId),
-          beforeFileMutation: own.beforeFileMutation,
-        },
-        onEvent(row) {
-          recorder.onEvent(row);
-          recordInvocation?.(row);
-          attempt(log, "written file not noted", () => own.onEvent(row));
-          append(row);
-        },
-      });
-      resultText = result.text;
-      if (result.stopped || result.truncated || signal.aborted) outcome = "stopped";
-    } catch (error) {
-      outcome = signal.aborted ? "stopped" : "error";
-      services.recordTurnException(error, "main:hook");
-      resultText = describeTurnError(error);
-      append({ type: "error", text: resultText });
-    }
+        unattended: true,
+        origin: hookOrigin({ hookId, hookRevision, invocationId: hookInvocationId, attended: false }),
+      }),
+    });
     attempt(log, "written files not noted", own.end);
     writes.delete(hookId);
-    if (outcome !== "stopped") {
-      attempt(log, "session not marked as unread", () => services.sessions.markUnread(sessionId));
-    }
-    rememberTurn(services, {
-      sessionId,
-      signature,
-      recorder,
-      usage,
-      outcome,
-      context,
-      turnMs: Date.now() - startedAt,
-      unattended: true,
-      origin: hookOrigin({ hookId, hookRevision, invocationId: hookInvocationId, attended: false }),
-    });
     const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
     return { status, resultText };
   }

@@ -7,10 +7,11 @@ import { toolRuleKey } from "../../safety/commands/allowlistRules.ts";
 import { alwaysAllowRules } from "../../safety/commands/commandGate.ts";
 import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
+import { recordedTurn } from "../../turn/runners/recordedTurn.ts";
+import { askSignature } from "../../turn/runners/turnRecall.ts";
 import { contextSlice, programPart } from "../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { attempt } from "../../turn/state/attempt.ts";
-import { describeTurnError } from "../../turn/state/turnErrorText.ts";
 import type { ApprovalDecider } from "../../turn/state/turnRequest.ts";
 import { liveApprovalDecision } from "../voice/live/liveApproval.ts";
 import { liveSystemPrompt } from "../voice/live/liveDigest.ts";
@@ -51,14 +52,12 @@ export function createRemoteRequests({
 
     const remote = remoteTag(from);
     const { id, isNew } = openSession(request, remote);
-    const events: SessionEvent[] = [];
-    const recordInvocation = services.toolInvocationRecorder?.();
     /** Stored, shown here and sent to the device that asked. */
     const append = (event: SessionEvent) => {
-      events.push(event);
       const row = { ...event, remote } as SessionEvent;
       services.appendEvent(id, row);
-      if (withoutModelTrace(row)) request.onEvent(row);
+      // What failed is told by the end of the request.
+      if (withoutModelTrace(row) && row.type !== "error") request.onEvent(row);
     };
     request.onThread(id);
     running.set(id, { sid, from: remote.peer });
@@ -68,29 +67,32 @@ export function createRemoteRequests({
       append({ type: "user_prompt", text: prompt, remote: true });
       const { digest } = request.context;
       const slice = live ? liveSystemPrompt(textOf(digest).slice(0, 4096)) : "";
-      const result = await runAppTurn(services, {
+      const context = services.baseContext();
+      const origin = { surface: "remote", conversationId: live?.conversationId, sessionId: id };
+      const { result, error, toolRows } = await recordedTurn(services, "remote", {
         sessionId: id,
-        ...programPart(services),
-        messages: structuredClone(request.request.messages.slice(0, -1)),
-        prompt,
-        screenshotDataUrl: request.screenshotDataUrl ?? undefined,
-        context: services.baseContext(),
-        contextSlice: contextSlice(services, { folder: services.home, texts: [slice], prompt }),
-        cwdHint: services.home,
-        inference: request.request,
-        workOrigin: { surface: "remote", conversationId: live?.conversationId, sessionId: id },
-        rules: { decide: decider(request, id) },
         signal,
-        onEvent(event) {
-          recordInvocation?.(event);
-          append(event);
-        },
+        append,
+        run: (recorded) =>
+          runAppTurn(services, {
+            sessionId: id,
+            ...programPart(services),
+            ...recorded,
+            messages: structuredClone(request.request.messages.slice(0, -1)),
+            prompt,
+            screenshotDataUrl: request.screenshotDataUrl ?? undefined,
+            context,
+            contextSlice: contextSlice(services, { folder: services.home, texts: [slice], prompt }),
+            cwdHint: services.home,
+            inference: request.request,
+            workOrigin: origin,
+            rules: { decide: decider(request, id) },
+            signal,
+          }),
+        episode: () => ({ signature: askSignature(services, context, prompt), context, origin }),
       });
-      return live ? addSpokenOutcome({ ...result }, events, append) : { ...result };
-    } catch (error) {
-      // The other device is told by the end of its request.
-      services.appendEvent(id, { type: "error", text: describeTurnError(error), remote } as SessionEvent);
-      throw error;
+      if (!result) throw error;
+      return live ? addSpokenOutcome({ ...result }, toolRows, append) : { ...result };
     } finally {
       running.delete(id);
       onChange();

@@ -3,7 +3,7 @@ import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
 import { callsTools, says, startModelService } from "../../../testing/services/modelService.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { testTool } from "../../../testing/turnRuns.ts";
-import { testTurns } from "../../../testing/turnServices.ts";
+import { episodeMemory, testTurns } from "../../../testing/turnServices.ts";
 import { createToolRegistry } from "../../tools/registry/toolRegistry.ts";
 import { runWatchPoll } from "./watchPoll.ts";
 
@@ -24,7 +24,8 @@ test("a look leaves neither another watch nor any change", async () => {
       },
     })),
   );
-  const { services } = testTurns({ home: temporaryFolder(), baseUrl: service.baseUrl, tools });
+  const { episodes, memory } = episodeMemory();
+  const { services } = testTurns({ home: temporaryFolder(), baseUrl: service.baseUrl, tools, memory });
   service.answer(
     callsTools(...names.map((name): [string, object] => [name, {}])),
     says("VERDICT: met — Green."),
@@ -42,4 +43,6 @@ test("a look leaves neither another watch nor any change", async () => {
   };
   const verdict = await runWatchPoll(services, job, new AbortController().signal);
   expect([verdict.verdict, ran]).toEqual(["met", ["look"]]);
+  // Its costs count, but it teaches nothing of the user.
+  expect(episodes).toMatchObject([{ unattended: true, usage: { modelRounds: 2 } }]);
 });

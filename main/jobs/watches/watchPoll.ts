@@ -1,5 +1,4 @@
 import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
-import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { CapabilityRequirement } from "../../../common/tools/capability.ts";
 import { traceCapabilityRouteRow } from "../../core/sessions/trace/traceRows.ts";
 import { watchProvision } from "../../safety/contracts/provisionPresets.ts";
@@ -7,6 +6,8 @@ import { matchProvision } from "../../safety/contracts/provisions.ts";
 import type { PolicyVerdict } from "../../turn/approval/approvalPolicy.ts";
 import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
+import { recordedTurn } from "../../turn/runners/recordedTurn.ts";
+import { askSignature } from "../../turn/runners/turnRecall.ts";
 import { programPart } from "../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { DecideRequest } from "../../turn/state/turnRequest.ts";
@@ -44,19 +45,32 @@ export async function runWatchPoll(
     return { verdict: "unclear", summary: `watch backend unavailable: ${decision.unmet.join(", ")}` };
   }
 
-  const events: SessionEvent[] = [];
-  const { text } = await runAppTurn(services, {
-    ...programPart(services),
-    messages: [],
-    prompt: watchPollPrompt(watch?.condition ?? ""),
-    context: services.baseContext(),
-    cwdHint: destination ?? "",
+  const condition = watch?.condition ?? "";
+  const context = services.baseContext();
+  const { result, error, toolRows } = await recordedTurn(services, "watch", {
+    sessionId,
     signal,
-    maxRounds: watchPollMaxRounds,
-    onEvent: (event) => void events.push(event),
-    rules: { decide: (request) => watchToolDecision(services, request) },
+    append: () => {},
+    run: (recorded) =>
+      runAppTurn(services, {
+        ...programPart(services),
+        ...recorded,
+        messages: [],
+        prompt: watchPollPrompt(condition),
+        context,
+        cwdHint: destination ?? "",
+        signal,
+        maxRounds: watchPollMaxRounds,
+        rules: { decide: (request) => watchToolDecision(services, request) },
+      }),
+    episode: () => ({
+      signature: askSignature(services, context, condition),
+      context,
+      unattended: true,
+    }),
   });
-  return checkWatchVerdict(text, events);
+  if (!result) throw error;
+  return checkWatchVerdict(result.text, toolRows);
 }
 
 function watchToolDecision(

@@ -23,17 +23,13 @@ import type { ApprovalDeciderService } from "../approval/approvalDecider.ts";
 import type { SessionApproval } from "../approval/sessionApproval.ts";
 import type { ApprovalGrounds } from "../approval/toolCallDecision.ts";
 import { attempt } from "../state/attempt.ts";
-import { stoppedText } from "../state/turnEnds.ts";
-import { describeTurnError } from "../state/turnErrorText.ts";
 import type { ApprovalDecider } from "../state/turnRequest.ts";
-import { createUsageMeter } from "../state/usageMeter.ts";
 import { runAppTurn } from "./appTurn.ts";
 import { planJobCapabilities } from "./capabilityPlanning.ts";
-import { createToolCallRecorder } from "./toolCallRecorder.ts";
+import { recordedTurn } from "./recordedTurn.ts";
 import { placePath, tellFolder, turnFolder } from "./turnFolder.ts";
-import type { MemorySignature, TurnEpisode } from "./turnMemory.ts";
+import type { MemorySignature } from "./turnMemory.ts";
 import { askSignature, buildInstincts, recallWork, usualPlace } from "./turnRecall.ts";
-import { rememberTurn } from "./turnRecord.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 
@@ -139,54 +135,32 @@ export async function runBackgroundTask(
 async function runTask(task: RunningTask): Promise<void> {
   const { services, id, controller, append, label, context, jobs, running, request } = task;
   const { log } = services;
-  const recorder = createToolCallRecorder();
-  const recordInvocation = services.toolInvocationRecorder?.();
-  const usage = createUsageMeter();
-  const startedAt = Date.now();
   const signature = askSignature(services, context, request.prompt);
-  let outcome: TurnEpisode["outcome"] = "completed";
-  let text = "";
-  try {
-    const prepared = await prepareTask(task, signature);
-    const result = await runAppTurn(services, {
-      ...prepared,
-      usage,
-      onEvent(event) {
-        recorder.onEvent(event);
-        recordInvocation?.(event);
-        attempt(log, "job's tail not kept", () => jobs.appendJobTail?.(id, event));
-        append(event);
-      },
-    });
-    text = result.text;
-    if (result.stopped || result.truncated || controller.signal.aborted) outcome = "stopped";
-    // Work that ended in the middle isn't done, whatever was said last.
-    else if (result.incomplete) outcome = "error";
-  } catch (error) {
-    if (controller.signal.aborted) {
-      outcome = "stopped";
-      append({ type: "assistant_done", text: stoppedText, stopped: true });
-    } else {
-      outcome = "error";
-      services.recordTurnException(error, "main:background");
-      text = describeTurnError(error);
-      append({ type: "error", text });
-    }
-  }
+  const { outcome, text } = await recordedTurn(services, "background", {
+    sessionId: id,
+    signal: controller.signal,
+    append,
+    async run({ usage, onEvent }) {
+      const prepared = await prepareTask(task, signature);
+      return runAppTurn(services, {
+        ...prepared,
+        usage,
+        onEvent(event) {
+          attempt(log, "job's tail not kept", () => jobs.appendJobTail?.(id, event));
+          onEvent(event);
+        },
+      });
+    },
+    episode: () => ({ signature, context }),
+  });
 
-  const turnMs = Date.now() - startedAt;
   running.delete(id);
   const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
   const resultText = outcome === "stopped" ? text || "stopped by user" : text;
   const fallback = { label, origin: { surface: "chat" }, sessionId: id };
   const finish = () => jobs.finish({ id, status, resultText, fallback });
   if (!attempt(log, "end of a job not stored", finish, false)) jobs.broadcast();
-  if (outcome !== "stopped") {
-    attempt(log, "session not marked as unread", () => services.sessions.markUnread(id));
-  }
   services.record("background_done", { outcome });
-
-  rememberTurn(services, { sessionId: id, signature, recorder, usage, outcome, context, turnMs });
 }
 
 /** Everything up to the first question to the model; throws what ends the task before it began. */

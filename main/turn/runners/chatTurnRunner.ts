@@ -3,17 +3,13 @@ import type { BusyState, TurnState } from "../../../common/pages/pageRecords.ts"
 import { errorText } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { stoppedTurnLedger, stoppedTurnSummary } from "../../core/sessions/stoppedTurnLedger.ts";
-import { effortMetadata, runWithEffortEscalation } from "../loop/effortTurn.ts";
+import { runWithEffortEscalation } from "../loop/effortTurn.ts";
 import { attempt } from "../state/attempt.ts";
-import { describeTurnError } from "../state/turnErrorText.ts";
 import type { TurnRequest, TurnResult } from "../state/turnRequest.ts";
-import { createUsageMeter } from "../state/usageMeter.ts";
 import { runAppTurn } from "./appTurn.ts";
 import { type ChatSession, createChatSession } from "./chatSession.ts";
 import { type ChatPreparation, type ChatTurnRequest, prepareChatTurn } from "./chatTurnPreparation.ts";
-import { createToolCallRecorder } from "./toolCallRecorder.ts";
-import type { TurnEpisode } from "./turnMemory.ts";
-import { rememberTurn } from "./turnRecord.ts";
+import { recordedTurn } from "./recordedTurn.ts";
 
 export interface ChatTurnOptions extends ChatPreparation {
   denySessionApprovals(sessionId: string): void;
@@ -132,39 +128,26 @@ async function runSessionTurn(
 ): Promise<void> {
   const { services, state, broadcastBusy } = options;
   const { log, suggestions } = services;
-  const startedAt = Date.now();
   const append = (event: SessionEvent) =>
     attempt(log, "event not kept", () => services.appendEvent(session.id, event, session));
-  const toolRows: SessionEvent[] = [];
-  const recorder = createToolCallRecorder();
-  const recordInvocation = services.toolInvocationRecorder?.();
-  const usage = createUsageMeter();
-  let outcome: TurnEpisode["outcome"] = "completed";
-  let result: TurnResult | null = null;
   let folder = "";
-  try {
-    const prepared = prepareChatTurn(options, session, request, append);
-    folder = prepared.cwdHint ?? "";
-    result = await runPrepared(options, session, request, {
-      ...prepared,
-      usage,
-      onEvent(event) {
-        recorder.onEvent(event);
-        recordInvocation?.(event);
-        if (event.type === "tool_call" || event.type === "tool_result") toolRows.push(event);
-        append(event);
-      },
-    });
-    if (result.stopped || result.truncated) outcome = "stopped";
-  } catch (error) {
-    outcome = "error";
-    services.recordTurnException(error, "main:chat");
-    append({ type: "error", text: describeTurnError(error) });
-    services.record("turn_error");
-  }
+  const { outcome, result, toolRows } = await recordedTurn(services, "chat", {
+    sessionId: session.id,
+    signal: session.controller.signal,
+    append,
+    run(recorded) {
+      const prepared = prepareChatTurn(options, session, request, append);
+      folder = prepared.cwdHint ?? "";
+      return runPrepared(options, session, request, { ...prepared, ...recorded });
+    },
+    episode() {
+      const { signature, context, origin, unattended } = session;
+      return { signature, context, origin, unattended, folder };
+    },
+  });
+  if (!result) services.record("turn_error");
 
   session.busy = false;
-  const turnMs = Date.now() - startedAt;
   if (state.currentSession === session) broadcastBusy("idle");
   services.record("turn_done");
   if (session.stopped || outcome === "stopped") {
@@ -172,21 +155,6 @@ async function runSessionTurn(
     append({ type: "ledger", ledger, summary: stoppedTurnSummary(ledger) });
     services.record("turn_stopped", { unknown: ledger.counts.unknown });
   }
-  const { id: sessionId, signature, context, origin, unattended } = session;
-  const effort = result && effortMetadata(result, turnMs);
-  rememberTurn(services, {
-    sessionId,
-    signature,
-    context,
-    unattended,
-    recorder,
-    usage,
-    outcome,
-    turnMs,
-    folder,
-    ...(origin !== null && { origin }),
-    ...(effort && { effort }),
-  });
   if (suggestions) void proposeNext(session.id);
   attempt(log, "suggestions not refreshed", () => suggestions?.refresh?.());
 

@@ -9,7 +9,7 @@ import {
   startModelService,
 } from "../../../../testing/services/modelService.ts";
 import { temporaryFolder } from "../../../../testing/temporaryFolder.ts";
-import { testTurns } from "../../../../testing/turnServices.ts";
+import { episodeMemory, testTurns } from "../../../../testing/turnServices.ts";
 import { createLiveWire, type LiveWireOptions } from "./liveWire.ts";
 
 let service: ModelService;
@@ -21,7 +21,13 @@ afterEach(() => service.close());
 
 /** A conversation with a window that plays whatever it gets at once. */
 function converse(options: Partial<LiveWireOptions> = {}, changes: Partial<StoredSettings> = {}) {
-  const { services, events } = testTurns({ home: temporaryFolder(), baseUrl: service.baseUrl, changes });
+  const { episodes, memory } = episodeMemory();
+  const { services, events } = testTurns({
+    home: temporaryFolder(),
+    baseUrl: service.baseUrl,
+    changes,
+    memory,
+  });
   const replies: SpokenReply[] = [];
   const wire = createLiveWire({
     services,
@@ -41,6 +47,7 @@ function converse(options: Partial<LiveWireOptions> = {}, changes: Partial<Store
   return {
     wire,
     events,
+    episodes,
     replies,
     heard: (text: string) =>
       vi.waitFor(() => expect(replies.map((reply) => reply.text)).toContain(text), 5000),
@@ -48,7 +55,7 @@ function converse(options: Partial<LiveWireOptions> = {}, changes: Partial<Store
 }
 
 test("what is said is done in a session of its own, and asked and answered aloud", async () => {
-  const { wire, events, heard } = converse();
+  const { wire, events, episodes, heard } = converse();
   service.answer(
     callsTools(["write_file", { path: "a.txt", content: "a" }]),
     says("I could **not** write it."),
@@ -64,6 +71,7 @@ test("what is said is done in a session of its own, and asked and answered aloud
     { basis: "tool_ledger", text: "One tool ran; write file was not approved." },
   ]);
   expect(String(service.chats()[0]?.messages[0]?.content)).toContain("You are answering in Mivo Live.");
+  expect(episodes).toMatchObject([{ outcome: "completed", tools: [], origin: { surface: "live" } }]);
 });
 
 test("without a folder to work in, no file is read unasked", async () => {

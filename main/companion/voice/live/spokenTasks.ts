@@ -1,10 +1,11 @@
-import { errorText, type UnknownRecord } from "../../../../common/records.ts";
+import type { UnknownRecord } from "../../../../common/records.ts";
 import type { SessionEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { CapabilityRequirement } from "../../../../common/tools/capability.ts";
 import { traceCapabilityRouteRow, traceClaimRow } from "../../../core/sessions/trace/traceRows.ts";
 import { liveProvision } from "../../../safety/contracts/provisionPresets.ts";
 import { matchProvision, provisionVersion } from "../../../safety/contracts/provisions.ts";
 import { runAppTurn } from "../../../turn/runners/appTurn.ts";
+import { recordedTurn } from "../../../turn/runners/recordedTurn.ts";
 import { askSignature, recallWork, remembered } from "../../../turn/runners/turnRecall.ts";
 import { contextSlice, programPart } from "../../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../../turn/runners/turnServices.ts";
@@ -88,6 +89,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
     const folder = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
     const recalled = recallWork(services, signature);
     return {
+      signature,
       slice: contextSlice(services, { folder: folder ?? "", texts: [recalled.text], prompt }),
       cwdHint: folder ?? undefined,
       hasDestinations: recalled.served.destinations > 0,
@@ -95,31 +97,31 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
   }
 
   async function run(sessionId: string, prompt: string, digest: string, signal: AbortSignal) {
-    const events: SessionEvent[] = [];
     const context = services.baseContext();
-    const { slice, ...known } = baseSlice(prompt, context);
-    try {
-      const { text } = await runAppTurn(services, {
-        sessionId,
-        ...programPart(services),
-        messages: [],
-        prompt,
-        context,
-        contextSlice: liveSystemPrompt(slice, digest),
-        ...known,
-        workOrigin: { surface: remote ? "remote" : "live", conversationId, sessionId },
-        rules: { decide: decider(sessionId, signal) },
-        signal,
-        onEvent(event) {
-          events.push(event);
-          append(sessionId, event);
-        },
-      });
-      return { text, events };
-    } catch (error) {
-      append(sessionId, { type: "error", text: errorText(error) });
-      throw error;
-    }
+    const { signature, slice, ...known } = baseSlice(prompt, context);
+    const origin = { surface: remote ? "remote" : "live", conversationId, sessionId };
+    const { result, error, toolRows } = await recordedTurn(services, "live", {
+      sessionId,
+      signal,
+      append: (event) => append(sessionId, event),
+      run: (recorded) =>
+        runAppTurn(services, {
+          sessionId,
+          ...programPart(services),
+          ...recorded,
+          messages: [],
+          prompt,
+          context,
+          contextSlice: liveSystemPrompt(slice, digest),
+          ...known,
+          workOrigin: origin,
+          rules: { decide: decider(sessionId, signal) },
+          signal,
+        }),
+      episode: () => ({ signature, context, origin }),
+    });
+    if (!result) throw error;
+    return { text: result.text, events: toolRows };
   }
 
   function decider(sessionId: string, signal: AbortSignal): ApprovalDecider {
