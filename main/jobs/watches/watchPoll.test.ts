@@ -43,6 +43,5 @@ test("a look leaves neither another watch nor any change", async () => {
   };
   const verdict = await runWatchPoll(services, job, new AbortController().signal);
   expect([verdict.verdict, ran]).toEqual(["met", ["look"]]);
-  // Its costs count, but it teaches nothing of the user.
-  expect(episodes).toMatchObject([{ unattended: true, usage: { modelRounds: 2 } }]);
+  expect(episodes).toEqual([]);
 });

@@ -7,7 +7,6 @@ import type { PolicyVerdict } from "../../turn/approval/approvalPolicy.ts";
 import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
 import { recordedTurn } from "../../turn/runners/recordedTurn.ts";
-import { askSignature } from "../../turn/runners/turnRecall.ts";
 import { programPart } from "../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { DecideRequest } from "../../turn/state/turnRequest.ts";
@@ -45,8 +44,6 @@ export async function runWatchPoll(
     return { verdict: "unclear", summary: `watch backend unavailable: ${decision.unmet.join(", ")}` };
   }
 
-  const condition = watch?.condition ?? "";
-  const context = services.baseContext();
   const { result, error, toolRows } = await recordedTurn(services, "watch", {
     sessionId,
     signal,
@@ -56,18 +53,14 @@ export async function runWatchPoll(
         ...programPart(services),
         ...recorded,
         messages: [],
-        prompt: watchPollPrompt(condition),
-        context,
+        prompt: watchPollPrompt(watch?.condition ?? ""),
+        context: services.baseContext(),
         cwdHint: destination ?? "",
         signal,
         maxRounds: watchPollMaxRounds,
         rules: { decide: (request) => watchToolDecision(services, request) },
       }),
-    episode: () => ({
-      signature: askSignature(services, context, condition),
-      context,
-      unattended: true,
-    }),
+    // Not remembered: a look each minute would soon push all that the user did out of memory.
   });
   if (!result) throw error;
   return checkWatchVerdict(result.text, toolRows);

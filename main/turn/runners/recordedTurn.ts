@@ -41,8 +41,8 @@ export interface TurnToRecord {
   append(row: SessionEvent): void;
   /** Prepares the turn and runs it with what is given here. */
   run(recorded: Required<Pick<TurnRequest, "usage" | "onEvent">>): Promise<TurnResult>;
-  /** What memory finds the turn by. Asked at the end, as some of it only shows by then. */
-  episode(): RememberedAs;
+  /** What memory finds the turn by. Asked at the end, as some of it only shows by then. Without it nothing is remembered. */
+  episode?(): RememberedAs;
 }
 
 export interface RememberedAs extends Pick<TurnEpisode, "context" | "origin" | "unattended"> {
@@ -106,6 +106,7 @@ export async function recordedTurn(
   if (marksUnread && outcome !== "stopped") {
     attempt(services.log, "session not marked as unread", () => services.sessions.markUnread(sessionId));
   }
+  if (!episode) return end;
   const effort = result && effortMetadata(result, turnMs);
   const went = { sessionId, outcome, recorder, usage, turnMs, ...(effort && { effort }) };
   rememberTurn(services, { ...episode(), ...went });
