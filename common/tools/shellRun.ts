@@ -20,6 +20,8 @@ export interface ShellRunOptions {
   /** 0 for no limit. */
   timeoutMs?: number;
   signal?: AbortSignal;
+  /** What the command is told to end with, except on Windows; default SIGTERM. */
+  stopSignal?: "SIGTERM" | "SIGINT";
   baseEnv?: Record<string, string | undefined>;
   onOutput?: (chunk: string) => void;
   stdin?: string;

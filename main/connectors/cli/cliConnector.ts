@@ -3,6 +3,7 @@ import type { ConnectorCatalogEntry } from "../../../common/connectors/connector
 import { errorText, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { commandAuthor, fenceThirdPartyText, fenceToolOutput } from "../../../common/text/fences.ts";
 import { cleanText } from "../../../common/text/text.ts";
+import type { ShellRunOptions } from "../../../common/tools/shellRun.ts";
 import type { ToolRequirements } from "../../../common/tools/toolAssessment.ts";
 import type {
   ToolArguments,
@@ -38,6 +39,7 @@ import {
 export interface CliConnectorDefinition
   extends Pick<ConnectorCatalogEntry, "id" | "title" | "trust" | "tierFloor" | "prefix"> {
   requires: Partial<ToolRequirements>;
+  stopSignal?: ShellRunOptions["stopSignal"];
   /** Left out, nobody is shown the connector. */
   catalog?: Pick<ConnectorCatalogEntry, "icon" | "summary" | "unlocks" | "provenance" | "install">;
   /** As `parseConnectorSecrets` takes them. */
@@ -86,7 +88,7 @@ export function cliOperationTool(
   prefix: string,
   secrets: readonly ConnectorSecret[],
 ): ToolDefinition {
-  const { id, trust, requires } = connector;
+  const { id, trust, requires, stopSignal } = connector;
   const { effect, classifyTexts } = operation;
   const name = operationToolName(prefix, operation.name);
   const label = cleanText(connector.title || id, "CLI");
@@ -135,7 +137,7 @@ export function cliOperationTool(
           };
         },
       }),
-    run: (args, context) => runOperation({ name, label, operation, secrets }, args, context),
+    run: (args, context) => runOperation({ name, label, operation, secrets, stopSignal }, args, context),
     render: renderConnectorResult(name, commandAuthor),
   };
 }
@@ -152,7 +154,7 @@ function textsOf(
   }
 }
 
-interface RunningOperation {
+interface RunningOperation extends Pick<CliConnectorDefinition, "stopSignal"> {
   name: string;
   label: string;
   operation: CliOperation;
@@ -160,7 +162,7 @@ interface RunningOperation {
 }
 
 async function runOperation(
-  { name, label, operation, secrets }: RunningOperation,
+  { name, label, operation, secrets, stopSignal }: RunningOperation,
   args: ToolArguments,
   context: ToolContext,
 ): Promise<ToolResult> {
@@ -189,6 +191,7 @@ async function runOperation(
       { command, cwd: callFolder(args, context), env },
       {
         ...commandOptions(context),
+        stopSignal,
         // The runner would save long output as it is, with the secrets in it.
         workspaceDir: undefined,
         onOutput(chunk) {

@@ -1,6 +1,6 @@
-import { existsSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import {
   type PostgresServer,
   postgresPassword,
@@ -17,6 +17,7 @@ beforeAll(async () => {
   server = await startPostgresServer();
   await run(execute, "create table fruit (name text, price int); insert into fruit values ('plum', 3)");
 }, 60_000);
+afterEach(() => void vi.unstubAllEnvs());
 afterAll(() => server?.end());
 
 async function run(tool: typeof query, sql: string) {
@@ -34,12 +35,37 @@ test("rows come as CSV, and changes tell what they changed", async () => {
   expect((await run(query, `select '${postgresPassword}'`)).output).toBe("?column?\n«redacted»\n");
 });
 
+test("the user's own settings of psql hold no change back and add nothing to the rows", async () => {
+  const settings = join(temporaryFolder(), "psqlrc");
+  writeFileSync(settings, "\\set AUTOCOMMIT off\n\\timing on\n");
+  vi.stubEnv("PSQLRC", settings);
+  expect(await run(execute, "update fruit set price = 5")).toMatchObject({ output: "UPDATE 1\n" });
+  expect(await run(query, "select price from fruit")).toMatchObject({ output: "price\n5\n" });
+});
+
+test("what is stopped ends on the server, too", async () => {
+  const working = async () =>
+    (await run(query, "select query from pg_stat_activity where query like 'delete%' and state = 'active'"))
+      .output;
+  const sql = "delete from fruit where pg_sleep(60) is not null";
+  const stop = new AbortController();
+  const call = execute?.run(
+    { connection: server?.connection, sql },
+    { secretLookup: () => postgresPassword, signal: stop.signal },
+  );
+  await vi.waitFor(async () => expect(await working()).toContain(sql), 10_000);
+  stop.abort();
+  expect(await call).toMatchObject({ aborted: true });
+  expect(await working()).toBe("query\n");
+});
+
 test.each([
   ["a write", "insert into fruit values ('fig', 1)"],
   ["a write within a query", "with x as (delete from fruit returning 1) select * from x"],
   ["an end of its transaction", "select 1; /* a /* b */ */ -- c\r commit; delete from fruit"],
+  ["one behind a semicolon in a comment", "-- a; b\ncommit; delete from fruit"],
   ["one that quotes hide", "select E'\\''; commit; delete from fruit; select '"],
-  ["a prepared one", "prepare /**/ transaction 'x'; delete from fruit"],
+  ["a prepared one", "prepare /* ; */ transaction 'x'; delete from fruit"],
   ["another mode for its transaction", "set transaction read write; delete from fruit"],
   ["a program on the server", "copy (select 1) to program 'true'"],
   [
@@ -78,6 +104,8 @@ test.each([
 test.each([
   ["insert into t values (1)", "prompt", false],
   ["insert into t values (1); -- then\n drop table t", "danger", true],
+  ["-- a; insert\ndrop table fruit", "danger", true],
+  ["with x as (select 1) /* ; insert */ delete from fruit", "danger", true],
 ])("%s calls for %s", (sql, tier, danger) => {
   expect(execute?.classify?.({ sql }, {})).toMatchObject({ tier, danger });
 });

@@ -17,11 +17,16 @@ const parametersWith = (sql: string) => ({
   required: ["connection", "sql"],
 });
 
+/** Without the user's own settings for it, which may hold back a change or add to the rows. */
+const psql = "psql -X";
+
 export const postgresConnector: CliConnectorDefinition = {
   id: "postgres",
   title: "Postgres",
   trust: "publisher",
   requires: { bins: ["psql"], network: true },
+  // Any other signal ends `psql` alone, and the server works on.
+  stopSignal: "SIGINT",
   catalog: {
     icon: "table",
     summary:
@@ -54,7 +59,7 @@ export const postgresConnector: CliConnectorDefinition = {
       fileInput: {
         text: ({ sql }) => readOnlyScript(textOf(sql)),
         argv: (args, file) =>
-          `psql ${connectionOf(args)} --csv -v ON_ERROR_STOP=1 -1 -f ${shellQuoteLine(file)}`,
+          `${psql} ${connectionOf(args)} --csv -v ON_ERROR_STOP=1 -1 -f ${shellQuoteLine(file)}`,
       },
     },
     {
@@ -66,7 +71,7 @@ export const postgresConnector: CliConnectorDefinition = {
       parameters: parametersWith("The mutating SQL statement to run."),
       fileInput: {
         text: ({ sql }) => writingScript(textOf(sql)),
-        argv: (args, file) => `psql ${connectionOf(args)} -v ON_ERROR_STOP=1 -f ${shellQuoteLine(file)}`,
+        argv: (args, file) => `${psql} ${connectionOf(args)} -v ON_ERROR_STOP=1 -f ${shellQuoteLine(file)}`,
       },
       classifyTexts: ({ sql }) => sqlStatements(textOf(sql)),
     },

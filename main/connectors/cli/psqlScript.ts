@@ -46,17 +46,24 @@ function endOfComment(sql: string, at: number): number | null {
 }
 
 /**
- * What stands after each semicolon, without the comments before it. Also after those within quoted text: how far that
- * reaches depends on settings of the server, and a piece too many only calls for more care.
+ * What may be a statement each, without the comments before it. One may also begin behind a semicolon within quoted
+ * text: how far that reaches depends on settings of the server, and a piece too many only calls for more care.
  */
 export function sqlStatements(sql: string): string[] {
   const starts = [0, ...[...sql.matchAll(/;/g)].map(({ index }) => index + 1)];
-  return starts
-    .map((start, place) => {
-      const begin = skipBlank(sql, start);
-      return sql.slice(begin, Math.max(begin, (starts[place + 1] ?? sql.length + 1) - 1));
-    })
-    .filter(Boolean);
+  const begins = new Set(starts.map((start) => skipBlank(sql, start)));
+  return [...begins].map((begin) => sql.slice(begin, endOfStatement(sql, begin))).filter(Boolean);
+}
+
+/** The first semicolon that is no comment's. */
+function endOfStatement(sql: string, begin: number): number {
+  const marks = /;|--|\/\*/g;
+  marks.lastIndex = begin;
+  for (let mark = marks.exec(sql); mark; mark = marks.exec(sql)) {
+    if (mark[0] === ";") return mark.index;
+    marks.lastIndex = endOfComment(sql, mark.index) ?? sql.length;
+  }
+  return sql.length;
 }
 
 function skipBlank(sql: string, start: number): number {

@@ -5,6 +5,7 @@ export interface KillOptions {
   spawn?: typeof spawnChild;
   /** The child leads a process group of its own. */
   group?: boolean;
+  signal?: NodeJS.Signals;
 }
 
 /** A program gets this long to tidy up after it was told to end; then it is killed. */
@@ -13,12 +14,12 @@ export const killGraceMs = 2000;
 /** Ends a child and, where possible, all that it started. */
 export function killProcessTree(
   child: Pick<ChildProcess, "pid" | "kill">,
-  { platform = process.platform, spawn = spawnChild, group = false }: KillOptions = {},
+  { platform = process.platform, spawn = spawnChild, group = false, signal = "SIGTERM" }: KillOptions = {},
 ): void {
   if (child.pid === undefined) return;
   const killChild = () => {
     try {
-      child.kill();
+      child.kill(signal);
     } catch {
       // It has ended meanwhile.
     }
@@ -30,7 +31,7 @@ export function killProcessTree(
       const options = { stdio: "ignore", windowsHide: true, detached: true } as const;
       spawn("taskkill.exe", args, options).on("error", killChild).unref();
     } else if (group) {
-      process.kill(-child.pid, "SIGTERM");
+      process.kill(-child.pid, signal);
       insistLater(child.pid);
     } else killChild();
   } catch {

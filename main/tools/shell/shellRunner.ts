@@ -52,6 +52,7 @@ export function spawnCommand(
   const {
     timeoutMs = defaultTimeoutMs,
     signal,
+    stopSignal,
     platform = process.platform,
     baseEnv = process.env,
     home = homedir(),
@@ -114,7 +115,7 @@ export function spawnCommand(
     const stop = (reason: StopReason) => {
       if (settled || stopped) return;
       stopped = reason;
-      if (child) killProcessTree(child, { platform, spawn, group: hasGroup });
+      if (child) killProcessTree(child, { platform, spawn, group: hasGroup, signal: stopSignal });
       later(killGraceMs + graceMs, () => settle(`(${reason}; the command did not exit)`));
     };
     const cancel = () => {
