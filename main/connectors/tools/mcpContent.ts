@@ -5,21 +5,26 @@ import { cleanText } from "../../../common/text/text.ts";
 const maxResourceBytes = 524_288;
 
 export function renderMcpContent(result: unknown): string {
-  const { content, isError } = isRecord(result) ? result : {};
+  const { content, structuredContent, isError } = isRecord(result) ? result : {};
   const text = (Array.isArray(content) ? content : []).map(contentText).join("\n").trim();
   if (text) return text;
+  if (isRecord(structuredContent)) return JSON.stringify(structuredContent);
   return isError === true ? "(tool reported an error, no detail)" : "(no output)";
 }
 
 function contentText(item: unknown): string {
-  const { type, text, mimeType, resource } = isRecord(item) ? item : {};
+  const { type, text, mimeType, resource, uri } = isRecord(item) ? item : {};
   switch (type) {
     case "text":
       return textOf(text);
     case "image":
       return `[image ${textOf(mimeType)}]`;
-    case "resource":
-      return `[resource ${isRecord(resource) ? textOf(resource.uri) : ""}]`;
+    case "resource": {
+      const embedded = isRecord(resource) ? resource : {};
+      return `[resource ${textOf(embedded.uri)}]\n${textOf(embedded.text)}`.trimEnd();
+    }
+    case "resource_link":
+      return `[resource_link ${textOf(uri)}]`;
     default:
       return `[${textOf(type) || "unknown"} content]`;
   }

@@ -161,10 +161,19 @@ test.each([
       content: [
         { type: "text", text: "fine" },
         { type: "image", mimeType: "image/png" },
+        { type: "resource", resource: { uri: "memo:1", text: "remember\nthe milk" } },
+        { type: "resource", resource: { uri: "memo:2", blob: "QUJD" } },
+        { type: "resource_link", uri: "https://example.com/report.csv", name: "report" },
       ],
     },
     "[relay_list_items]\n",
-    "fine\n[image image/png]",
+    "fine\n[image image/png]\n[resource memo:1]\nremember\nthe milk\n[resource memo:2]\n[resource_link https://example.com/report.csv]",
+  ],
+  [{ content: [], structuredContent: { rows: [1] } }, "[relay_list_items]\n", '{"rows":[1]}'],
+  [
+    { content: [{ type: "text", text: '{"data":{"rows":[1]},"errors":[{"message":"no second page"}]}' }] },
+    "[relay_list_items] ⚠\n",
+    'no second page.\n\n{"data":{"rows":[1]},"errors":[{"message":"no second page"}]}',
   ],
 ])("the answer %j is told as it is meant", async (answer, head, text) => {
   const { tool } = toolOf({}, {}, answer);

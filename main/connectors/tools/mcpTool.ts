@@ -313,7 +313,13 @@ function renderResult(name: string, prefix: string, result: ToolResult): string 
   }
   if (isError || looksLikeErrorBody(body)) {
     const text = withRemedy(name, extractErrorText(output));
-    return fence(`[${label}] ⚠`, text, "the tool reported a failure and gave no reason");
+    const isFailure = isError || body.ok === false || body.success === false;
+    return fence(
+      `[${label}] ⚠`,
+      // Errors may stand beside what was asked for.
+      isFailure ? text : `${text}\n\n${output}`,
+      "the tool reported a failure and gave no reason",
+    );
   }
   return fence(`[${label}]`, output);
 }
