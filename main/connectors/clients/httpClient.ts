@@ -15,6 +15,7 @@ import {
   type McpClientEvent,
   type McpHandshake,
   maxMessageBytes,
+  maxRequestMs,
   tellEvent,
   tooLongMessage,
 } from "./mcpClient.ts";
@@ -154,7 +155,12 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
   ): Promise<unknown> {
     if (!client) throw new Error(`mcp client (${label}) not started`);
     const { ResultSchema } = await import("@modelcontextprotocol/sdk/types.js");
-    return client.request({ method, params }, ResultSchema, { timeout: timeoutMs, onprogress: onProgress });
+    return client.request({ method, params }, ResultSchema, {
+      timeout: timeoutMs,
+      resetTimeoutOnProgress: true,
+      maxTotalTimeout: maxRequestMs,
+      onprogress: onProgress,
+    });
   }
 
   return {

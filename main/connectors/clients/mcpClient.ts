@@ -48,7 +48,7 @@ export type McpClientEvent =
 
 /** What both kinds of client are made with. */
 export interface McpClientEffects {
-  /** For each request; default 30 seconds. */
+  /** For each request, from its start or its last progress on; default 30 seconds. */
   timeoutMs?: number;
   onLog?(line: string): void;
   onEvent?(event: McpClientEvent): unknown;
@@ -76,6 +76,8 @@ export interface McpResource {
 
 export const clientInfo = { name: "morvane-mivo", version: "0.1.0" };
 export const defaultRequestTimeoutMs = 30_000;
+/** For a request however much progress it makes. */
+export const maxRequestMs = 10 * 60_000;
 /** A server that sends more in one message is given up, before it takes all memory. */
 export const maxMessageBytes = 64 * 1024 ** 2;
 export const tooLongMessage = `sent a message of over ${maxMessageBytes / 1024 ** 2} MB`;

@@ -80,6 +80,8 @@ test("a published server is started, listed, called and ended", async () => {
 test("only answers count as answers", async () => {
   const { client, log } = connect(
     scripted(`
+      // What it gets for its question.
+      if (!method) return;
       console.log("ready!");
       send({ id, method: "ping" });
       send({ method: "notifications/progress", params: { progressToken: String(id), progress: 9 } });
@@ -98,6 +100,25 @@ test("only answers count as answers", async () => {
   expect(onProgress).not.toHaveBeenCalled();
   await expect(client.callTool("fails")).rejects.toThrow("no such row (code -32000)");
   expect(log).toContainEqual(expect.stringContaining("non-JSON line: ready!"));
+});
+
+test("a server that asks something itself gets an answer", async () => {
+  const { client } = connect(
+    scripted(
+      `if (method === "tools/call") {
+         call = id;
+         send({ id, method: "ping" });
+         send({ id: "a", method: "roots/list" });
+       } else if (!method) heard.push(message);
+       if (heard.length === 2) send({ id: call, result: heard });`,
+      "const heard = []; let call",
+    ),
+  );
+  await client.start();
+  expect(await client.callTool("curious")).toEqual([
+    { jsonrpc: "2.0", id: 2, result: {} },
+    { jsonrpc: "2.0", id: "a", error: { code: -32601, message: expect.any(String) } },
+  ]);
 });
 
 test("a cancelled call is called off at the server, one that takes too long isn't", async () => {

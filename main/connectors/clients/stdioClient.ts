@@ -13,6 +13,7 @@ import {
   type McpHandshake,
   type McpProgress,
   maxMessageBytes,
+  maxRequestMs,
   tellEvent,
   tooLongMessage,
 } from "./mcpClient.ts";
@@ -33,7 +34,9 @@ interface PendingRequest {
   resolve(result: unknown): void;
   reject(error: Error): void;
   onProgress?: McpCallOptions["onProgress"];
-  /** Ends its timer and its listener. */
+  /** Gives it the whole time for silence again. */
+  renew(): void;
+  /** Ends its timers and its listener. */
   release(): void;
 }
 
@@ -128,13 +131,20 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
   function readMessage({ id, method, params, error, result }: UnknownRecord): void {
     // Servers number their own requests, too: what names a method answers nothing.
     if (typeof method === "string") {
-      readNotification(method, params);
+      if (typeof id === "number" || typeof id === "string") answerServer(id, method);
+      else readNotification(method, params);
       return;
     }
     const request = typeof id === "number" ? settle(id) : undefined;
     if (!request) return;
     if (isRecord(error)) request.reject(new Error(rpcErrorText(error)));
     else request.resolve(result);
+  }
+
+  /** A server waits for its answer, also to what nobody here does for it. */
+  function answerServer(id: number | string, method: string): void {
+    if (method === "ping") send({ id, result: {} });
+    else send({ id, error: { code: -32601, message: "Method not found" } });
   }
 
   function readNotification(method: string, params: unknown): void {
@@ -146,9 +156,10 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
   function readProgress(params: unknown): void {
     if (!isRecord(params) || !Number.isFinite(params.progress)) return;
     const { progressToken, progress, total, message } = params;
-    const onProgress = typeof progressToken === "number" && pending.get(progressToken)?.onProgress;
-    if (!onProgress) return;
-    onProgress({
+    const request = typeof progressToken === "number" ? pending.get(progressToken) : undefined;
+    if (!request?.onProgress) return;
+    request.renew();
+    request.onProgress({
       progress: progress as number,
       ...(Number.isFinite(total) && { total: total as number }),
       ...(typeof message === "string" && { message }),
@@ -185,9 +196,12 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
         : given;
     if (signal?.aborted) throw cancellationOf(signal);
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
-        settle(id)?.reject(new Error(`MCP request "${method}" timed out after ${timeoutMs}ms`));
-      }, timeoutMs);
+      const endAfter = (ms: number) =>
+        setTimeout(() => {
+          settle(id)?.reject(new Error(`MCP request "${method}" timed out after ${ms}ms`));
+        }, ms);
+      const silence = endAfter(timeoutMs);
+      const whole = endAfter(maxRequestMs);
       const cancel = () => {
         const cancelled = settle(id);
         if (!cancelled) return;
@@ -196,10 +210,11 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
       };
       signal?.addEventListener("abort", cancel, { once: true });
       const release = () => {
-        clearTimeout(timer);
+        clearTimeout(silence);
+        clearTimeout(whole);
         signal?.removeEventListener("abort", cancel);
       };
-      pending.set(id, { resolve, reject, onProgress, release });
+      pending.set(id, { resolve, reject, onProgress, renew: () => silence.refresh(), release });
       try {
         send({ id, method, params });
       } catch (error) {
