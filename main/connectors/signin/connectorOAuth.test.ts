@@ -92,6 +92,58 @@ test("a renewal leaves the tokens of a newer sign-in alone", async () => {
   expect(await token()).toBe("other");
 });
 
+/** Nobody listens there. */
+const withoutNetwork = () => fetch("http://127.0.0.1:10");
+
+test.each<[string, () => Promise<Response>]>([
+  ["without network", withoutNetwork],
+  ["while the service is down", async () => new Response("<h1>Sorry</h1>", { status: 503 })],
+  ["while the service is busy", async () => Response.json({ error: "too_many_requests" }, { status: 429 })],
+])("%s a renewal fails, and the account stays connected", async (_, answer) => {
+  let isDown = false;
+  const { oauth } = setUp({}, { fetch: (...request) => (isDown ? answer() : service.fetch(...request)) });
+  await oauth.connect("hosted");
+  const { onUnauthorized } = oauth.provider("hosted");
+  isDown = true;
+  await expect(onUnauthorized()).rejects.toThrow("could not be reached. Try again later.");
+  expect(oauth.state("hosted")?.status).toBe("connected");
+  isDown = false;
+  await onUnauthorized();
+});
+
+test.each<[string, () => Promise<Response>, string, string[]]>([
+  ["doesn't answer", withoutNetwork, "could not be reached", []],
+  [
+    "tells no addresses",
+    async () => new Response(null, { status: 404 }),
+    "Not today",
+    [expect.stringMatching(/^https:\/\/localhost:\d+\/authorize\?/)],
+  ],
+])(
+  "a service that %s gets the user's own client only at addresses that may be right",
+  async (_, answer, message, addresses) => {
+    const urls: string[] = [];
+    const { oauth } = setUp(
+      { clientRegistration: "manual" },
+      {
+        fetch: answer,
+        openExternal: (url) => void urls.push(url),
+        callbackFactory: () => ({
+          ready: Promise.resolve("http://127.0.0.1:1/oauth/callback"),
+          get result() {
+            const state = new URL(urls[0] ?? "").searchParams.get("state") ?? "";
+            return Promise.resolve({ state, error: "Not today" });
+          },
+          close() {},
+        }),
+      },
+    );
+    oauth.setClient("hosted", "mine");
+    await expect(oauth.connect("hosted")).rejects.toThrow(message);
+    expect(urls).toEqual(addresses);
+  },
+);
+
 test("whose tokens can't be renewed signs in again once they have expired", async () => {
   const { oauth, vault } = setUp();
   vault.write("hosted", { tokens: { access_token: "old", expires_in: 60 }, tokenSavedAt: 0 });

@@ -5,6 +5,7 @@ import type { ConnectorAuth, ConnectorCatalogEntry } from "../../../common/conne
 import type { ConnectorAuthState } from "../../../common/connectors/connectorState.ts";
 import { errorText, isRecord, textOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import type { McpAuthProvider } from "../clients/httpClient.ts";
+import { isNetworkFailure } from "../clients/networkFailure.ts";
 import type { ConnectorAuthSource } from "./authSource.ts";
 import { checkOAuthEndpoint, createCheckedFetch } from "./checkedFetch.ts";
 import {
@@ -47,6 +48,7 @@ interface SignInEntry {
 }
 
 const expired = "Connector authorization has expired. Connect it again.";
+const unreachable = "Connector sign-in service could not be reached. Try again later.";
 const renewBeforeMs = 60_000;
 const revocationTimeoutMs = 5000;
 
@@ -154,13 +156,32 @@ export function createConnectorOAuth({
     authorizationCode?: string,
   ): Promise<"AUTHORIZED" | "REDIRECT"> {
     const { auth } = await import("@modelcontextprotocol/sdk/client/auth.js");
-    return auth(provider, {
-      serverUrl,
-      authorizationCode,
-      scope: scopeOf(signIn),
-      resourceMetadataUrl: signIn.resourceMetadataUrl ? new URL(signIn.resourceMetadataUrl) : undefined,
-      fetchFn: checkedFetch,
-    });
+    /** The last failure of each address that didn't answer. */
+    const unanswered = new Map<string, unknown>();
+    const redirectToAuthorization: typeof provider.redirectToAuthorization = async (url) => {
+      // Where the service can't be asked for its addresses, the library makes some up.
+      for (const cause of unanswered.values()) throw new Error(unreachable, { cause });
+      await provider.redirectToAuthorization(url);
+    };
+    return auth(
+      { ...provider, redirectToAuthorization },
+      {
+        serverUrl,
+        authorizationCode,
+        scope: scopeOf(signIn),
+        resourceMetadataUrl: signIn.resourceMetadataUrl ? new URL(signIn.resourceMetadataUrl) : undefined,
+        async fetchFn(url, init) {
+          try {
+            const response = await checkedFetch(url, init);
+            unanswered.delete(String(url));
+            return response;
+          } catch (error) {
+            if (isNetworkFailure(error)) unanswered.set(String(url), error);
+            throw error;
+          }
+        },
+      },
+    );
   }
 
   async function signIn(entry: SignInEntry): Promise<void> {
@@ -214,7 +235,11 @@ export function createConnectorOAuth({
         // Not every service lets its tokens be renewed. Whoever counts as signed in can't sign in again.
         if (tokens && !tokens.refresh_token) await provider.invalidateCredentials?.("tokens");
         if (!tokens?.refresh_token) throw new Error(expired);
-        if ((await runFlow(entry, provider)) !== "AUTHORIZED") throw new Error(expired);
+        await runFlow(entry, provider).catch((cause) => {
+          // A refusal drops the tokens.
+          const isRefused = read(id).tokens?.refresh_token !== tokens.refresh_token;
+          throw new Error(isRefused ? expired : unreachable, { cause });
+        });
         errors.delete(id);
       } finally {
         refreshes.delete(id);
