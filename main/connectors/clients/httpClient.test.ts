@@ -96,20 +96,50 @@ test("a refused token is renewed once; what fails is told without its secrets", 
   expect(log.join()).not.toContain("hunter22");
 });
 
+/** A server with a session. `answer` gets what comes after the handshake; null for what has no body. */
+function serve(answer: (asked: string | null, id: unknown, method?: string) => Response | Promise<Response>) {
+  return vi.fn(async (_: unknown, { method, body }: RequestInit = {}) => {
+    const { id, method: asked = null } = body ? JSON.parse(String(body)) : {};
+    if (asked === "notifications/initialized") return new Response(null, { status: 202 });
+    if (asked !== "initialize") return answer(asked, id, method);
+    const result = {
+      protocolVersion: "2025-06-18",
+      capabilities: {},
+      serverInfo: { name: "n", version: "1" },
+    };
+    return Response.json({ jsonrpc: "2.0", id, result }, { headers: { "mcp-session-id": "s" } });
+  });
+}
+
+test("a server without a stream of events stays connected; one that loses it has lost the session", async () => {
+  const streams: Response[] = [];
+  const fetch = serve((asked, id) =>
+    asked
+      ? Response.json({ jsonrpc: "2.0", id, result: {} })
+      : (streams.pop() ?? new Response("Cannot GET /mcp", { status: 404 })),
+  );
+  const hasAsked = () => vi.waitFor(() => expect(fetch.mock.lastCall?.[1]?.method).toBe("GET"));
+  const lasting = connect({ url: "https://example.com/mcp", fetch });
+  await lasting.client.start();
+  await hasAsked();
+  expect(await lasting.client.callTool("any")).toEqual({});
+  expect(lasting.client.isRunning()).toBe(true);
+
+  streams.push(new Response("", { headers: { "content-type": "text/event-stream" } }));
+  const lost = connect({ url: "https://example.com/mcp", fetch });
+  await lost.client.start();
+  const error = "HTTP 404: Cannot GET /mcp";
+  await vi.waitFor(
+    () => expect(lost.events.at(-1)).toEqual({ type: "status", status: "closed", expected: false, error }),
+    10_000,
+  );
+});
+
 test("a stream without events ends the connection, and a server that hangs doesn't keep it open", async () => {
-  const fetch = vi.fn(async (_: unknown, { method, body }: RequestInit = {}) => {
+  const fetch = serve((asked, _, method) => {
     // The end of the session.
     if (method === "DELETE") return new Promise<Response>(() => {});
-    const { id, method: asked } = body ? JSON.parse(String(body)) : {};
-    if (asked === "initialize") {
-      const result = {
-        protocolVersion: "2025-06-18",
-        capabilities: {},
-        serverInfo: { name: "n", version: "1" },
-      };
-      return Response.json({ jsonrpc: "2.0", id, result }, { headers: { "mcp-session-id": "s" } });
-    }
-    if (asked !== "tools/call") return new Response(null, { status: asked ? 202 : 405 });
+    if (!asked) return new Response(null, { status: 405 });
     const endless = new ReadableStream({ pull: (stream) => stream.enqueue(new Uint8Array(1024 ** 2)) });
     return new Response(endless, { headers: { "content-type": "text/event-stream" } });
   });

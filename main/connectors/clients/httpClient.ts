@@ -58,6 +58,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
   let isStarted = false;
   let isRunning = false;
   let isStopping = false;
+  let hadEventStream = false;
   let lastError: string | null = null;
 
   function recordError(text: string): void {
@@ -89,17 +90,24 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
       throw error;
     }
     const { status, statusText, headers: answered } = response;
+    const { method = "GET" } = init;
     const copy = (body: string | Buffer<ArrayBuffer>) =>
       new Response(body.length > 0 ? body : null, { status, statusText, headers: answered });
     if (response.ok) {
       if (!isStopping) lastError = null;
+      if (method === "GET") hadEventStream = true;
       const isWhole = answered.get("content-type")?.includes("json") && status === 200;
       return isWhole
         ? copy((await readBody(response, maxMessageBytes)) as Buffer<ArrayBuffer>)
         : bounded(response);
     }
     // The server offers no stream of events, or no end of sessions.
-    if (status === 405 && ["GET", "DELETE"].includes(init.method ?? "GET")) return response;
+    if (status === 405 && ["GET", "DELETE"].includes(method)) return response;
+    // Many say so with 404, which means a lost session only where there was a stream before.
+    if (status === 404 && method === "GET" && !hadEventStream) {
+      await response.body?.cancel();
+      return new Response(null, { status: 405 });
+    }
     const body = await readBeginning(response);
     const said = clipText(redactSecrets(body).clean.trim(), 300);
     recordError(httpErrorText(response, said));
