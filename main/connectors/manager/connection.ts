@@ -29,13 +29,6 @@ export interface McpConnectionRecord extends LaunchFindings, Offered {
   /** The server went away before the launch was over. */
   lostWhileStarting: string | null;
   isStarting: boolean;
-  reading: Promise<void> | null;
-  /** The server has changed what it offers since. */
-  readAgain: boolean;
-  /** When it was last read because of that. */
-  rereadAt: number;
-  /** Waits until it may be again. */
-  nextReading: ReturnType<typeof setTimeout> | null;
   log: ServerLog;
 }
 

@@ -20,15 +20,12 @@ import {
   launchOf,
 } from "../launch/prepareLaunch.ts";
 import { connectionState, type McpConnectionRecord, nothingOffered } from "./connection.ts";
-import { isSameRun, lastingCalls } from "./lastingCalls.ts";
+import { isSameRun } from "./lastingCalls.ts";
 import type { ConnectionManager, ConnectionManagerOptions } from "./managerOptions.ts";
 import { createPerCallTarget } from "./perCallTarget.ts";
-import { readServer } from "./readServer.ts";
+import { createReadings } from "./readings.ts";
 import { createReconnects } from "./reconnects.ts";
 import { createServerLog } from "./serverLog.ts";
-
-/** Some servers announce a change whenever they are read, and would be read without end. */
-const rereadPauseMs = 1000;
 
 export function createMcpConnectionManager(options: ConnectionManagerOptions = {}): ConnectionManager {
   const {
@@ -81,6 +78,17 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     connector.run?.confinement ? confinementOverride(connector) : null;
   const isCurrent = (connection: McpConnectionRecord) =>
     !isDisposed && connections.get(connection.connector.id) === connection;
+  const connected = () =>
+    [...connections.values()].filter(({ status }) => status === "connected" || status === "refreshing");
+  const readings = createReadings({
+    timers,
+    now,
+    isCurrent,
+    connected,
+    onChange: changed,
+    onConnected: reconnects.noteConnected,
+    log,
+  });
   const isOpen = ({ status }: McpConnectionRecord) => status !== "error";
   const isSignedIn = ({ id, auth: signIn }: ConnectorCatalogEntry) =>
     !signIn?.type || auth?.state(id)?.status === "connected";
@@ -108,10 +116,6 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       launched: Promise.resolve(),
       lostWhileStarting: null,
       isStarting: true,
-      reading: null,
-      readAgain: false,
-      rereadAt: Number.NEGATIVE_INFINITY,
-      nextReading: null,
       log: createServerLog({
         now,
         pass: onLog,
@@ -136,7 +140,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       if (!client) return;
       const { capabilities } = await client.start();
       connection.capabilities = capabilities;
-      if (isCurrent(connection)) await read(connection, client);
+      if (isCurrent(connection)) await readings.read(connection, client);
       if (connector.mcpRuntime?.execution === "per-call" && isCurrent(connection)) {
         connection.client = null;
         await release(client, connection);
@@ -216,77 +220,12 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   function react(connection: McpConnectionRecord, event: McpClientEvent): void {
     if (!isCurrent(connection) || !isOpen(connection)) return;
     if (event.type !== "status") {
-      readSoon(connection);
+      readings.readSoon(connection);
     } else if (event.status === "closed" && !event.expected) {
       const reason = event.error ?? "MCP server closed";
       if (connection.isStarting) connection.lostWhileStarting = reason;
       else fail(connection, reason, true);
     }
-  }
-
-  /** For what a server announces. */
-  function readSoon(connection: McpConnectionRecord): void {
-    if (connection.reading) connection.readAgain = true;
-    if (connection.reading || connection.nextReading) return;
-    const readNow = () => {
-      connection.nextReading = null;
-      connection.rereadAt = now();
-      const { client } = connection;
-      if (client && isCurrent(connection)) void read(connection, client).catch(() => {});
-    };
-    const waitMs = connection.rereadAt + rereadPauseMs - now();
-    if (waitMs <= 0) readNow();
-    else connection.nextReading = timers.setTimeout(readNow, waitMs);
-  }
-
-  /** One reading at a time; what changes meanwhile is read by one more after it. Fails only during the launch. */
-  function read(connection: McpConnectionRecord, client: McpClient): Promise<void> {
-    if (connection.reading) {
-      connection.readAgain = true;
-      return connection.reading;
-    }
-    // Begun a moment later, so that it is known to be under way from its first step on.
-    const begun = Promise.resolve().then(() => readOnce(connection, client));
-    connection.reading = begun.finally(() => {
-      connection.reading = null;
-      if (!connection.readAgain) return;
-      connection.readAgain = false;
-      readSoon(connection);
-    });
-    return connection.reading;
-  }
-
-  async function readOnce(connection: McpConnectionRecord, client: McpClient): Promise<void> {
-    const { id } = connection.connector;
-    const isFirst = connection.status === "connecting";
-    const isStale = () => !isCurrent(connection) || connection.client !== client;
-    if (!isFirst) {
-      Object.assign(connection, { status: "refreshing", error: null });
-      changed();
-    }
-    try {
-      const offered = await readServer(connection, client, {
-        calls: lastingCalls(connection, client, connected),
-        hasChanged() {
-          const { readAgain } = connection;
-          connection.readAgain = false;
-          return readAgain;
-        },
-        log: (text) => log(id, text),
-      });
-      if (isStale()) return;
-      Object.assign(connection, offered, { status: "connected", error: null, errorDetail: undefined });
-      connection.log.clear();
-      if (isFirst) reconnects.noteConnected(id);
-    } catch (error) {
-      if (isStale()) return;
-      if (isFirst) throw error;
-      const message = errorText(error);
-      // What it offered before is still worth trying.
-      Object.assign(connection, { status: "connected", error: message });
-      log(id, `catalog refresh failed: ${message}`);
-    }
-    changed();
   }
 
   function fail(connection: McpConnectionRecord, failure: string, mayRetry: boolean): void {
@@ -311,8 +250,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   async function release(client: McpClient | null, connection: McpConnectionRecord): Promise<void> {
     const { networkBrokerDispose } = connection;
     connection.networkBrokerDispose = undefined;
-    if (connection.nextReading) timers.clearTimeout(connection.nextReading);
-    connection.nextReading = null;
+    readings.end(connection);
     await client?.stop().catch(() => {});
     await disposeQuietly(networkBrokerDispose);
   }
@@ -340,7 +278,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     if (known?.status === "connecting" || known?.status === "refreshing") return known.launched;
     if (known?.status === "connected") {
       if (!known.client) return undefined;
-      if (known.client.isRunning()) return read(known, known.client);
+      if (known.client.isRunning()) return readings.read(known, known.client);
     }
     return isConnectable(connector) ? launch(connector) : undefined;
   }
@@ -359,8 +297,6 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     [...connections.values()].map((connection) =>
       connectionState(connection, reconnects.recovery(connection.connector.id)),
     );
-  const connected = () =>
-    [...connections.values()].filter(({ status }) => status === "connected" || status === "refreshing");
 
   return {
     connectAll,
