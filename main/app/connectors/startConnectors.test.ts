@@ -7,8 +7,8 @@ import type { ConnectorCatalogEntry } from "../../../common/connectors/connector
 import type { ConnectorListEntry } from "../../../common/connectors/connectorListEntry.ts";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { type ModelService, startModelService } from "../../../testing/services/modelService.ts";
-import { publishedMcpServer } from "../../../testing/services/publishedMcpServer.ts";
-import { startSignInService } from "../../../testing/services/signInService.ts";
+import { publishedMcpServer, startWebMcpServer } from "../../../testing/services/publishedMcpServer.ts";
+import { type SignInService, startSignInService } from "../../../testing/services/signInService.ts";
 import { createTestShell, type TestShell } from "../../../testing/testShell.ts";
 import { toolTurn } from "../../../testing/toolTurn.ts";
 import { runProgram } from "../program.ts";
@@ -159,20 +159,57 @@ test("a tool that is tried out belongs to the next chat alone", async () => {
   expect(await hasTool()).toBe(false);
 });
 
+const behindSignIn = ({ resourceUrl }: SignInService): ConnectorCatalogEntry => ({
+  ...trusted,
+  id: "hosted",
+  title: "Hosted",
+  run: { transport: "streamable-http", url: resourceUrl },
+  auth: { type: "oauth", scopes: ["openid", "offline_access"] },
+});
+
+async function connectHosted(page: PageApi, signIn: SignInService): Promise<ConnectorListEntry[]> {
+  const connected = page.connectConnector("hosted");
+  await signIn.signIn(
+    await vi.waitFor(() => shell.opened[0] ?? Promise.reject(new Error("not opened")), 10_000),
+  );
+  return connected;
+}
+
+test("a sign-in that the service takes back ends the connection, and the call that notices it says so", async () => {
+  const [signIn, web] = await Promise.all([startSignInService(), startWebMcpServer()]);
+  const { fetch } = globalThis;
+  let isTakenBack = false;
+  vi.stubGlobal("fetch", async (to: string | URL, init?: RequestInit) => {
+    const url = new URL(to);
+    const isForTools = url.href === signIn.resourceUrl;
+    if (!isTakenBack) return isForTools ? fetch(web.url, init) : signIn.fetch(url, init);
+    if (isForTools) return new Response(null, { status: 401 });
+    const isRenewal = url.pathname === "/token";
+    return isRenewal ? Response.json({ error: "invalid_grant" }, { status: 400 }) : signIn.fetch(url, init);
+  });
+  try {
+    const page = await started([behindSignIn(signIn)]);
+    expect((await connectHosted(page, signIn)).at(-1)).toMatchObject({ connection: { status: "connected" } });
+    isTakenBack = true;
+    expect(await toolTurn(page, service, "hosted_echo", { message: "hi" })).toContain(
+      "Connector authorization has expired. Connect it again.",
+    );
+    expect(await rowOf(page, "hosted", ({ connection }) => !connection)).toMatchObject({
+      auth: { status: "disconnected" },
+    });
+  } finally {
+    await Promise.all([signIn.end(), web.end()]);
+  }
+});
+
 test("the user signs in from the list and out again", async () => {
   const signIn = await startSignInService();
   try {
     vi.stubGlobal("fetch", signIn.fetch);
-    const run = { transport: "streamable-http", url: signIn.resourceUrl } as const;
-    const auth = { type: "oauth", scopes: ["openid", "offline_access"] } as const;
-    const page = await started([{ ...trusted, id: "hosted", title: "Hosted", run, auth }]);
+    const page = await started([behindSignIn(signIn)]);
     expect((await page.listConnectors()).at(-1)).not.toHaveProperty("connection");
-    const connected = page.connectConnector("hosted");
-    await signIn.signIn(
-      await vi.waitFor(() => shell.opened[0] ?? Promise.reject(new Error("not opened")), 10_000),
-    );
     // That service speaks no MCP, so that the launch fails after the sign-in.
-    expect((await connected).at(-1)).toMatchObject({
+    expect((await connectHosted(page, signIn)).at(-1)).toMatchObject({
       auth: { status: "connected", error: null },
       connection: { status: "error" },
     });

@@ -8,7 +8,7 @@ import { createInstalledRuntime } from "../../connectors/distribution/distributi
 import { buildRuntimeComposition } from "../../connectors/distribution/runtimeComposition.ts";
 import { deliveredCatalogEntries } from "../../connectors/feeds/deliveredConnectors.ts";
 import { createMcpConnectionManager } from "../../connectors/manager/connectionManager.ts";
-import { createCloudConnectorAuth } from "../../connectors/signin/authSource.ts";
+import { type ConnectorAuthSource, createCloudConnectorAuth } from "../../connectors/signin/authSource.ts";
 import { createConnectorOAuth } from "../../connectors/signin/connectorOAuth.ts";
 import { createCredentialVault, createMemoryVault } from "../../connectors/signin/credentialVault.ts";
 import { createProtocolCallbackReceiver } from "../../connectors/signin/schemeCallback.ts";
@@ -78,19 +78,28 @@ export function startConnectors(
     vault,
     openExternal: (url) => shell.desktop.openInBrowser(url),
     protocolCallback: protocolCallbackReceiver,
-    onChange: tellSoon,
+    onChange(id) {
+      tellSoon();
+      // A moment later: the call that notices a lost sign-in is to read of it, and of no closed connection.
+      setImmediate(() => {
+        const status = connectorOAuth.state(id)?.status;
+        const isLost = status === "disconnected" || status === "error";
+        if (isLost && !isEnded) void connectionManager.disconnect(id);
+      });
+    },
   });
   const cloudConnectorAuth = createCloudConnectorAuth({
     currentToken: () => account?.managementToken(),
     refresh: async () => account?.renewManagementToken(),
   });
+  const auth: ConnectorAuthSource = {
+    state: (id) => cloudConnectorAuth.state(id) ?? connectorOAuth.state(id) ?? { status: "disconnected" },
+    provider: (id) => cloudConnectorAuth.provider(id) ?? connectorOAuth.provider(id),
+  };
   const managerEnv = { processEnv: env, home, hasBin };
   const connectionManager = createMcpConnectionManager({
     env: managerEnv,
-    auth: {
-      state: (id) => cloudConnectorAuth.state(id) ?? connectorOAuth.state(id) ?? { status: "disconnected" },
-      provider: (id) => cloudConnectorAuth.provider(id) ?? connectorOAuth.provider(id),
-    },
+    auth,
     onChange() {
       attempt("tools of connectors", tools.rebuildToolRegistry);
       tellSoon();
