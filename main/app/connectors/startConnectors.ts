@@ -182,7 +182,11 @@ export function startConnectors(
   connectAll();
   return {
     prompts: connectionManager.prompts,
-    catalog,
+    catalog: () =>
+      catalog().map((entry) => ({
+        ...entry,
+        isSignedIn: () => auth.state(entry.id)?.status === "connected",
+      })),
     errorContext,
     connected: () => connectionManager.state().filter(({ status }) => status === "connected").length,
   };

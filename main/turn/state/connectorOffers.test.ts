@@ -65,6 +65,8 @@ describe("a connector is offered", () => {
     expect(connectorOffer("Sort the csv", withoutPrograms)?.id).toBe("sheet-cli");
     expect(offered("Sort the csv")).toBeNull();
     expect(offered("Sort the excel file", [], "ios")).toBeNull();
+    const signedIn = catalog.map((entry) => ({ ...entry, isSignedIn: () => entry.id === "office-mcp" }));
+    expect(connectorOffer("Sort my spreadsheet", { ...withoutPrograms, catalog: signedIn })).toBeNull();
   });
 });
 

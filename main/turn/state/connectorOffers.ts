@@ -6,10 +6,14 @@ import { connectorToolPrefix } from "../../tools/registry/connectorToolPrefix.ts
 import { checkRequirements } from "../../tools/registry/requirements.ts";
 
 /** What offers read of a connector. */
-export type OfferedConnector = Pick<
-  ConnectorCatalogEntry,
-  "id" | "title" | "prefix" | "unlocks" | "offerWhen" | "routeGaps" | "requires" | "install"
->;
+export interface OfferedConnector
+  extends Pick<
+    ConnectorCatalogEntry,
+    "id" | "title" | "prefix" | "unlocks" | "offerWhen" | "routeGaps" | "requires" | "install"
+  > {
+  /** The user has it then, even while it is down. */
+  isSignedIn?(): boolean;
+}
 
 export interface ConnectorOffer {
   id: string;
@@ -43,7 +47,7 @@ export function connectorOffer(
 ): ConnectorOffer | null {
   for (const entry of catalog) {
     const matched = triggersIn(prompt, entry);
-    if (matched.length === 0 || isPresent(entry, registeredTools)) continue;
+    if (matched.length === 0 || isPresent(entry, registeredTools) || entry.isSignedIn?.()) continue;
     const requires = normalizeRequires(entry.requires);
     const found = checkRequirements({ requires, surface: "desktop" }, { platform, hasBin });
     const isInstalled = requires.bins.length > 0 && found.missingBins.length === 0;
