@@ -170,7 +170,10 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     feedback: options.feedback,
     denySessionApprovals: (id) => void approvals.denySessionApprovals(id),
     broadcastBusy: events.broadcastBusy,
-    onNewSession: ({ id }) => toolTrials?.claim(id),
+    onNewSession({ id }) {
+      toolTrials?.claim(id);
+      connectors?.retryUnreached?.();
+    },
     cancelTriggerDraft: () => void cancelTriggerDraft(triggerDraftStore),
     runInBackground: (request) => void tasks.startAsking(request, { tellWhy: true }),
   });

@@ -187,6 +187,7 @@ export function startConnectors(
         ...entry,
         isSignedIn: () => auth.state(entry.id)?.status === "connected",
       })),
+    retryUnreached: () => void connectionManager.retryUnreached(),
     errorContext,
     connected: () => connectionManager.state().filter(({ status }) => status === "connected").length,
   };

@@ -8,6 +8,7 @@ import type { ConnectorCatalogEntry } from "../../../common/connectors/connector
 import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
 import { publishedMcpServer, startWebMcpServer } from "../../../testing/services/publishedMcpServer.ts";
 import { buildToolRegistry } from "../../tools/registry/toolAssembly.ts";
+import { createHttpMcpClient } from "../clients/httpClient.ts";
 import type { McpClient, McpClientEvent, McpTool } from "../clients/mcpClient.ts";
 import { createStdioMcpClient } from "../clients/stdioClient.ts";
 import { createMcpConnectionManager } from "./connectionManager.ts";
@@ -273,6 +274,34 @@ test("a server that announces a change whenever it is read isn't read without en
   await manager.connectAll();
   await vi.waitFor(() => expect(timers.setTimeout).toHaveBeenCalledExactlyOnceWith(expect.anything(), 1000));
   expect(made[0]?.listings).toBe(4);
+});
+
+test("what found no network is tried again when a chat begins, at most once a minute", async () => {
+  const tried: string[] = [];
+  let time = 0;
+  const web = (url: string) => connector(url, { transport: "streamable-http", url });
+  const [unreached, refusing] = ["http://127.0.0.1:10/mcp", "https://example.com/mcp"] as const;
+  const { manager } = createManager({
+    catalog: [web(unreached), web(refusing)],
+    retryDelays: [],
+    now: () => time,
+    httpClientFactory(options) {
+      tried.push(options.url);
+      const refuse = async () => new Response(null, { status: 500 });
+      return createHttpMcpClient({ ...options, ...(options.url === refusing && { fetch: refuse }) });
+    },
+  });
+  await manager.connectAll();
+  expect(tried.splice(0)).toEqual([unreached, refusing]);
+  for (const [at, expected] of [
+    [0, [unreached]],
+    [59_999, []],
+    [60_000, [unreached]],
+  ] as const) {
+    time = at;
+    await manager.retryUnreached();
+    expect(tried.splice(0)).toEqual(expected);
+  }
 });
 
 test("only who is signed in is connected, and what may not run unconfined doesn't", async () => {

@@ -10,6 +10,7 @@ import { checkRequirements } from "../../tools/registry/requirements.ts";
 import { defaultCallRuntime, perCallRuntime } from "../calls/callRuntime.ts";
 import { createHttpMcpClient } from "../clients/httpClient.ts";
 import type { McpClient, McpClientEffects, McpClientEvent } from "../clients/mcpClient.ts";
+import { isNetworkFailure } from "../clients/networkFailure.ts";
 import { createStdioMcpClient } from "../clients/stdioClient.ts";
 import { perCallRuntimeProblem, resolveExecutable } from "../launch/launchChecks.ts";
 import {
@@ -26,6 +27,8 @@ import { createPerCallTarget } from "./perCallTarget.ts";
 import { createReadings } from "./readings.ts";
 import { createReconnects } from "./reconnects.ts";
 import { createServerLog } from "./serverLog.ts";
+
+const unreachedPauseMs = 60_000;
 
 export function createMcpConnectionManager(options: ConnectionManagerOptions = {}): ConnectionManager {
   const {
@@ -53,6 +56,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
   let list = [...(options.catalog ?? [])];
   const connections = new Map<string, McpConnectionRecord>();
   let isDisposed = false;
+  let unreachedRetriedAt = Number.NEGATIVE_INFINITY;
   /** Changes that wait for the end of an atomic reconcile; null outside. */
   let heldChanges: number | null = null;
 
@@ -116,6 +120,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       launched: Promise.resolve(),
       lostWhileStarting: null,
       isStarting: true,
+      isUnreached: false,
       log: createServerLog({
         now,
         pass: onLog,
@@ -148,6 +153,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       }
     } catch (error) {
       problem = errorText(error);
+      connection.isUnreached = isNetworkFailure(error);
       if (error instanceof LaunchRefusal) {
         Object.assign(connection, error.findings);
         // A program may be back after an update; what is refused stays refused.
@@ -303,6 +309,15 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
     async refresh(connectorId) {
       const wanted = list.filter(({ id }) => connectorId === undefined || id === connectorId);
       await Promise.all(wanted.map(refreshOne));
+    },
+    async retryUnreached() {
+      const unreached = list.filter(({ id }) => {
+        const known = connections.get(id);
+        return known?.status === "error" && known.isUnreached && !reconnects.recovery(id);
+      });
+      if (unreached.length === 0 || now() - unreachedRetriedAt < unreachedPauseMs) return;
+      unreachedRetriedAt = now();
+      await Promise.all(unreached.map(refreshOne));
     },
     async reconcile(connectors, { atomic = false } = {}) {
       if (atomic) heldChanges ??= 0;

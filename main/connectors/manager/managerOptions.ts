@@ -51,6 +51,8 @@ export interface ConnectionManager {
   connectAll(): Promise<void>;
   /** Reads connected ones again and starts the others anew; all, or one. */
   refresh(connectorId?: string): Promise<void>;
+  /** Starts those anew that found no network, at most once a minute. */
+  retryUnreached(): Promise<void>;
   /** Goes over to a new list; connections whose launch is the same are kept. `atomic`: one change notice for all. */
   reconcile(
     connectors: readonly ConnectorCatalogEntry[],

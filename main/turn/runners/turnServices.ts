@@ -88,6 +88,8 @@ export interface ConnectorHooks {
   prompts(): McpPromptTemplate[];
   /** All that the user could connect. */
   catalog(): readonly OfferedConnector[];
+  /** Tries to connect those again that found no network. */
+  retryUnreached?(): void;
 }
 
 /** What is proposed to the user before and after a turn. */
