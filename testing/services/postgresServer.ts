@@ -26,7 +26,12 @@ export async function startPostgresServer(): Promise<PostgresServer> {
     ["-D", data, "-U", "tester", "-A", "scram-sha-256", "--pwfile", passwordFile, "--no-sync"],
     { ...options, stdio: ["ignore", "ignore", "pipe"] },
   );
-  const settings = ["listen_addresses=", `unix_socket_directories=${folder}`, "fsync=off"];
+  const settings = [
+    "listen_addresses=",
+    `unix_socket_directories=${folder}`,
+    "fsync=off",
+    "max_prepared_transactions=1",
+  ];
   const server = spawn(program("postgres"), ["-D", data, ...settings.flatMap((one) => ["-c", one])], {
     ...options,
     stdio: ["ignore", "ignore", "pipe"],

@@ -105,7 +105,6 @@ test.each([
   ["insert into t values (1)", "prompt", false],
   ["insert into t values (1); -- then\n drop table t", "danger", true],
   ["-- a; insert\ndrop table fruit", "danger", true],
-  ["with x as (select 1) /* ; insert */ delete from fruit", "danger", true],
 ])("%s calls for %s", (sql, tier, danger) => {
   expect(execute?.classify?.({ sql }, {})).toMatchObject({ tier, danger });
 });

@@ -45,25 +45,18 @@ function endOfComment(sql: string, at: number): number | null {
   return null;
 }
 
-/**
- * What may be a statement each, without the comments before it. One may also begin behind a semicolon within quoted
- * text: how far that reaches depends on settings of the server, and a piece too many only calls for more care.
- */
+/** What may be a statement each, without the comments before it. */
 export function sqlStatements(sql: string): string[] {
-  const starts = [0, ...[...sql.matchAll(/;/g)].map(({ index }) => index + 1)];
-  const begins = new Set(starts.map((start) => skipBlank(sql, start)));
-  return [...begins].map((begin) => sql.slice(begin, endOfStatement(sql, begin))).filter(Boolean);
+  return statementStarts(sql).flatMap((start) => matchAt(/[^;]+/y, sql, start) ?? []);
 }
 
-/** The first semicolon that is no comment's. */
-function endOfStatement(sql: string, begin: number): number {
-  const marks = /;|--|\/\*/g;
-  marks.lastIndex = begin;
-  for (let mark = marks.exec(sql); mark; mark = marks.exec(sql)) {
-    if (mark[0] === ";") return mark.index;
-    marks.lastIndex = endOfComment(sql, mark.index) ?? sql.length;
-  }
-  return sql.length;
+/**
+ * Behind each semicolon with its blanks and comments. Also behind those within quoted text: how far that reaches depends
+ * on settings of the server, and a start too many only calls for more care.
+ */
+function statementStarts(sql: string): number[] {
+  const ends = [...sql.matchAll(/;/g)].map(({ index }) => index + 1);
+  return [...new Set([0, ...ends].map((end) => skipBlank(sql, end)))];
 }
 
 function skipBlank(sql: string, start: number): number {
@@ -77,12 +70,12 @@ function skipBlank(sql: string, start: number): number {
 
 /** Throws on what would end the transaction that keeps a query from writing, and on what writes in spite of it. */
 function refuseWayAround(sql: string): void {
-  for (const statement of sqlStatements(sql)) {
-    const [word] = /^(?:commit|end|rollback|abort|prepare|copy)\b/i.exec(statement) ?? [];
+  for (const start of statementStarts(sql)) {
+    const word = matchAt(/(?:commit|end|rollback|abort|prepare|copy)\b/iy, sql, start);
     if (!word) continue;
     const isPreparedQuery =
       word.toLowerCase() === "prepare" &&
-      !/^transaction\b/i.test(statement.slice(skipBlank(statement, word.length)));
+      !matchAt(/transaction\b/iy, sql, skipBlank(sql, start + word.length));
     if (isPreparedQuery) continue;
     throw new Error(`a read-only query cannot contain ${word.toUpperCase()}`);
   }
