@@ -1,11 +1,10 @@
 /** Signs the user in to hosted connectors through the browser, and keeps their tokens fresh. */
 import { randomBytes } from "node:crypto";
 import type { OAuthClientProvider } from "@modelcontextprotocol/sdk/client/auth.js";
-import type { ConnectorAuth, ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
+import type { ConnectorCatalogEntry } from "../../../common/connectors/connectorEntry.ts";
 import type { ConnectorAuthState } from "../../../common/connectors/connectorState.ts";
 import { errorText, isRecord, textOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import type { McpAuthProvider } from "../clients/httpClient.ts";
-import { isNetworkFailure } from "../clients/networkFailure.ts";
 import type { ConnectorAuthSource } from "./authSource.ts";
 import { checkOAuthEndpoint, createCheckedFetch } from "./checkedFetch.ts";
 import {
@@ -17,6 +16,7 @@ import {
 import { createLoopbackCallback } from "./loopbackCallback.ts";
 import { redirectBlockReason, type SchemeCallbackReceiver } from "./schemeCallback.ts";
 import type { SignInCallback } from "./signInCallback.ts";
+import { runSignInFlow, type SignInEntry, scopeOf, unreachable } from "./signInFlow.ts";
 
 export interface ConnectorOAuthOptions {
   /** Only entries with a browser sign-in count. */
@@ -41,14 +41,7 @@ export interface ConnectorOAuth extends ConnectorAuthSource {
   provider(connectorId: string): McpAuthProvider;
 }
 
-interface SignInEntry {
-  id: string;
-  serverUrl: string;
-  auth: ConnectorAuth;
-}
-
 const expired = "Connector authorization has expired. Connect it again.";
-const unreachable = "Connector sign-in service could not be reached. Try again later.";
 const renewBeforeMs = 60_000;
 const revocationTimeoutMs = 5000;
 
@@ -150,39 +143,8 @@ export function createConnectorOAuth({
     };
   }
 
-  async function runFlow(
-    { auth: signIn, serverUrl }: SignInEntry,
-    provider: OAuthClientProvider,
-    authorizationCode?: string,
-  ): Promise<"AUTHORIZED" | "REDIRECT"> {
-    const { auth } = await import("@modelcontextprotocol/sdk/client/auth.js");
-    /** The last failure of each address that didn't answer. */
-    const unanswered = new Map<string, unknown>();
-    const redirectToAuthorization: typeof provider.redirectToAuthorization = async (url) => {
-      // Where the service can't be asked for its addresses, the library makes some up.
-      for (const cause of unanswered.values()) throw new Error(unreachable, { cause });
-      await provider.redirectToAuthorization(url);
-    };
-    return auth(
-      { ...provider, redirectToAuthorization },
-      {
-        serverUrl,
-        authorizationCode,
-        scope: scopeOf(signIn),
-        resourceMetadataUrl: signIn.resourceMetadataUrl ? new URL(signIn.resourceMetadataUrl) : undefined,
-        async fetchFn(url, init) {
-          try {
-            const response = await checkedFetch(url, init);
-            unanswered.delete(String(url));
-            return response;
-          } catch (error) {
-            if (isNetworkFailure(error)) unanswered.set(String(url), error);
-            throw error;
-          }
-        },
-      },
-    );
-  }
+  const runFlow = (entry: SignInEntry, provider: OAuthClientProvider, authorizationCode?: string) =>
+    runSignInFlow(entry, provider, { fetch: checkedFetch, authorizationCode });
 
   async function signIn(entry: SignInEntry): Promise<void> {
     const { id, auth } = entry;
@@ -378,10 +340,6 @@ export function createConnectorOAuth({
 
 function unsupportedError(): ConnectorAuthError {
   return new ConnectorAuthError("connector-auth-unsupported", "Connector does not support browser sign-in.");
-}
-
-function scopeOf({ scopes = [] }: ConnectorAuth): string | undefined {
-  return scopes.join(" ") || undefined;
 }
 
 function isForOtherAddress(client: UnknownRecord | undefined, redirectUri: string): boolean {
