@@ -4,6 +4,7 @@ import { errorText, textOf } from "../../../common/records.ts";
 import { withoutModelTrace } from "../../../common/sessions/sessionEvent.ts";
 import type { HistoryRow, SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import type { KnownHooks } from "../../automation/hooks/knownHooks.ts";
+import { conversationFromLog } from "../../core/sessions/conversation.ts";
 import { mergeSessionLists } from "../../core/sessions/sessionList.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
@@ -64,6 +65,8 @@ export function createSessionEvents({
 
   return {
     appendEvent(sessionId, event, session) {
+      // Its own turns tell the chat themselves; this is another device, or the user who puts files back.
+      if (!session) chat.known(sessionId)?.news.push(...conversationFromLog([event], ""));
       let row = event;
       try {
         row = store.append(sessionId, event);

@@ -6,7 +6,6 @@ import { type StoredEvent, withoutModelTrace } from "../../../common/sessions/se
 import type { FileRewindResult, HookProvenance } from "../../../common/sessions/sessionRecords.ts";
 import type { KnownHooks } from "../../automation/hooks/knownHooks.ts";
 import { brokenTurnAnswer } from "../../core/sessions/brokenTurn.ts";
-import { rewindNews } from "../../core/sessions/conversation.ts";
 import { assertSessionId, isSessionId } from "../../core/sessions/sessionId.ts";
 import { clipTitle } from "../../core/sessions/sessionList.ts";
 import { searchSessions } from "../../core/sessions/sessionSearch.ts";
@@ -128,8 +127,6 @@ export function registerSessionHandlers(
     const result = await snapshots.rewind(id, textOf(turnId));
     if (result.error !== "not-found") {
       const { ok, files, error, conflicts, restored } = result;
-      if (id === chat.currentSession?.id)
-        chat.currentSession.news.push(...rewindNews({ type: "file_rewind", restored }));
       events.appendEvent(id, {
         type: "file_rewind",
         turnId,

@@ -107,7 +107,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
       return false;
     }
     if (id !== chat.currentSession?.id) {
-      const session = await resumedSession(id);
+      const session = chat.known(id) ?? (await resumedSession(id));
       // Reading takes a moment, in which another chat may have begun to work.
       if (!session || chat.currentSession?.busy || events.workingIds().has(id)) return false;
       chat.currentSession = session;

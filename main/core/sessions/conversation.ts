@@ -43,7 +43,7 @@ export function conversationFromLog(rows: readonly StoredEvent[], systemPrompt: 
 }
 
 /** What the model hears when the user put files back: it still takes its changes for made. */
-export function rewindNews({ restored }: StoredEvent): ChatMessage[] {
+function rewindNews({ restored }: StoredEvent): ChatMessage[] {
   const paths = Array.isArray(restored) ? restored.filter((path) => typeof path === "string") : [];
   if (paths.length === 0) return [];
   const text = `The user undid the changes that you made to these files; they are as they were before that turn:\n${paths.join("\n")}`;

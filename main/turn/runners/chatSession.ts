@@ -1,7 +1,8 @@
-/** The one chat that the user is in, as long as the program runs. */
+/** The chat that the user is in and those that they left, as long as the program runs. */
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { WorkingFolder } from "../../../common/sessions/workingFolder.ts";
+import type { SessionStore } from "../../core/sessions/sessionStore.ts";
 import { type ChatChoices, type ChatChoicesOptions, createChatChoices } from "./chatChoices.ts";
 import type { MemorySignature } from "./turnMemory.ts";
 
@@ -33,12 +34,39 @@ export interface ChatSession {
 }
 
 export interface ChatState {
+  /** When another one takes its place, the last is kept with all that the agent read in it. */
   currentSession: ChatSession | null;
+  /** The current chat, or one of the last that were left; null for one that isn't stored any more. */
+  known(id: string): ChatSession | null;
   readonly choices: ChatChoices;
 }
 
-export function createChatState(options: ChatChoicesOptions): ChatState {
-  return { currentSession: null, choices: createChatChoices(options) };
+export interface ChatStateOptions extends ChatChoicesOptions {
+  sessions: ChatChoicesOptions["sessions"] & Pick<SessionStore, "transcriptPath">;
+}
+
+const maxLeftChats = 5;
+
+export function createChatState(options: ChatStateOptions): ChatState {
+  let current: ChatSession | null = null;
+  /** The last one first. */
+  let left: ChatSession[] = [];
+  const isStored = ({ id }: ChatSession) => options.sessions.transcriptPath(id) !== null;
+  return {
+    get currentSession() {
+      return current;
+    },
+    set currentSession(next) {
+      const others = [...(current ? [current] : []), ...left].filter(({ id }) => id !== next?.id);
+      left = others.filter(isStored).slice(0, maxLeftChats);
+      current = next;
+    },
+    known(id) {
+      if (id === current?.id) return current;
+      return left.find((chat) => chat.id === id && isStored(chat)) ?? null;
+    },
+    choices: createChatChoices(options),
+  };
 }
 
 export function createChatSession(
