@@ -279,6 +279,18 @@ it.each<[string, Partial<TurnRequest>, string]>([
   expect(turns.events("assistant_done")[0]).toMatchObject({ exhaustion });
 });
 
+it("gives an agent that it delegates to the time that the work takes", async () => {
+  let time = 0;
+  const delegate = testTool("delegate", {
+    run() {
+      time += 600_000;
+      return { exitCode: 0, output: "all tests pass" };
+    },
+  });
+  turns.service.answer(callsTools(["delegate", {}]), says("It's mended."));
+  expect((await turns.run({ tools: [delegate], now: () => time })).text).toBe("It's mended.");
+});
+
 it("tells no secret when it lists what it did", async () => {
   const secret = "sk-abcdefghijklmnopqrstuvwxyz";
   turns.service.answer(callsTools(["look", { key: secret }]));

@@ -69,7 +69,7 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
   const startedAt = now();
   const budget = turnBudget(request.resourceBudget);
   const waitedBefore = turn.usage.waitedMs();
-  /** What the user took to decide doesn't count, also where a tool's own turn asked. */
+  /** Waiting for the user or for another agent doesn't count, also where a tool's own turn waited. */
   const waitedMs = () => turn.usage.waitedMs() - waitedBefore;
   const notes = connectorNotes(request, setup);
   if (!(await startConversation(request, setup, notes.forModel, startedAt))) return stopReply(turn);

@@ -39,7 +39,7 @@ export interface UsageMeter {
   planCall(): void;
   toolSchemas(tokens: number): void;
   approvalWait(ms: number): void;
-  /** What the user took to decide so far. */
+  /** How long the turn only waited so far: for the user to decide, and for the agent that it delegated to. */
   waitedMs(): number;
   snapshot(): UsageSnapshot;
 }
@@ -92,7 +92,7 @@ export function createUsageMeter(): UsageMeter {
       counts.approvalWaits++;
       add("approvalMs", ms);
     },
-    waitedMs: () => times.approvalMs ?? 0,
+    waitedMs: () => (times.approvalMs ?? 0) + (toolTimes.get("delegate") ?? 0),
     snapshot() {
       const redundancy = countRedundantToolRuns(runs);
       const tools = [...toolTimes].map(([tool, ms]): ToolUsage => {
