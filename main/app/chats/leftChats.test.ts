@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
@@ -54,4 +54,31 @@ test("a very long chat isn't summarised again when the user comes back to it", a
   await talk(page, () => page.followUpSession(long, "Go on"));
   expect(summaries()).toHaveLength(1);
   expect(lastSent()).toContain("Go on");
+});
+
+test("nothing of private chats stands on the disk once they are left, and after quitting", async () => {
+  const { folder, service } = program;
+  writeFileSync(join(folder, "data/settings.json"), '{"onboarded": true, "sessionRetentionDays": 0}');
+  const page = await program.start();
+  const path = join(folder, "home/notes.txt");
+  /** Files of the program that tell of the chats. */
+  const traces = () =>
+    readdirSync(join(folder, "data"), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => join(entry.parentPath, entry.name))
+      .filter((file) => readFileSync(file, "utf8").includes("heirloom"));
+  const chat = async () => {
+    writeFileSync(path, "heirloom\n".repeat(20_000));
+    service.answer(callsTools(["read_file", { path }]), callsTools(["write_file", { path, content: "" }]));
+    const asked = next(page.onApproval).then(({ id }) => page.approve(id));
+    await talk(page, () => page.startChat(`Sort the heirlooms in ${path}`));
+    await asked;
+  };
+  await chat();
+  const ofFirst = traces();
+  expect(ofFirst).not.toEqual([]);
+  await chat();
+  expect(traces().filter((file) => ofFirst.includes(file))).toEqual([]);
+  program.shell.app.quit();
+  expect(traces()).toEqual([]);
 });

@@ -5,6 +5,10 @@ import { join } from "node:path";
 export const logName = "events.jsonl";
 export const metaName = "meta.json";
 export const screenshotName = "screenshot.png";
+/** A scratch folder for tools. */
+export const workspaceName = "workspace";
+/** What the files were that turns changed. */
+export const snapshotsName = "file-snapshots";
 
 /** Fails when the folder doesn't let anybody look. */
 export function hasLog(folder: string): boolean {
@@ -28,10 +32,9 @@ export function folderTime(folder: string): string {
   }
 }
 
-/** Removes the tools' scratch folder, and the session's folder when nothing else stands in it. */
-export function removeWorkspace(folder: string): void {
-  const workspace = join(folder, "workspace");
-  if (!fs.existsSync(workspace)) return;
-  fs.rmSync(workspace, { recursive: true, force: true });
-  if (fs.readdirSync(folder).length === 0) fs.rmdirSync(folder);
+/** Removes what turns write beside a session's log, and the folder when nothing else stands in it. */
+export function removeLeftovers(folder: string): void {
+  const written = [workspaceName, snapshotsName].map((name) => join(folder, name)).filter(fs.existsSync);
+  for (const path of written) fs.rmSync(path, { recursive: true, force: true });
+  if (written.length > 0 && fs.readdirSync(folder).length === 0) fs.rmdirSync(folder);
 }

@@ -92,6 +92,7 @@ test("killed while it writes, a log loses at most its last row and still verifie
 /** What a tool does whose output is too long for the model. */
 const spill = (store: SessionStore, id: string) => {
   fs.mkdirSync(store.workspaceDir(id), { recursive: true });
+  fs.mkdirSync(join(store.sessionDirectory(id), "file-snapshots/blobs"), { recursive: true });
   fs.writeFileSync(join(store.workspaceDir(id), "output.txt"), "private");
 };
 
@@ -136,7 +137,7 @@ test.each<[string, (store: SessionStore, retention: RetentionPolicy) => string |
   expect(store.list()).toEqual([]);
 });
 
-test("what tools wrote in a private session goes at the next start, and not before", async () => {
+test("what a crash left of a private session goes at the next start, and not before", async () => {
   const store = new SessionStore(root);
   const [kept, passing] = [store.create(), store.create({}, { ephemeral: true })];
   for (const id of [kept, passing]) spill(store, id);

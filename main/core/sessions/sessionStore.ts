@@ -10,7 +10,15 @@ import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { inSteps } from "../process/inSteps.ts";
 import { LogWriter } from "./logWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
-import { hasLog, lastChange, logName, metaName, removeWorkspace, screenshotName } from "./sessionFolder.ts";
+import {
+  hasLog,
+  lastChange,
+  logName,
+  metaName,
+  removeLeftovers,
+  screenshotName,
+  workspaceName,
+} from "./sessionFolder.ts";
 import { assertSessionId, isMadeId, isSessionId } from "./sessionId.ts";
 import { clipTitle, type SessionMeta } from "./sessionList.ts";
 import { SessionListing } from "./sessionListing.ts";
@@ -56,7 +64,7 @@ export class SessionStore {
   readonly #logs = new LogWriter();
   readonly #listing = new SessionListing();
   readonly #ephemeral = new Set<string>();
-  /** Deleted sessions; a turn that still runs must not bring one back. */
+  /** Deleted sessions, and private ones that have ended; a turn that still runs must not bring one back. */
   readonly #removed = new Set<string>();
   /** Sweeps that are under way. */
   readonly #sweeps = new Set<Iterable<unknown>>();
@@ -262,6 +270,13 @@ export class SessionStore {
     };
   }
 
+  /** Deletes what tools and turns wrote of a private session, and what they may still write. It stays private. */
+  endPrivate(id: string): void {
+    if (!this.#ephemeral.has(id)) return;
+    this.#removed.add(id);
+    this.#removeAgain(id);
+  }
+
   saveScreenshot(id: string, bytes: Uint8Array): string {
     const path = this.screenshotPath(id);
     if (!this.#removeAgain(id) && !this.isEphemeral(id)) atomicWriteFileSync(path, bytes);
@@ -280,7 +295,7 @@ export class SessionStore {
 
   /** A scratch folder for tools; it is theirs to make. */
   workspaceDir(id: string): string {
-    return join(this.sessionDirectory(id), "workspace");
+    return join(this.sessionDirectory(id), workspaceName);
   }
 
   transcriptPath(id: string): string | null {
@@ -305,9 +320,10 @@ export class SessionStore {
     return this.#sweep((folder) => !this.#retention.canPersist() || (hasLog(folder) && isPast(folder)));
   }
 
-  /** Ends at once what cleanups have left to do: the program may not start again for long. */
+  /** Ends at once what cleanups have left to do, and all that is private: the program may not start again for long. */
   finishCleanup(): void {
     for (const sweep of this.#sweeps) for (const _ of sweep);
+    for (const id of this.#ephemeral) this.endPrivate(id);
   }
 
   async #sweep(isPast: (folder: string) => boolean): Promise<number> {
@@ -334,8 +350,8 @@ export class SessionStore {
           if (!this.#ephemeral.has(id)) this.#removed.add(id);
           onRemoved();
         } else if (!this.#ephemeral.has(id) && !hasLog(folder)) {
-          // What tools wrote in a private session of an earlier run, or in a deleted one.
-          removeWorkspace(folder);
+          // What was written in a private session of a run that crashed, or in a deleted one.
+          removeLeftovers(folder);
         }
       } catch {
         // The next sweep tries again.

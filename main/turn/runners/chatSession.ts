@@ -34,7 +34,7 @@ export interface ChatSession {
 }
 
 export interface ChatState {
-  /** When another one takes its place, the last is kept with all that the agent read in it. */
+  /** When another one takes its place, this is kept with all that the agent read in it; of a private one nothing is. */
   currentSession: ChatSession | null;
   /** The current chat, or one of the last that were left; null for one that isn't stored any more. */
   known(id: string): ChatSession | null;
@@ -42,7 +42,7 @@ export interface ChatState {
 }
 
 export interface ChatStateOptions extends ChatChoicesOptions {
-  sessions: ChatChoicesOptions["sessions"] & Pick<SessionStore, "transcriptPath">;
+  sessions: ChatChoicesOptions["sessions"] & Pick<SessionStore, "transcriptPath" | "endPrivate">;
 }
 
 const maxLeftChats = 5;
@@ -58,6 +58,7 @@ export function createChatState(options: ChatStateOptions): ChatState {
     },
     set currentSession(next) {
       const others = [...(current ? [current] : []), ...left].filter(({ id }) => id !== next?.id);
+      for (const { id } of others) options.sessions.endPrivate(id);
       left = others.filter(isStored).slice(0, maxLeftChats);
       current = next;
     },

@@ -6,6 +6,7 @@ import type { SessionRow } from "../../../../common/sessions/sessionEvent.ts";
 import type { FileRewindResult } from "../../../../common/sessions/sessionRecords.ts";
 import { WorkQueues } from "../../files/workQueues.ts";
 import { writeInPlace } from "../../files/writeInPlace.ts";
+import { snapshotsName } from "../sessionFolder.ts";
 import { isMadeId, isSessionId } from "../sessionId.ts";
 import { FileReader, type FileState, placeOf, readFileState } from "./fileState.ts";
 import { countLineChanges } from "./lineChanges.ts";
@@ -215,7 +216,7 @@ export class FileSnapshotStore {
   }
 
   #folder(sessionId: string): SnapshotFolder {
-    return new SnapshotFolder(join(this.#root, sessionId, "file-snapshots"));
+    return new SnapshotFolder(join(this.#root, sessionId, snapshotsName));
   }
 }
 
