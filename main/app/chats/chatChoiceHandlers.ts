@@ -15,7 +15,7 @@ import type { StoredSettings } from "../../../common/settings/settings.ts";
 import { readGitContext } from "../../context/machine/gitContext.ts";
 import { type Audience, registryModels } from "../../core/model/modelRegistry.ts";
 import { availableCustomModelRoutes } from "../../core/model/modelRoutes.ts";
-import { clipModelName } from "../../core/sessions/sessionStore.ts";
+import { clipModelName } from "../../core/sessions/sessionMetadata.ts";
 import { makeSessionApproval, sessionApprovalMode } from "../../turn/approval/sessionApproval.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
 import {

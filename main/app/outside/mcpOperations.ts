@@ -3,7 +3,7 @@ import type { SuggestionFeedItem } from "../../../common/pages/pageRecords.ts";
 import type { ConnectorErrorContext } from "../../../common/tools/services.ts";
 import type { Toolbelt } from "../../../common/tools/toolbelts.ts";
 import type { PersonalAgent, PersonalBriefStatus } from "../../companion/personal/loop/personalAgent.ts";
-import { clipModelName } from "../../core/sessions/sessionStore.ts";
+import { clipModelName } from "../../core/sessions/sessionMetadata.ts";
 import { createSkillLibrary, skillRoots } from "../../tools/skills/skillLibrary.ts";
 import { listSkills, loadSkill } from "../../tools/skills/skillTexts.ts";
 import { exportTrajectory } from "../chats/sessionHandlers.ts";

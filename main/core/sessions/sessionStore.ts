@@ -1,7 +1,7 @@
 /** Every conversation with the agent: a folder with its sealed log, its metadata and the picture it began with. */
 import fs from "node:fs";
 import { join } from "node:path";
-import { isRecord, textOf, trimmed } from "../../../common/records.ts";
+import { isRecord } from "../../../common/records.ts";
 import type { SessionEvent, SessionRow, StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
@@ -20,9 +20,9 @@ import {
   workspaceName,
 } from "./sessionFolder.ts";
 import { assertSessionId, isMadeId, isSessionId } from "./sessionId.ts";
-import { clipTitle, type SessionMeta } from "./sessionList.ts";
 import { SessionListing } from "./sessionListing.ts";
 import { type LogHead, type LogPart, readLogHead, readLogPart, readLogRows } from "./sessionLog.ts";
+import { SessionMetadata } from "./sessionMetadata.ts";
 import { askTraceThread } from "./trace/traceThread.ts";
 import { emptyIntegrity, type VerifiedTrace } from "./trace/traceVerification.ts";
 import { buildTrajectory } from "./trace/trajectory.ts";
@@ -47,11 +47,8 @@ export interface RemovedSession {
 }
 
 const defaultTraceBudgetBytes = 2_097_152;
-const maxDeniedApprovals = 200;
-const maxTitleCharacters = 120;
-const maxModelCharacters = 200;
 
-export class SessionStore {
+export class SessionStore extends SessionMetadata {
   /** From then on the list is quick, and without what was past its time at the start. */
   readonly ready: Promise<void>;
   readonly #root: string;
@@ -70,6 +67,7 @@ export class SessionStore {
   readonly #sweeps = new Set<Iterable<unknown>>();
 
   constructor(root: string, options: SessionStoreOptions = {}) {
+    super();
     const {
       now = Date.now,
       modelTraceBudgetBytes = defaultTraceBudgetBytes,
@@ -178,45 +176,6 @@ export class SessionStore {
     return first?.type === "session_started" ? { ...first, type: first.type } : null;
   }
 
-  metadata(id: string): SessionMeta {
-    if (this.isEphemeral(id)) return {};
-    try {
-      const meta: unknown = JSON.parse(fs.readFileSync(this.#metaPath(id), "utf8"));
-      return isRecord(meta) ? meta : {};
-    } catch {
-      return {};
-    }
-  }
-
-  /** Calls that the user denied in this session, oldest first. */
-  deniedApprovals(id: string): string[] {
-    const { deniedApprovals } = this.metadata(id);
-    return Array.isArray(deniedApprovals)
-      ? deniedApprovals.filter((key) => typeof key === "string" && key)
-      : [];
-  }
-
-  rememberDeniedApproval(id: string, key: unknown): string[] {
-    const known = this.deniedApprovals(id);
-    if (typeof key !== "string" || !key) return known;
-    const deniedApprovals = [...known.filter((other) => other !== key), key].slice(-maxDeniedApprovals);
-    this.#updateMeta(id, { deniedApprovals });
-    return deniedApprovals;
-  }
-
-  markUnread(id: string): void {
-    this.#updateMeta(id, { unread: true });
-  }
-
-  markViewed(id: string): void {
-    this.#updateMeta(id, { unread: false });
-  }
-
-  rememberProject(id: string, { path, label }: { path?: unknown; label?: unknown }): void {
-    const folder = textOf(path).trim();
-    this.#updateMeta(id, { project: folder ? { path: folder, label: textOf(label) || folder } : null });
-  }
-
   /** Whether somebody was there to ask. True when the log can't tell. */
   async hasAttendedTurn(id: string): Promise<boolean> {
     try {
@@ -226,32 +185,6 @@ export class SessionStore {
     } catch {
       return true;
     }
-  }
-
-  archive(id: string): void {
-    this.#updateMeta(id, { archived: true, unread: false });
-  }
-
-  unarchive(id: string): void {
-    this.#updateMeta(id, { archived: false });
-  }
-
-  setModel(id: string, model: unknown): string {
-    assertSessionId(id);
-    if (this.#removeAgain(id) || !fs.existsSync(this.sessionDirectory(id))) return "";
-    const name = clipModelName(model);
-    this.#updateMeta(id, { model: name });
-    return name;
-  }
-
-  model(id: string): string {
-    return textOf(this.metadata(id).model);
-  }
-
-  rename(id: string, title: unknown): string {
-    const text = clipTitle(textOf(title).trim(), maxTitleCharacters);
-    this.#updateMeta(id, { title: text });
-    return text;
   }
 
   remove(id: string): RemovedSession {
@@ -376,7 +309,7 @@ export class SessionStore {
       if (isRecord(fields.trigger)) {
         const { id: triggerId, icon } = fields.trigger;
         const text = (value: unknown) => (typeof value === "string" ? value : "");
-        this.#updateMeta(id, { trigger: { id: text(triggerId), icon: text(icon) } });
+        this.updateMeta(id, { trigger: { id: text(triggerId), icon: text(icon) } });
       }
     } catch (error) {
       // On a full disk the folder alone would stay in the list.
@@ -404,8 +337,16 @@ export class SessionStore {
     return join(this.sessionDirectory(id), logName);
   }
 
-  #metaPath(id: string): string {
-    return join(this.sessionDirectory(id), metaName);
+  protected override metaPath(id: string): string | null {
+    const path = join(this.sessionDirectory(id), metaName);
+    if (this.isEphemeral(id)) return null;
+    // Without its folder, a write fails.
+    this.#removeAgain(id);
+    return path;
+  }
+
+  protected override onMetaChanged(id: string): void {
+    this.#listing.forget(id);
   }
 
   #folders(): string[] {
@@ -450,18 +391,4 @@ export class SessionStore {
     this.#logs.forget(join(this.#root, id, logName));
     this.#listing.forget(id);
   }
-
-  #updateMeta(id: string, patch: SessionMeta): void {
-    assertSessionId(id);
-    if (this.isEphemeral(id)) return;
-    // Without its folder, the write fails.
-    this.#removeAgain(id);
-    const meta = { ...this.metadata(id), ...patch };
-    atomicWriteFileSync(this.#metaPath(id), `${JSON.stringify(meta)}\n`);
-    this.#listing.forget(id);
-  }
-}
-
-export function clipModelName(model: unknown): string {
-  return trimmed(model).slice(0, maxModelCharacters);
 }
