@@ -50,7 +50,7 @@ export interface TurnServices {
   /** The desktop without a capture. */
   baseContext(): DesktopContext;
   createSession(session: NewSession): string;
-  /** Stores a row and shows it. */
+  /** Stores a row and shows it. Rows of a chat's own turns name the chat; it hears of others before its next prompt. */
   appendEvent(sessionId: string, event: SessionEvent, session?: ChatSession): void;
   /** A turn begins in a session; answers how to end it. Throws when one runs there already, as for another device. */
   beginTurn?(sessionId: string): () => void;
