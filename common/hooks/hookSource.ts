@@ -1,5 +1,38 @@
 /** Where the events of a hook come from, as it is stored. */
 export type HookSource = FileCreatedSource | ScheduleSource;
+export type HookSourceKind = HookSource["type"];
+
+/** What is true of each kind, in the order in which the user is offered them. */
+export const hookSourceKinds = {
+  schedule: { eventType: "schedule.tick", label: "Schedule", field: "schedule" },
+  "file-created": { eventType: "file.created", label: "File created", field: "path" },
+} as const satisfies Record<HookSourceKind, HookSourceKindRow>;
+
+interface HookSourceKindRow {
+  eventType: string;
+  /** For the user. */
+  label: string;
+  /** Holds in pages what the user fills in for it. */
+  field: string;
+}
+
+export type HookSourceField = (typeof hookSourceKinds)[HookSourceKind]["field"];
+
+export function isHookSourceKind(kind: string): kind is HookSourceKind {
+  return Object.hasOwn(hookSourceKinds, kind);
+}
+
+/** How a kind is told between pages and main process. */
+export function hookSourceHead<Kind extends HookSourceKind>(kind: Kind): HookSourceHead<Kind> {
+  const { eventType, label } = hookSourceKinds[kind];
+  return { kind, eventType, label };
+}
+
+export interface HookSourceHead<Kind extends HookSourceKind> {
+  kind: Kind;
+  eventType: (typeof hookSourceKinds)[Kind]["eventType"];
+  label: (typeof hookSourceKinds)[Kind]["label"];
+}
 
 export interface FileCreatedSource {
   readonly type: "file-created";

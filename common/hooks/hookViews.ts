@@ -1,21 +1,24 @@
 /** Hooks and their runs as pages see them. Times are ISO-8601 texts. */
 import type { HookDeletionDisposition } from "../settings/settings.ts";
-import type { DayTime } from "./hookSource.ts";
+import type {
+  DayTime,
+  HookSourceField,
+  HookSourceHead,
+  HookSourceKind,
+  hookSourceKinds,
+} from "./hookSource.ts";
 
-export type HookSourceView =
-  | {
-      kind: "file-created";
-      eventType: "file.created";
-      label: "File created";
-      config: { path: string; recursive: boolean; pattern?: string };
-    }
-  | {
-      kind: "schedule";
-      eventType: "schedule.tick";
-      label: "Schedule";
-      /** The schedule in words, and as it is kept. */
-      config: { schedule: string; intervalMs: number; anchorAt: number } & Partial<DayTime>;
-    };
+export type HookSourceView = {
+  [Kind in HookSourceKind]: HookSourceHead<Kind> & {
+    config: Record<(typeof hookSourceKinds)[Kind]["field"], string> & HookSourceDetails[Kind];
+  };
+}[HookSourceKind];
+
+/** What there is to know besides what the user filled in. */
+interface HookSourceDetails extends Record<HookSourceKind, object> {
+  "file-created": { recursive: boolean; pattern?: string };
+  schedule: { intervalMs: number; anchorAt: number } & Partial<DayTime>;
+}
 
 export type HookStatusView = "active" | "paused" | "deleted";
 
@@ -116,12 +119,7 @@ export interface HookHistoryRow {
 /** What a page sends to make or change a hook. */
 export interface HookInput {
   name: string;
-  source: {
-    kind: HookSourceView["kind"];
-    eventType: HookSourceView["eventType"];
-    label: HookSourceView["label"];
-    config: { path: string } | { schedule: string };
-  };
+  source: HookSourceHead<HookSourceKind> & { config: Partial<Record<HookSourceField, string>> };
   instruction: string;
   execution: { shareGlobalApprovals: boolean; readOnlyAutoRun: true };
 }

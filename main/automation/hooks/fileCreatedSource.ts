@@ -2,6 +2,7 @@
 import { type Stats, statSync } from "node:fs";
 import { opendir, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
+import { hookSourceKinds } from "../../../common/hooks/hookSource.ts";
 import { errorText } from "../../../common/records.ts";
 import { compositeKey } from "../../../common/text/text.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
@@ -156,7 +157,7 @@ export function fileCreatedEvent({
   const name = basename(path);
   return {
     eventId: compositeKey("file", path, mtimeMs, size),
-    type: "file.created",
+    type: hookSourceKinds["file-created"].eventType,
     occurredAt: mtimeMs > 0 ? mtimeMs : now,
     receivedAt: now,
     summary: `File created: ${name}`,

@@ -5,7 +5,7 @@ import { parseJson, recordOf, textOf } from "../../../common/records.ts";
 export interface HookEvent {
   /** The same event has the same id; empty for one that is always new. */
   readonly eventId: string;
-  /** "file.created", "schedule.tick" or "hook.test". */
+  /** The event type of a kind of source, or "hook.test". */
   readonly type: string;
   readonly occurredAt: number;
   readonly receivedAt: number;

@@ -40,25 +40,29 @@ export function createHookSources({ store, home, onEvent, onPaused, log }: HookS
   function openSource({ id, source, createdAt }: HookRecord): OpenSource["close"] {
     // An event comes from a timer or from the system, where nobody could catch what goes wrong.
     const take = (event: HookEvent) => attempt(log, "hook event lost", () => onEvent(id, event));
-    if (source.type === "schedule") {
-      // Begun anew at each start, an interval longer than the program ever runs would never end.
-      // Its grid begins long ago, as the clock may have been ahead when the hook was made.
-      const { intervalMs } = source;
-      const anchorAt = source.anchorAt > 0 ? source.anchorAt : intervalMs + (createdAt % intervalMs);
-      return openScheduleSource({ source: { ...source, anchorAt }, onEvent: take });
+    switch (source.type) {
+      case "schedule": {
+        // Begun anew at each start, an interval longer than the program ever runs would never end.
+        // Its grid begins long ago, as the clock may have been ahead when the hook was made.
+        const { intervalMs } = source;
+        const anchorAt = source.anchorAt > 0 ? source.anchorAt : intervalMs + (createdAt % intervalMs);
+        return openScheduleSource({ source: { ...source, anchorAt }, onEvent: take });
+      }
+      case "file-created": {
+        const directory = watchedFolder(source, home);
+        if (!directory) throw new Error(`${source.directory} is not an absolute path`);
+        return openFileCreatedSource({
+          ...source,
+          directory,
+          onEvent: take,
+          // It may have been replaced by another of its name.
+          onLost() {
+            hookSourceHandles.delete(id);
+            syncHookSources();
+          },
+        });
+      }
     }
-    const directory = watchedFolder(source, home);
-    if (!directory) throw new Error(`${source.directory} is not an absolute path`);
-    return openFileCreatedSource({
-      ...source,
-      directory,
-      onEvent: take,
-      // It may have been replaced by another of its name.
-      onLost() {
-        hookSourceHandles.delete(id);
-        syncHookSources();
-      },
-    });
   }
 
   function close(hookId: string): void {

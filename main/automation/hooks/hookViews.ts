@@ -1,5 +1,5 @@
 /** Puts stored hooks and their runs into the words and numbers that pages show. */
-import type { HookSource, ScheduleSource } from "../../../common/hooks/hookSource.ts";
+import { type HookSource, hookSourceHead, type ScheduleSource } from "../../../common/hooks/hookSource.ts";
 import type {
   HookApprovalView,
   HookDetail,
@@ -143,14 +143,16 @@ function hookStatusView(status: HookStatus): HookStatusView {
 }
 
 function hookSourceView(source: HookSource): HookSourceView {
-  if (source.type === "file-created") {
-    const { directory: path, recursive, pattern } = source;
-    const config = { path, recursive, ...(pattern && { pattern }) };
-    return { kind: "file-created", eventType: "file.created", label: "File created", config };
+  switch (source.type) {
+    case "file-created": {
+      const { type, directory: path, recursive, pattern } = source;
+      return { ...hookSourceHead(type), config: { path, recursive, ...(pattern && { pattern }) } };
+    }
+    case "schedule": {
+      const { type, ...kept } = source;
+      return { ...hookSourceHead(type), config: { schedule: scheduleLabel(source), ...kept } };
+    }
   }
-  const { type: kind, ...kept } = source;
-  const config = { schedule: scheduleLabel(source), ...kept };
-  return { kind, eventType: "schedule.tick", label: "Schedule", config };
 }
 
 export function scheduleLabel({ intervalMs, daysOfWeek, timeOfDay }: Omit<ScheduleSource, "type">): string {

@@ -1,5 +1,12 @@
 /** Reads where a hook's events come from: a folder, or a schedule in words. */
-import type { DayTime, HookSource, ScheduleSource } from "../../../common/hooks/hookSource.ts";
+import {
+  type DayTime,
+  type FileCreatedSource,
+  type HookSource,
+  type HookSourceKind,
+  isHookSourceKind,
+  type ScheduleSource,
+} from "../../../common/hooks/hookSource.ts";
 import { isRecord, recordOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 
 const secondMs = 1000;
@@ -26,19 +33,26 @@ const daysByWord: Readonly<Record<string, readonly number[]>> = {
   saturday: [6],
 };
 
+const parsers: Record<HookSourceKind, (config: UnknownRecord) => HookSource> = {
+  schedule: parseSchedule,
+  "file-created": parseFileCreated,
+};
+
 /** Reads stored sources and those of pages alike. Throws what is wrong with it. */
 export function parseHookSource(value: unknown): HookSource {
   const input = recordOf(value);
   const config = isRecord(input.config) ? input.config : input;
-  const kind = trimmed(input.type) || trimmed(input.kind);
-  if (kind === "file-created" || kind === "file") {
-    const directory = (trimmed(config.directory) || trimmed(config.path)).slice(0, 1024);
-    if (!directory) throw new Error("hook file source requires a directory");
-    const pattern = trimmed(config.pattern).slice(0, 200);
-    return { type: "file-created", directory, recursive: config.recursive === true, pattern };
-  }
-  if (kind === "schedule") return parseSchedule(config);
-  throw new Error(`unsupported hook source: ${kind || "missing"}`);
+  const given = trimmed(input.type) || trimmed(input.kind);
+  const kind = given === "file" ? "file-created" : given;
+  if (!isHookSourceKind(kind)) throw new Error(`unsupported hook source: ${kind || "missing"}`);
+  return parsers[kind](config);
+}
+
+function parseFileCreated(config: UnknownRecord): FileCreatedSource {
+  const directory = (trimmed(config.directory) || trimmed(config.path)).slice(0, 1024);
+  if (!directory) throw new Error("hook file source requires a directory");
+  const pattern = trimmed(config.pattern).slice(0, 200);
+  return { type: "file-created", directory, recursive: config.recursive === true, pattern };
 }
 
 function parseSchedule(config: UnknownRecord): ScheduleSource {

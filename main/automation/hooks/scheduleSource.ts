@@ -1,5 +1,5 @@
 /** Tells of each point of a schedule. */
-import type { DayTime, ScheduleSource } from "../../../common/hooks/hookSource.ts";
+import { type DayTime, hookSourceKinds, type ScheduleSource } from "../../../common/hooks/hookSource.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
 import type { HookEvent } from "./hookEvent.ts";
 
@@ -32,7 +32,7 @@ export function openScheduleSource({
         if (time < at) return;
         const summary = `Scheduled hook at ${new Date(at).toISOString()}`;
         const payload = { occurredAt: at };
-        const type = "schedule.tick";
+        const type = hookSourceKinds.schedule.eventType;
         onEvent({ eventId: `schedule:${at}`, type, occurredAt: at, receivedAt: time, summary, payload });
       },
       Math.min(Math.max(1, at - now()), maxWaitMs),

@@ -1,5 +1,6 @@
 /** Makes or changes a hook, in four steps. */
 import type { ReactNode } from "react";
+import { type HookSourceKind, hookSourceKinds } from "../../../../common/hooks/hookSource.ts";
 import { joinLabel } from "../../../../common/text/labels.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { useStore } from "../../../shared/state/store.ts";
@@ -8,14 +9,7 @@ import { SharingBox } from "./HookApprovals.tsx";
 import forms from "./HookForms.module.css";
 import { ErrorLine } from "./HookPieces.tsx";
 import styles from "./Hooks.module.css";
-import {
-  formDetail,
-  type HookForm,
-  hookSteps,
-  isStepComplete,
-  lastStep,
-  sourceKinds,
-} from "./model/hookForm.ts";
+import { formDetail, type HookForm, hookSteps, isStepComplete, lastStep } from "./model/hookForm.ts";
 import type { HooksPanel } from "./model/hooksPanel.ts";
 
 export function HookEditor({ panel, isNew }: { panel: HooksPanel; isNew: boolean }) {
@@ -77,9 +71,36 @@ interface StepProps {
   onChange(patch: Partial<HookForm>): void;
 }
 
+interface SourceWords {
+  /** What it does, on its card. */
+  note: string;
+  field: { label: string; note: string; placeholder: string; className?: string };
+}
+
+const sourceWords: Record<HookSourceKind, SourceWords> = {
+  schedule: {
+    note: "Run on a time-based event.",
+    field: {
+      label: "Schedule",
+      note: 'Supports "every 15 minutes", "every monday at 9am", "every day at 07:30", and "weekdays at 9am" — times use this device\'s local time. Missed schedules are skipped rather than replayed in a burst.',
+      placeholder: "every 15 minutes",
+    },
+  },
+  "file-created": {
+    note: "Run when a file appears in a folder.",
+    field: {
+      label: "Folder",
+      note: "Mivo watches this folder while the desktop background process is running.",
+      placeholder: "/Users/me/Downloads",
+      className: forms.mono,
+    },
+  },
+};
+
 const eventCards = [
-  ["schedule", "Schedule", "Run on a time-based event."],
-  ["file-created", "File created", "Run when a file appears in a folder."],
+  ...(Object.keys(hookSourceKinds) as HookSourceKind[]).map(
+    (kind) => [kind, hookSourceKinds[kind].label, sourceWords[kind].note] as const,
+  ),
   [null, "Generic webhook", "Remote setup is not available in local proof."],
   [null, "GitHub", "GitHub App setup is coming after local proof."],
 ] as const;
@@ -119,38 +140,18 @@ function EventStep({ form, onChange }: StepProps) {
 }
 
 function DetailsStep({ form, onChange }: StepProps) {
+  const { label, field } = hookSourceKinds[form.sourceKind];
+  const { label: fieldLabel, note, ...input } = sourceWords[form.sourceKind].field;
   return (
     <>
-      <SectionHeading
-        title={sourceKinds[form.sourceKind].label}
-        sub="Set the local event boundary before Mivo starts listening."
-      />
-      {form.sourceKind === "file-created" ? (
-        <Field
-          label="Folder"
-          note="Mivo watches this folder while the desktop background process is running."
-        >
-          <input
-            className={forms.mono}
-            placeholder="/Users/me/Downloads"
-            value={form.path}
-            onChange={({ target }) => onChange({ path: target.value })}
-          />
-        </Field>
-      ) : (
-        <Field
-          label="Schedule"
-          note={
-            'Supports "every 15 minutes", "every monday at 9am", "every day at 07:30", and "weekdays at 9am" — times use this device\'s local time. Missed schedules are skipped rather than replayed in a burst.'
-          }
-        >
-          <input
-            placeholder="every 15 minutes"
-            value={form.schedule}
-            onChange={({ target }) => onChange({ schedule: target.value })}
-          />
-        </Field>
-      )}
+      <SectionHeading title={label} sub="Set the local event boundary before Mivo starts listening." />
+      <Field label={fieldLabel} note={note}>
+        <input
+          {...input}
+          value={form[field]}
+          onChange={({ target }) => onChange({ [field]: target.value })}
+        />
+      </Field>
       <p className={forms.remark}>
         This device will receive and run the hook. Other desktops and Android are not targets in v1.
       </p>
@@ -160,7 +161,7 @@ function DetailsStep({ form, onChange }: StepProps) {
 
 function InstructionStep({ form, onChange }: StepProps) {
   const sample = {
-    type: sourceKinds[form.sourceKind].eventType,
+    type: hookSourceKinds[form.sourceKind].eventType,
     source: formDetail(form),
     data: "bounded event fields appear here",
   };
@@ -187,7 +188,7 @@ function InstructionStep({ form, onChange }: StepProps) {
 }
 
 function ReviewStep({ panel, form, disabled }: { panel: HooksPanel; form: HookForm; disabled: boolean }) {
-  const { label } = sourceKinds[form.sourceKind];
+  const { label } = hookSourceKinds[form.sourceKind];
   return (
     <>
       <SectionHeading title="Review before enabling" />

@@ -1,11 +1,16 @@
 /** What the user fills in to make or change a hook. */
-import type { HookDetail, HookInput, HookSourceView } from "../../../../../common/hooks/hookViews.ts";
+import {
+  type HookSourceField,
+  type HookSourceKind,
+  hookSourceHead,
+  hookSourceKinds,
+} from "../../../../../common/hooks/hookSource.ts";
+import type { HookDetail, HookInput } from "../../../../../common/hooks/hookViews.ts";
+import { eventDetail } from "./hookWords.ts";
 
-export interface HookForm {
+export interface HookForm extends Record<HookSourceField, string> {
   name: string;
-  sourceKind: HookSourceView["kind"];
-  path: string;
-  schedule: string;
+  sourceKind: HookSourceKind;
   instruction: string;
   shareGlobalApprovals: boolean;
 }
@@ -22,25 +27,20 @@ export const newHookForm: HookForm = {
   shareGlobalApprovals: false,
 };
 
-export const sourceKinds = {
-  schedule: { eventType: "schedule.tick", label: "Schedule" },
-  "file-created": { eventType: "file.created", label: "File created" },
-} as const satisfies Record<HookSourceView["kind"], object>;
-
 export function hookFormOf({ name, source, instruction, execution }: HookDetail): HookForm {
   return {
     ...newHookForm,
     name,
     sourceKind: source.kind,
-    ...(source.kind === "file-created" ? { path: source.config.path } : { schedule: source.config.schedule }),
+    [hookSourceKinds[source.kind].field]: eventDetail(source),
     instruction,
     shareGlobalApprovals: execution.shareGlobalApprovals,
   };
 }
 
 /** The folder or the schedule that is meant. */
-export function formDetail({ sourceKind, path, schedule }: HookForm): string {
-  return (sourceKind === "file-created" ? path : schedule).trim();
+export function formDetail(form: HookForm): string {
+  return form[hookSourceKinds[form.sourceKind].field].trim();
 }
 
 export function isStepComplete(form: HookForm, step: number): boolean {
@@ -50,14 +50,9 @@ export function isStepComplete(form: HookForm, step: number): boolean {
 
 export function hookInputOf(form: HookForm): HookInput {
   const { sourceKind: kind, shareGlobalApprovals } = form;
-  const detail = formDetail(form);
   return {
     name: form.name.trim(),
-    source: {
-      kind,
-      ...sourceKinds[kind],
-      config: kind === "file-created" ? { path: detail } : { schedule: detail },
-    },
+    source: { ...hookSourceHead(kind), config: { [hookSourceKinds[kind].field]: formDetail(form) } },
     instruction: form.instruction.trim(),
     execution: { shareGlobalApprovals, readOnlyAutoRun: true },
   };

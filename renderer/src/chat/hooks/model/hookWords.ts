@@ -1,4 +1,5 @@
 /** How the pages of hooks put times, sources and outcomes. */
+import { type HookSourceField, hookSourceKinds } from "../../../../../common/hooks/hookSource.ts";
 import type {
   HookDetail,
   HookInvocationView,
@@ -23,8 +24,9 @@ export function durationText(ms: number | undefined): string {
 }
 
 /** The folder or the schedule. */
-function eventDetail({ kind, config }: HookSourceView): string {
-  return kind === "file-created" ? config.path : config.schedule;
+export function eventDetail({ kind, config }: HookSourceView): string {
+  const details: Partial<Record<HookSourceField, string>> = config;
+  return details[hookSourceKinds[kind].field] ?? "";
 }
 
 export function hookSourceLine({ source, executor }: Pick<HookSummary, "source" | "executor">): string {
