@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { reservedToolNames } from "../tools/registry/toolNames.ts";
+import { reservedToolNames } from "../../common/tools/toolNames.ts";
 import { parseUserTools } from "./userTools.ts";
 
 const parse = (value: unknown) => parseUserTools(value, { reserved: reservedToolNames });

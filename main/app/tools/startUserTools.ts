@@ -1,9 +1,9 @@
 import type { TriedTool } from "../../../common/pages/pageRecords.ts";
 import { isRecord, textOf } from "../../../common/records.ts";
 import type { UserToolDefinition } from "../../../common/tools/services.ts";
+import { reservedToolNames } from "../../../common/tools/toolNames.ts";
 import { parseUserTools } from "../../connectors/userTools.ts";
 import { changeUserTools } from "../../connectors/userToolsChange.ts";
-import { reservedToolNames } from "../../tools/registry/toolNames.ts";
 import {
   armTool,
   claimArmedTools,

@@ -1,10 +1,10 @@
 /** The tools for git and GitHub in a real turn, over the wire of the model service. */
 import { expect, test } from "vitest";
+import { devToolNames } from "../../../common/tools/toolNames.ts";
 import { programStandIn, testRepository } from "../../../testing/programStandIn.ts";
 import { callsTools, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns } from "../../../testing/turnRuns.ts";
 import { buildToolRegistry } from "./toolAssembly.ts";
-import { devToolNames } from "./toolNames.ts";
 
 test("a turn takes a branch to a merged pull request", async () => {
   const turns = await startTurnRuns();

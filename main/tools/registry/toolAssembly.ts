@@ -67,7 +67,7 @@ export interface ToolRegistryInputs {
 
 type ToolSource = (inputs: ToolRegistryInputs) => ToolDefinition | readonly ToolDefinition[] | null;
 
-/** The program's own tools, in their order. A new one is one line here. */
+/** The program's own tools, in their order. A new one is one line here, and its name in `builtInToolNames`. */
 const builtInTools: readonly ToolSource[] = [
   ({ exec }) => createRunCommandTool({ exec }),
   ({ exec }) => createRunJsTool({ exec }),

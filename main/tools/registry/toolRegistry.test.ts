@@ -1,11 +1,12 @@
 import { afterEach, expect, test } from "vitest";
 import type { ClassifyResult } from "../../../common/tools/toolAssessment.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { builtInToolNames } from "../../../common/tools/toolNames.ts";
 import { installSafetyPack, parseSafetyPack } from "../../safety/commands/safetyPack.ts";
 import { assessToolCall } from "../../turn/approval/toolCallAssessment.ts";
 import { resolveToolMentions } from "../../turn/prompt/toolMentions.ts";
 import { callPlace } from "../files/callFolder.ts";
-import { buildToolRegistry } from "./toolAssembly.ts";
+import { buildToolRegistry, type ToolRegistryInputs } from "./toolAssembly.ts";
 import { createToolRegistry } from "./toolRegistry.ts";
 
 /** Fields are as odd as those of connectors and stored tools may be. */
@@ -170,6 +171,26 @@ test("failures carry the advice of the safety pack, but not those of connector t
   expect(registry.render("probe", failed)).toBe(`[probe]\n${text}\n\nSign in first.`);
   expect(registry.render("probe", { ...failed, exitCode: 0 })).toBe(`[probe]\n${text}`);
   expect(registry.render("remote", failed)).not.toContain("Sign in");
+});
+
+test("the names of all our own tools are known, so that they have titles and no user's tool takes one", () => {
+  const service = {} as never;
+  const services: Required<
+    Omit<
+      ToolRegistryInputs,
+      "userTools" | "routineTools" | "connectorTools" | "mcpTools" | "includePlanTool" | "onlyTools"
+    >
+  > = {
+    exec: service,
+    locateBindings: service,
+    toolRequests: service,
+    jobs: service,
+    frontier: { target: "codex", runner: service },
+    dispatchAgent: service,
+    watches: service,
+    connectorErrorContext: service,
+  };
+  expect([...buildToolRegistry(services).names()].sort()).toEqual([...builtInToolNames].sort());
 });
 
 test("of tools from outside the first with a name stays, never over one of our own", () => {

@@ -1,7 +1,10 @@
 import { neutraliseLabel } from "../../../common/text/labels.ts";
+import type { BuiltInToolName } from "../../../common/tools/toolNames.ts";
 
-/** What the program's own tools are called in front of the user, and what each does in one line. */
-const builtinToolTitles: Readonly<Record<string, readonly [title: string, blurb: string]>> = {
+type ToolTitle = readonly [title: string, blurb: string];
+
+/** What the program's own tools and those that it offers are called for the user, and what each does in one line. */
+const builtinToolTitles: Readonly<Record<BuiltInToolName, ToolTitle> & Record<string, ToolTitle>> = {
   git_status: [
     "Check project changes",
     "Shows what's changed in the current project since the last save point.",

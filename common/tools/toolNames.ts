@@ -16,9 +16,8 @@ export const devToolNames = [
   "standup_brief",
 ] as const;
 
-/** What users may not call their own tools. An entry with "_" at its end stands for all names that begin with it. */
-export const reservedToolNames: readonly string[] = [
-  "routine_",
+/** Also those that are built only with a service that this machine may not have. */
+export const builtInToolNames = [
   "run_command",
   "run_js",
   "read_file",
@@ -43,4 +42,8 @@ export const reservedToolNames: readonly string[] = [
   "transform_image",
   "update_plan",
   "describe_connector_error",
-];
+] as const;
+export type BuiltInToolName = (typeof builtInToolNames)[number];
+
+/** What users may not call their own tools. An entry with "_" at its end stands for all names that begin with it. */
+export const reservedToolNames: readonly string[] = ["routine_", ...builtInToolNames];
