@@ -25,7 +25,12 @@ import { useDebugToggle } from "./debug/DebugPanel.tsx";
 import { MessageMeta } from "./MessageMeta.tsx";
 import { callDisplay } from "./model/callDisplay.ts";
 import { latestWorkingFolder, sessionStartLabel } from "./model/sessionLabels.ts";
-import { type AnswerCredit, emptyReplyNotice } from "./model/transcriptModel.ts";
+import {
+  type AnswerCredit,
+  emptyReplyNotice,
+  isTranscriptKind,
+  type TranscriptKind,
+} from "./model/transcriptModel.ts";
 import type { TurnLatency } from "./model/turnLatency.ts";
 import { Disclosure } from "./rowParts/Disclosure.tsx";
 import { RemoteBadge } from "./rowParts/RemoteBadge.tsx";
@@ -54,84 +59,69 @@ export interface TranscriptRowProps {
 }
 
 export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowProps) {
-  const { event, sessionId, isPast, onPickReading } = props;
-  switch (event.type) {
-    case "session_started":
-      return <SessionStartRow event={event} sessionId={sessionId} />;
-    case "user_prompt":
-      return <PromptRow event={event} sessionId={sessionId} />;
-    case "assistant_done":
-      return (
-        <AnswerRow
-          event={event}
-          sessionId={sessionId}
-          latency={props.latency}
-          credit={props.credit}
-          rating={props.rating}
-        />
-      );
-    case "tool_call": {
-      const { result, status, output, isOver, rating } = props;
-      return (
-        <>
-          <ToolCallRow {...{ event, result, status, output, isOver, sessionId, rating }} />
-          {result && <ToolResultBody result={result} />}
-        </>
-      );
-    }
-    case "tool_result":
-      // Calls may run side by side: each keeps its output with it.
-      if (props.hoisted) return null;
-      return (
-        <div className={styles.row}>
-          {/* A refused call has no row of its own that says what it was. */}
-          <header className={styles.callHead}>
-            <ToolStepLabel tool={event.tool} />
-            <span className={styles.callEnd}>
-              <OutcomeBadge result={event} />
-            </span>
-          </header>
-          {textOf(event.command) && (
-            <CallBlock call={callDisplay({ ...event, shell: event.tool === "run_command" })} />
-          )}
-          <ToolResultBody result={event} />
-        </div>
-      );
-    case "working_directory":
-      return (
-        <Notice
-          icon={<Folder size={14} />}
-          text={event.text}
-          isWarning={latestWorkingFolder([event])?.tone === "warn"}
-        />
-      );
-    case "context_status": {
-      const isWarning = event.action === "failed" || event.state === "blocking";
-      return <Notice text={event.text} isWarning={isWarning} />;
-    }
-    case "model_retry":
-      return <Notice icon={<RotateCcw size={14} />} text={event.text} />;
-    case "error":
-      return (
-        <div className={styles.error} role="alert">
-          <TriangleAlert size={16} />
-          <span>{textOf(event.text)}</span>
-        </div>
-      );
-    case "plan":
-      return <PlanRow steps={event.steps} />;
-    case "file_changes":
-      return <FileChangesRow event={event} sessionId={sessionId} rewound={props.rewound === true} />;
-    case "file_rewind":
-      return <FileRewindRow event={event} />;
-    case "next_actions":
-      return isPast ? null : <NextActionsRow suggestions={event.suggestions} onPick={onPickReading} />;
-    case "did_you_mean":
-      return isPast ? null : <DidYouMeanRow candidates={event.candidates} onPick={onPickReading} />;
-    default:
-      return null;
-  }
+  const { type } = props.event;
+  return isTranscriptKind(type) ? rowsByKind[type](props) : null;
 });
+
+const rowsByKind: Record<TranscriptKind, (props: TranscriptRowProps) => ReactNode> = {
+  session_started: ({ event, sessionId }) => <SessionStartRow event={event} sessionId={sessionId} />,
+  user_prompt: ({ event, sessionId }) => <PromptRow event={event} sessionId={sessionId} />,
+  assistant_done: ({ event, sessionId, latency, credit, rating }) => (
+    <AnswerRow {...{ event, sessionId, latency, credit, rating }} />
+  ),
+  tool_call: ({ event, result, status, output, isOver, sessionId, rating }) => (
+    <>
+      <ToolCallRow {...{ event, result, status, output, isOver, sessionId, rating }} />
+      {result && <ToolResultBody result={result} />}
+    </>
+  ),
+  // Calls may run side by side: each keeps its output with it.
+  tool_result: ({ event, hoisted }) => (hoisted ? null : <LoneResultRow event={event} />),
+  working_directory: ({ event }) => (
+    <Notice
+      icon={<Folder size={14} />}
+      text={event.text}
+      isWarning={latestWorkingFolder([event])?.tone === "warn"}
+    />
+  ),
+  context_status: ({ event: { text, action, state } }) => (
+    <Notice text={text} isWarning={action === "failed" || state === "blocking"} />
+  ),
+  model_retry: ({ event }) => <Notice icon={<RotateCcw size={14} />} text={event.text} />,
+  error: ({ event }) => (
+    <div className={styles.error} role="alert">
+      <TriangleAlert size={16} />
+      <span>{textOf(event.text)}</span>
+    </div>
+  ),
+  plan: ({ event }) => <PlanRow steps={event.steps} />,
+  file_changes: ({ event, sessionId, rewound = false }) => (
+    <FileChangesRow event={event} sessionId={sessionId} rewound={rewound} />
+  ),
+  file_rewind: ({ event }) => <FileRewindRow event={event} />,
+  next_actions: ({ event, isPast, onPickReading }) =>
+    isPast ? null : <NextActionsRow suggestions={event.suggestions} onPick={onPickReading} />,
+  did_you_mean: ({ event, isPast, onPickReading }) =>
+    isPast ? null : <DidYouMeanRow candidates={event.candidates} onPick={onPickReading} />,
+};
+
+/** A refused call has no row of its own that says what it was. */
+function LoneResultRow({ event }: { event: StoredEvent }) {
+  return (
+    <div className={styles.row}>
+      <header className={styles.callHead}>
+        <ToolStepLabel tool={event.tool} />
+        <span className={styles.callEnd}>
+          <OutcomeBadge result={event} />
+        </span>
+      </header>
+      {textOf(event.command) && (
+        <CallBlock call={callDisplay({ ...event, shell: event.tool === "run_command" })} />
+      )}
+      <ToolResultBody result={event} />
+    </div>
+  );
+}
 
 function Notice({ icon, text, isWarning = false }: { icon?: ReactNode; text: unknown; isWarning?: boolean }) {
   const shown = textOf(text);

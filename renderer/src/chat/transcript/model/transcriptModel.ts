@@ -1,7 +1,7 @@
 /** Folds a session's events into the rows of the conversation. An event's place in the list is its row's identity. */
 import { isRating, type Rating } from "../../../../../common/feedback.ts";
 import { isRecord, textOf } from "../../../../../common/records.ts";
-import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
+import type { SessionRowType, StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { countOf } from "../../../../../common/text/text.ts";
 import { milliseconds, toolResultSucceeded } from "./toolResults.ts";
 
@@ -20,22 +20,45 @@ export interface ToolRunSummary {
 export type TranscriptItem =
   { kind: "event"; indexes: [number] } | { kind: "tools"; indexes: number[]; run: ToolRunSummary };
 
-const knownTranscriptKinds = new Set([
-  "did_you_mean",
-  "next_actions",
-  "session_started",
-  "working_directory",
-  "context_status",
-  "file_changes",
-  "file_rewind",
-  "user_prompt",
-  "plan",
-  "tool_call",
-  "tool_result",
-  "assistant_done",
-  "model_retry",
-  "error",
-]);
+/** Which events have a row of their own in the conversation. `TranscriptRow` draws each of them. */
+const knownTranscriptKinds = {
+  session_started: true,
+  user_prompt: true,
+  assistant_done: true,
+  error: true,
+  tool_call: true,
+  tool_result: true,
+  // Drawn with their call.
+  tool_output: false,
+  tool_status: false,
+  plan: true,
+  working_directory: true,
+  model_retry: true,
+  context_status: true,
+  file_changes: true,
+  file_rewind: true,
+  did_you_mean: true,
+  next_actions: true,
+  hook_event: false,
+  round_results_bounded: false,
+  peer_call: false,
+  peer_call_result: false,
+  peer_call_unreached: false,
+  approval_requested: false,
+  tool_feedback: false,
+  response_feedback: false,
+  ledger: false,
+} as const satisfies Record<Exclude<SessionRowType, `trace_${string}`>, boolean>;
+
+type KnownKinds = typeof knownTranscriptKinds;
+export type TranscriptKind = {
+  [Kind in keyof KnownKinds]: KnownKinds[Kind] extends true ? Kind : never;
+}[keyof KnownKinds];
+
+export function isTranscriptKind(type: string): type is TranscriptKind {
+  return Object.hasOwn(knownTranscriptKinds, type) && knownTranscriptKinds[type as keyof KnownKinds];
+}
+
 const toolKinds = new Set(["tool_call", "tool_result", "tool_output", "tool_status"]);
 
 export function isToolEvent({ type }: StoredEvent): boolean {
@@ -64,7 +87,7 @@ export function groupTranscript(events: readonly StoredEvent[], liveTurn = false
       }
       // A plan is stated while its call runs; it ends the run once that call has its result.
       else if (event.type === "plan" && running.size > 0) plans.push(at);
-      else if (knownTranscriptKinds.has(event.type)) break;
+      else if (isTranscriptKind(event.type)) break;
     }
     const stated = plans.filter((index) => index < last);
     const indexes = Array.from({ length: last - start + 1 }, (_, offset) => start + offset).filter(
