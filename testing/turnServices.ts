@@ -2,11 +2,11 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { StoredEvent } from "../common/sessions/sessionEvent.ts";
+import { settingsStoreDefaults } from "../common/settings/settingDefaults.ts";
 import type { StoredSettings } from "../common/settings/settings.ts";
 import type { ToolRegistry } from "../common/tools/toolRegistry.ts";
 import { ModelClient } from "../main/core/model/modelClient.ts";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
-import { settingsStoreDefaults } from "../main/core/settings/settingsTable.ts";
 import { buildToolRegistry } from "../main/tools/registry/toolAssembly.ts";
 import { type ApprovalDeciderService, createApprovalDecider } from "../main/turn/approval/approvalDecider.ts";
 import { DenialMemory } from "../main/turn/approval/denialMemory.ts";

@@ -1,19 +1,9 @@
 /** Which chord does what everywhere on the desktop: the program's own hotkeys, and those that users gave to tools and triggers. */
 import { isRecord } from "../records.ts";
+import { defaultHotkeys } from "../settings/settingDefaults.ts";
 import type { Settings, ToolShortcut } from "../settings/settings.ts";
 import { joinPromptParts, quoteText } from "../text/text.ts";
 import { canonicalChord, checkChord } from "./chords.ts";
-
-/** What is bound while the setting is empty. */
-export const defaultHotkeys = {
-  hotkey: "Alt+Shift+D",
-  hotkeyText: "Alt+Shift+T",
-  hotkeyContext: "Alt+Shift+C",
-  hotkeyWindow: "Alt+Shift+W",
-  hotkeyMini: "Alt+Shift+M",
-  hotkeyInvestigate: "Alt+Shift+I",
-  hotkeySuggestions: "Alt+Shift+S",
-} as const satisfies Partial<Settings>;
 
 /** Hotkeys that are always bound. */
 export const modeHotkeys = [

@@ -1,6 +1,9 @@
 /** Makes outside text safe to put on one line, into a log, a prompt or a lookup key. Nothing here throws. */
 import { textOf } from "../records.ts";
 
+/** Stands at the end of what was cut to fit into a request of the model service. */
+export const clippingMarker = "\n…[clipped to model input budget]";
+
 /** One line break of any kind, for splitting outside text into lines. */
 export const lineBreakPattern = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 

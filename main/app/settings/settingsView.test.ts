@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { settingsStoreDefaults } from "../../../common/settings/settingDefaults.ts";
 import type { Settings } from "../../../common/settings/settings.ts";
-import { settingsStoreDefaults } from "../../core/settings/settingsTable.ts";
 import { buildSettingsView } from "./settingsView.ts";
 
 const viewOf = (changes: Partial<Settings>) =>

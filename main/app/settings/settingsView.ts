@@ -2,13 +2,14 @@
 import { hostname } from "node:os";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { hostedModels, mergeModelLists } from "../../../common/settings/modelLevels.ts";
+import { settingsStoreDefaults } from "../../../common/settings/settingDefaults.ts";
 import type { Settings } from "../../../common/settings/settings.ts";
 import type { HotkeyFailure, SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
 import { resolveVoiceKey, speechVoices } from "../../companion/voice/provider/speechProvider.ts";
 import type { ModelClient } from "../../core/model/modelClient.ts";
 import { frontierEfforts, frontierModelCatalog } from "../../core/settings/harnesses.ts";
 import { resolveConnection } from "../../core/settings/serviceConnection.ts";
-import { settingsStoreDefaults, shownSettings } from "../../core/settings/settingsTable.ts";
+import { shownSettings } from "../../core/settings/settingsTable.ts";
 import { installedFrontierAgents } from "../../safety/agents/agentPermissionFlags.ts";
 import { screenCaptureHotkey } from "./hotkeys.ts";
 

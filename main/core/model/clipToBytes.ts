@@ -1,6 +1,5 @@
 /** Cuts text to a size in UTF-8 bytes, with a mark that says so. */
-
-export const clippingMarker = "\n…[clipped to model input budget]";
+import { clippingMarker } from "../../../common/text/text.ts";
 
 export function clipToBytes(text: string, limit: number): string {
   if (limit <= 0) return "";

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { type ChatMessage, imagePart, textPart } from "../../../common/sessions/chatMessage.ts";
-import { clippingMarker, clipToBytes } from "./clipToBytes.ts";
+import { clippingMarker } from "../../../common/text/text.ts";
+import { clipToBytes } from "./clipToBytes.ts";
 import {
   apportionTextBudget,
   checkBodySize,

@@ -1,5 +1,6 @@
 /** The coding-agent programs that work can be handed to, and the models each may be asked to use. */
 import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { settingsStoreDefaults } from "../../../common/settings/settingDefaults.ts";
 import type { DelegationModel, FrontierEffort, FrontierModel } from "../../../common/settings/settings.ts";
 
 export interface FrontierHarness {
@@ -39,10 +40,8 @@ export const frontierModelCatalog: Record<FrontierHarnessId, readonly FrontierMo
   ],
 };
 
-export const defaultHarnessModels: Record<FrontierHarnessId, string> = {
-  claude: "claude-opus-5",
-  codex: "gpt-5.6-sol",
-};
+export const defaultHarnessModels: Record<FrontierHarnessId, string> =
+  settingsStoreDefaults.frontierModelByHarness;
 
 export const frontierEfforts: readonly FrontierEffort[] = ["low", "medium", "high"];
 

@@ -1,5 +1,10 @@
 /** One rule for each setting that isn't just a text or a yes or no. */
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import {
+  customInstructionsLimit,
+  settingLimits,
+  settingsStoreDefaults,
+} from "../../../common/settings/settingDefaults.ts";
 import { boolSetting, boolSettingOr } from "../../../common/settings/settingReaders.ts";
 import type { AccountProfile, ToolShortcut, WindowBounds } from "../../../common/settings/settings.ts";
 import { clipToBytes } from "../model/clipToBytes.ts";
@@ -10,38 +15,41 @@ import {
   normalizeHarnessModels,
 } from "./harnesses.ts";
 
-const maxInstructionBytes = 8192;
 const maxApps = 64;
 const maxAppCharacters = 120;
 const maxAppListCharacters = 4096;
 const maxSources = 16;
 const maxSourceCharacters = 64;
-const defaultRoundBudget = 16;
-const defaultRetentionDays = 30;
 
 /** One of the words, or the fallback. */
 export function oneOf<T extends string>(value: unknown, words: readonly T[], fallback: T): T {
   return words.find((word) => word === value) ?? fallback;
 }
 
-export function clampRoundBudget(value: unknown, fallback = defaultRoundBudget): number {
+export function clampRoundBudget(value: unknown, fallback = settingsStoreDefaults.roundBudget): number {
+  const { min, max } = settingLimits.roundBudget;
   const rounds = Math.floor(numberFrom(value));
-  return Number.isFinite(rounds) && rounds > 0 ? Math.min(100, rounds) : fallback;
+  return Number.isFinite(rounds) && rounds >= min ? Math.min(max, rounds) : fallback;
 }
 
 /** Days to keep sessions; 0 keeps nothing. */
-export function clampRetentionDays(value: unknown, fallback = defaultRetentionDays): number {
+export function clampRetentionDays(
+  value: unknown,
+  fallback = settingsStoreDefaults.sessionRetentionDays,
+): number {
+  const { min, max } = settingLimits.sessionRetentionDays;
   const days = Math.trunc(numberFrom(value));
-  return Number.isFinite(days) ? Math.min(3650, Math.max(0, days)) : fallback;
+  return Number.isFinite(days) ? Math.min(max, Math.max(min, days)) : fallback;
 }
 
 export function idleTimeoutMinutes(value: unknown): number {
   const minutes = numberFrom(value);
-  return Number.isFinite(minutes) && minutes >= 1 ? Math.round(minutes) : 30;
+  const isUsable = Number.isFinite(minutes) && minutes >= settingLimits.liveIdleTimeoutMins.min;
+  return isUsable ? Math.round(minutes) : settingsStoreDefaults.liveIdleTimeoutMins;
 }
 
 export function clipCustomInstructions(value: unknown): string {
-  return clipToBytes(trimmed(value), maxInstructionBytes).trim();
+  return clipToBytes(trimmed(value), customInstructionsLimit).trim();
 }
 
 /** The older key still counts when the newer one isn't on. */

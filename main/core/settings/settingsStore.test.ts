@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
+import { settingsStoreDefaults } from "../../../common/settings/settingDefaults.ts";
 import { killWhileRunning } from "../../../testing/killWhileRunning.ts";
 import { type SecretBox, SettingsStore, type SettingsStoreOptions } from "./settingsStore.ts";
-import { settingsStoreDefaults } from "./settingsTable.ts";
 
 let folder: string;
 let file: string;

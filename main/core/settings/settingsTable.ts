@@ -1,19 +1,17 @@
 /**
- * Each setting in one row: what holds without it, how it is read from what people and older versions wrote, what a
- * page may set and see, and in which form it is stored. A new setting is a row here and a field of `StoredSettings`,
- * or of `ShownSettings` when pages see it.
+ * Each setting in one row: how it is read from what people and older versions wrote, what a page may set and see, and
+ * in which form it is stored. What holds without it stands in `settingsStoreDefaults`.
  */
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { isEffortLevel } from "../../../common/settings/modelLevels.ts";
+import { settingsStoreDefaults, shownWhenEmpty } from "../../../common/settings/settingDefaults.ts";
 import { boolFromText, boolSettingOr } from "../../../common/settings/settingReaders.ts";
 import type { ShownSettings, StoredSettings } from "../../../common/settings/settings.ts";
 import { clampSpeakRate } from "../../../common/settings/speakRate.ts";
-import { defaultHotkeys } from "../../../common/shortcuts/shortcutBindings.ts";
 import { normalizeCustomModels } from "../model/customModels.ts";
 import { normalizeFeedUpdates } from "./feedPolicies.ts";
 import {
-  defaultHarnessModels,
   frontierEfforts,
   isCatalogModel,
   isFrontierHarness,
@@ -45,9 +43,8 @@ import { sharingConsent } from "./sharing.ts";
 export type PageCheck = (value: unknown) => unknown;
 
 export interface SettingRow<Value> {
-  default: Value;
   /** From all that the scopes hold, since some settings had other names before. */
-  read(values: UnknownRecord, key: string): Value;
+  read(values: UnknownRecord, key: string, usual: Value): Value;
   /** Left out, no page may set it. "above" is checked by what lies above this layer. */
   fromPage?: PageCheck | "above";
   stored?(value: unknown): unknown;
@@ -60,8 +57,6 @@ export interface SettingRow<Value> {
    * need the user's word.
    */
   guarded?: true;
-  /** What they see in place of an empty value. */
-  whenEmpty?: Value;
 }
 
 type ShownRow<Value> = SettingRow<Value> & { shown: true };
@@ -101,29 +96,29 @@ const pageEntries =
   };
 
 /** A text that only the program sets. */
-const text: HiddenRow<string> = { default: "", read: (values, key) => trimmed(values[key]) };
+const text: HiddenRow<string> = { read: (values, key) => trimmed(values[key]) };
 const editableText: ShownRow<string> = { ...text, fromPage: pageText, shown: true };
 
-/** A yes or no; what can't be read counts as the careful answer, where there is one. */
-function flag(whenAbsent: boolean, whenUnreadable = whenAbsent): ShownRow<boolean> {
-  return {
-    shown: true,
-    default: whenAbsent,
-    read: (values, key) => boolSettingOr(values, key, whenAbsent, whenUnreadable),
-    fromPage: pageFlag,
-  };
-}
+/** A yes or no. */
+const flag: ShownRow<boolean> = {
+  shown: true,
+  read: (values, key, usual) => boolSettingOr(values, key, usual, usual),
+  fromPage: pageFlag,
+};
+
+/** What can't be read counts as no. */
+const carefulFlag: ShownRow<boolean> = {
+  ...flag,
+  read: (values, key, usual) => boolSettingOr(values, key, usual, false),
+};
 
 /** One that has its own way to be set, such as a question. */
-function ownFlag(whenAbsent: boolean): HiddenRow<boolean> {
-  return { ...flag(whenAbsent), fromPage: undefined, shown: undefined };
-}
+const ownFlag: HiddenRow<boolean> = { read: flag.read };
 
-function choice<Word extends string>(words: readonly Word[], whenAbsent: Word): ShownRow<Word> {
+function choice<Word extends string>(...words: Word[]): ShownRow<Word> {
   return {
     shown: true,
-    default: whenAbsent,
-    read: (values, key) => oneOf(values[key], words, whenAbsent),
+    read: (values, key, usual) => oneOf(values[key], words, usual),
     fromPage: (value) => words.find((word) => word === value),
   };
 }
@@ -139,7 +134,6 @@ export const settingsTable: SettingsTable = {
   baseUrl: {
     ...editableText,
     guarded: true,
-    whenEmpty: makerEndpoints.modelService,
     // The built-in address is never pinned, so that it can change with the program.
     stored: (value) => (trimmed(value) === makerEndpoints.modelService ? "" : trimmed(value)),
   },
@@ -147,29 +141,26 @@ export const settingsTable: SettingsTable = {
   managementToken: text,
   managementRefreshToken: text,
   credentialsStore: {
-    default: "auto",
-    read: (values, key) => oneOf(trimmed(values[key]), ["auto", "keyring", "file"], "auto"),
+    read: (values, key, usual) => oneOf(trimmed(values[key]), ["auto", "keyring", "file"], usual),
   },
   workspaceId: text,
   workspaceName: text,
   model: editableText,
-  morvaneReasoning: flag(true),
+  morvaneReasoning: flag,
   morvaneEffort: {
-    default: "",
     read: (values, key) => (isEffortLevel(values[key]) ? String(values[key]) : ""),
     fromPage: (value) => (value === "" || isEffortLevel(value) ? value : undefined),
   },
   customModels: {
     guarded: true,
-    default: [],
     read: (values, key) => normalizeCustomModels(values[key]),
     fromPage: pageList((value) => value),
     stored: normalizeCustomModels,
   },
-  account: { default: null, read: (values, key) => normalizeAccount(values[key]) },
+  account: { read: (values, key) => normalizeAccount(values[key]) },
   role: text,
   installId: text,
-  onboarded: ownFlag(false),
+  onboarded: ownFlag,
 
   // Voice
   deepgramApiKey: {
@@ -177,12 +168,11 @@ export const settingsTable: SettingsTable = {
     // A blank key changes nothing; it isn't a way to remove one.
     fromPage: (value) => trimmed(value) || undefined,
   },
-  voiceEnabled: flag(false),
-  dictationAutoSend: flag(true),
-  voiceReplies: flag(true),
+  voiceEnabled: flag,
+  dictationAutoSend: flag,
+  voiceReplies: flag,
   voiceSpeakRate: {
     shown: true,
-    default: 1,
     read: (values, key) => clampSpeakRate(values[key]),
     fromPage: given(clampSpeakRate),
   },
@@ -190,61 +180,56 @@ export const settingsTable: SettingsTable = {
     ...editableText,
     fromPage: (value) => (typeof value === "string" ? value.trim() : undefined),
   },
-  liveAutoApproveReads: { ...flag(true, false), guarded: true },
-  liveConsentAccepted: ownFlag(false),
+  liveAutoApproveReads: { ...carefulFlag, guarded: true },
+  liveConsentAccepted: ownFlag,
   liveIdleTimeoutMins: {
     shown: true,
-    default: 30,
     read: (values, key) => idleTimeoutMinutes(values[key]),
     fromPage: pageNumber((value) => (value >= 1 ? Math.round(value) : undefined)),
   },
-  liveAnnounceExternalJobs: flag(false),
-  liveAnnounceExternalAgents: flag(true),
-  liveAnnounceExternalWatches: flag(true),
+  liveAnnounceExternalJobs: flag,
+  liveAnnounceExternalAgents: flag,
+  liveAnnounceExternalWatches: flag,
 
   // Shortcuts and captures
-  hotkey: { ...editableText, whenEmpty: defaultHotkeys.hotkey },
-  hotkeyText: { ...editableText, whenEmpty: defaultHotkeys.hotkeyText },
-  hotkeyContext: { ...editableText, whenEmpty: defaultHotkeys.hotkeyContext },
-  hotkeyWindow: { ...editableText, whenEmpty: defaultHotkeys.hotkeyWindow },
-  hotkeyMini: { ...editableText, whenEmpty: defaultHotkeys.hotkeyMini },
-  hotkeyInvestigate: { ...editableText, whenEmpty: defaultHotkeys.hotkeyInvestigate },
-  hotkeySuggestions: { ...editableText, whenEmpty: defaultHotkeys.hotkeySuggestions },
+  hotkey: editableText,
+  hotkeyText: editableText,
+  hotkeyContext: editableText,
+  hotkeyWindow: editableText,
+  hotkeyMini: editableText,
+  hotkeyInvestigate: editableText,
+  hotkeySuggestions: editableText,
   toolShortcuts: {
     shown: true,
-    default: [],
     read: (values, key) => normalizeToolShortcuts(values[key]),
     fromPage: given(normalizeToolShortcuts),
   },
-  captureContextLevel: choice(["minimal", "standard", "rich"], "standard"),
+  captureContextLevel: choice("minimal", "standard", "rich"),
 
   // What the agent may do, and what it is told
   autoApproveReads: {
-    ...flag(false),
+    ...flag,
     guarded: true,
     read: (values) => readAutoApproveReads(values),
   },
-  allowContentReads: { ...flag(false), guarded: true },
-  allowNetworkReads: { ...flag(true, false), guarded: true },
-  confinePlacelessReads: ownFlag(true),
-  commandSandboxEnabled: ownFlag(false),
+  allowContentReads: { ...flag, guarded: true },
+  allowNetworkReads: { ...carefulFlag, guarded: true },
+  confinePlacelessReads: ownFlag,
+  commandSandboxEnabled: ownFlag,
   commandSandboxExcludedCommands: {
-    default: ["docker:*", "make:*"],
-    read: (values, key) => textList(values[key]) ?? ["docker:*", "make:*"],
+    read: (values, key, usual) => textList(values[key]) ?? [...usual],
     stored: uniqueTexts,
   },
   roundBudget: {
     shown: true,
-    default: 16,
     read: (values, key) => clampRoundBudget(values[key]),
     fromPage: pageNumber((value) => clampRoundBudget(value)),
   },
-  ignoreAgentsMd: flag(true),
-  includeProjectAgentsMd: { ...flag(true), read: (values) => agentsMdInclusion(values).project },
-  includeGlobalAgentsMd: { ...flag(false), read: (values) => agentsMdInclusion(values).global },
+  ignoreAgentsMd: flag,
+  includeProjectAgentsMd: { ...flag, read: (values) => agentsMdInclusion(values).project },
+  includeGlobalAgentsMd: { ...flag, read: (values) => agentsMdInclusion(values).global },
   customInstructions: {
     shown: true,
-    default: "",
     read: (values, key) => clipCustomInstructions(values[key]),
     fromPage: (value) => (typeof value === "string" ? clipCustomInstructions(value) : undefined),
     stored: clipCustomInstructions,
@@ -252,53 +237,46 @@ export const settingsTable: SettingsTable = {
   lifecycleChecks: {
     shown: true,
     guarded: true,
-    default: [],
     read: (values, key) => normalizeLifecycleChecks(values[key]),
     fromPage: pageList(normalizeLifecycleChecks),
   },
   allowlist: {
     shown: true,
     guarded: true,
-    default: [],
     read: (values, key) => textList(values[key]) ?? [],
     fromPage: "above",
     stored: uniqueTexts,
   },
 
   // Tools and connectors
-  toolsEnabled: flag(true),
-  userTools: { default: [], read: rawList, fromPage: "above" },
+  toolsEnabled: flag,
+  userTools: { read: rawList, fromPage: "above" },
   connectorConfig: {
-    default: {},
     read: (values, key) => (isRecord(values[key]) ? (structuredClone(values[key]) as never) : {}),
     fromPage: "above",
     merged: true,
   },
   feedUpdates: {
     shown: true,
-    default: {},
     read: (values, key) => normalizeFeedUpdates(values[key]),
     fromPage: pageEntries(normalizeFeedUpdates),
     merged: true,
   },
   awsProfile: {
     shown: true,
-    default: "",
-    read: (values, key) => awsValue(values[key], isAwsProfileName, ""),
+    read: (values, key, usual) => awsValue(values[key], isAwsProfileName, usual),
     fromPage: (value) => (value === "" || isAwsProfileName(value) ? value : undefined),
   },
   awsRegion: {
     shown: true,
-    default: "us-west-2",
-    read: (values, key) => awsValue(values[key], isAwsRegion, "us-west-2"),
+    read: (values, key, usual) => awsValue(values[key], isAwsRegion, usual),
     fromPage: (value) => (isAwsRegion(value) ? value : undefined),
   },
 
   // Delegation
-  frontier: { ...editableText, whenEmpty: "off" },
+  frontier: editableText,
   frontierModelByHarness: {
     shown: true,
-    default: defaultHarnessModels,
     read: (values) => normalizeFrontierModels(values),
     fromPage: pageEntries((models) =>
       Object.fromEntries(
@@ -311,33 +289,30 @@ export const settingsTable: SettingsTable = {
   },
   frontierEffort: {
     shown: true,
-    default: "medium",
-    read: (values, key) => trimmed(values[key]) || "medium",
+    read: (values, key, usual) => trimmed(values[key]) || usual,
     fromPage: (value) => frontierEfforts.find((effort) => effort === value),
   },
-  delegationStrategy: choice(["fixed", "smart"], "fixed"),
+  delegationStrategy: choice("fixed", "smart"),
   delegationModels: {
     shown: true,
-    default: [],
     read: (values, key) => normalizeDelegationModels(values[key]),
     fromPage: pageList(normalizeDelegationModels),
     stored: normalizeDelegationModels,
   },
 
   // Automation and suggestions
-  triggers: { default: [], read: rawList },
-  triggerBarHidden: flag(false),
-  speculation: flag(false),
-  ambientOverlay: flag(false),
-  useCommunityInstincts: flag(false),
-  showHooksInHistory: flag(true),
-  hookDeletionDisposition: choice(["ask", "keep", "archive", "delete"], "ask"),
-  personalAgentEnabled: flag(false),
-  personalSessionsEphemeral: flag(true),
-  proactiveContentLogging: flag(false),
+  triggers: { read: rawList },
+  triggerBarHidden: flag,
+  speculation: flag,
+  ambientOverlay: flag,
+  useCommunityInstincts: flag,
+  showHooksInHistory: flag,
+  hookDeletionDisposition: choice("ask", "keep", "archive", "delete"),
+  personalAgentEnabled: flag,
+  personalSessionsEphemeral: flag,
+  proactiveContentLogging: flag,
   personalSources: {
     shown: true,
-    default: [],
     read: (values, key) => normalizePersonalSources(values[key]),
     fromPage: pageListOrText(normalizePersonalSources),
     stored: normalizePersonalSources,
@@ -346,41 +321,37 @@ export const settingsTable: SettingsTable = {
   // Privacy
   shareModelImprovement: {
     shown: true,
-    default: false,
     read: (values) => sharingConsent(values).shareModelImprovement,
   },
   shareProductAnalytics: {
     shown: true,
-    default: true,
     read: (values) => sharingConsent(values).shareProductAnalytics,
   },
-  shareToolSafety: { shown: true, default: true, read: (values) => sharingConsent(values).shareToolSafety },
-  shareScreenContext: ownFlag(false),
-  telemetryPrompted: ownFlag(false),
-  activityHistoryEnabled: { ...flag(false), stored: (value) => boolFromText(value) ?? false },
+  shareToolSafety: { shown: true, read: (values) => sharingConsent(values).shareToolSafety },
+  shareScreenContext: ownFlag,
+  telemetryPrompted: ownFlag,
+  activityHistoryEnabled: { ...flag, stored: (value) => boolFromText(value) ?? false },
   activityHistoryApps: {
     shown: true,
-    default: [],
     read: (values, key) => normalizeActivityApps(values[key]),
     fromPage: pageListOrText(normalizeActivityApps),
     stored: normalizeActivityApps,
   },
-  sessionModelTrace: flag(false),
+  sessionModelTrace: flag,
   sessionRetentionDays: {
     shown: true,
     guarded: true,
-    default: 30,
     read: (values, key) => clampRetentionDays(values[key]),
     fromPage: pageNumber((value) => clampRetentionDays(value)),
     stored: (value) => clampRetentionDays(value),
   },
 
   // Windows
-  chatBounds: { default: null, read: (values, key) => normalizeWindowBounds(values[key]) },
+  chatBounds: { read: (values, key) => normalizeWindowBounds(values[key]) },
 
   // Outside agents and own devices
-  mcpServer: flag(true),
-  remoteEnabled: ownFlag(false),
+  mcpServer: flag,
+  remoteEnabled: ownFlag,
   remoteRelayUrl: text,
   deviceId: text,
   deviceName: text,
@@ -388,23 +359,19 @@ export const settingsTable: SettingsTable = {
 
 const keys = Object.keys(settingsTable) as (keyof StoredSettings)[];
 
-/** What holds where no scope sets a key. Never handed out itself. */
-export const settingsStoreDefaults = Object.fromEntries(
-  keys.map((key) => [key, settingsTable[key].default]),
-) as unknown as Readonly<StoredSettings>;
-
 /** A complete and valid record of whatever the scopes hold. */
 export function normalizeSettings(values: UnknownRecord): StoredSettings {
   return Object.fromEntries(
-    keys.map((key) => [key, settingsTable[key].read(values, key)]),
+    keys.map((key) => [key, settingsTable[key].read(values, key, settingsStoreDefaults[key] as never)]),
   ) as unknown as StoredSettings;
 }
 
 /** What pages see of the settings. */
 export function shownSettings(settings: Readonly<StoredSettings>): ShownSettings {
   const seen = keys.filter((key) => settingsTable[key].shown);
+  const whenEmpty: Partial<ShownSettings> = { baseUrl: makerEndpoints.modelService, ...shownWhenEmpty };
   return Object.fromEntries(
-    seen.map((key) => [key, settings[key] || (settingsTable[key].whenEmpty ?? settings[key])]),
+    seen.map((key) => [key, settings[key] || (whenEmpty[key as keyof ShownSettings] ?? settings[key])]),
   ) as unknown as ShownSettings;
 }
 

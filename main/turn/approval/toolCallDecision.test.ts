@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { settingsStoreDefaults } from "../../../common/settings/settingDefaults.ts";
 import { testTool } from "../../../testing/turnRuns.ts";
-import { settingsStoreDefaults } from "../../core/settings/settingsTable.ts";
 import { buildToolRegistry } from "../../tools/registry/toolAssembly.ts";
 import { createToolRegistry } from "../../tools/registry/toolRegistry.ts";
 import { type ApprovalGrounds, decideBackgroundCall, decideToolCall } from "./toolCallDecision.ts";

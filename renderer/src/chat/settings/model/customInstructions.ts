@@ -1,9 +1,7 @@
 /** The room that the user's own instructions have in every prompt. */
+import { customInstructionsLimit } from "../../../../../common/settings/settingDefaults.ts";
+import { clippingMarker } from "../../../../../common/text/text.ts";
 
-export const customInstructionsLimit = 8192;
-
-/** Stands at the end of instructions that the main process had to cut. */
-const clipMarker = "\n…[clipped to model input budget]";
 const byteLength = (text: string) => new TextEncoder().encode(text).length;
 
 export interface InstructionsBudget {
@@ -50,8 +48,8 @@ export function clipCustomInstructions(
     : { text: utf8Prefix(text, limit), clipped: true };
 }
 
-/** Only a text that was cut is as long as that. */
+/** Without the mark of the main process that it had to cut the text. Only a text that was cut is as long as that. */
 export function stripClipMarker(text: string, limit = customInstructionsLimit): string {
-  const isCut = text.endsWith(clipMarker) && byteLength(text) > limit - 4;
-  return isCut ? text.slice(0, -clipMarker.length) : text;
+  const isCut = text.endsWith(clippingMarker) && byteLength(text) > limit - 4;
+  return isCut ? text.slice(0, -clippingMarker.length) : text;
 }

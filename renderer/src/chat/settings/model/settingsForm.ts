@@ -1,60 +1,67 @@
 /** The settings as their screen edits them: texts and switches, made from the resolved record of the main process. */
 import { isRecord } from "../../../../../common/records.ts";
-import { defaultHotkeys } from "../../../../../common/shortcuts/shortcutBindings.ts";
+import { settingsStoreDefaults, shownWhenEmpty } from "../../../../../common/settings/settingDefaults.ts";
+import type { ShownSettings } from "../../../../../common/settings/settings.ts";
 import { stripClipMarker } from "./customInstructions.ts";
 
-/** What a field shows before the settings have arrived, and for what they leave empty. */
-export const settingsDefaults = {
-  baseUrl: "",
-  model: "",
-  ...defaultHotkeys,
-  hotkey: "",
-  captureContextLevel: "standard",
-  autoApproveReads: false,
-  allowContentReads: false,
-  allowNetworkReads: true,
-  customInstructions: "",
-  includeProjectAgentsMd: true,
-  includeGlobalAgentsMd: false,
-  voiceEnabled: false,
-  delegationStrategy: "fixed",
-  morvaneReasoning: true,
-  toolsEnabled: true,
-  speculation: false,
-  ambientOverlay: false,
-  mcpServer: false,
-  frontier: "off",
-  frontierEffort: "medium",
-  dictationAutoSend: true,
-  voiceReplies: true,
-  voiceSpeakRate: "1",
-  voiceSpeakVoice: "",
-  liveAutoApproveReads: true,
-  liveIdleTimeoutMins: "30",
-  roundBudget: "16",
-  liveAnnounceExternalJobs: false,
-  liveAnnounceExternalAgents: true,
-  liveAnnounceExternalWatches: true,
-  allowlist: "",
-  shareModelImprovement: false,
-  shareProductAnalytics: true,
-  shareToolSafety: true,
-  useCommunityInstincts: false,
-  sessionRetentionDays: "30",
-  sessionModelTrace: false,
-  personalAgentEnabled: false,
-  personalSessionsEphemeral: true,
-  proactiveContentLogging: false,
-  personalSources: "",
-  activityHistoryEnabled: false,
-  activityHistoryApps: "",
-  triggerBarHidden: false,
-  awsProfile: "",
-  awsRegion: "us-west-2",
-};
+/** The settings that their screen edits. */
+const formKeys = [
+  "baseUrl",
+  "model",
+  "hotkey",
+  "hotkeyText",
+  "hotkeyContext",
+  "hotkeyWindow",
+  "hotkeyMini",
+  "hotkeyInvestigate",
+  "hotkeySuggestions",
+  "captureContextLevel",
+  "autoApproveReads",
+  "allowContentReads",
+  "allowNetworkReads",
+  "customInstructions",
+  "includeProjectAgentsMd",
+  "includeGlobalAgentsMd",
+  "voiceEnabled",
+  "delegationStrategy",
+  "morvaneReasoning",
+  "toolsEnabled",
+  "speculation",
+  "ambientOverlay",
+  "mcpServer",
+  "frontier",
+  "frontierEffort",
+  "dictationAutoSend",
+  "voiceReplies",
+  "voiceSpeakRate",
+  "voiceSpeakVoice",
+  "liveAutoApproveReads",
+  "liveIdleTimeoutMins",
+  "roundBudget",
+  "liveAnnounceExternalJobs",
+  "liveAnnounceExternalAgents",
+  "liveAnnounceExternalWatches",
+  "allowlist",
+  "shareModelImprovement",
+  "shareProductAnalytics",
+  "shareToolSafety",
+  "useCommunityInstincts",
+  "sessionRetentionDays",
+  "sessionModelTrace",
+  "personalAgentEnabled",
+  "personalSessionsEphemeral",
+  "proactiveContentLogging",
+  "personalSources",
+  "activityHistoryEnabled",
+  "activityHistoryApps",
+  "triggerBarHidden",
+  "awsProfile",
+  "awsRegion",
+] as const satisfies readonly (keyof ShownSettings)[];
 
-export type SettingsForm = typeof settingsDefaults;
-export type FieldKey = keyof SettingsForm;
+export type FieldKey = (typeof formKeys)[number];
+/** Switches as they are, all else as text. */
+export type SettingsForm = { [Key in FieldKey]: ShownSettings[Key] extends boolean ? boolean : string };
 export type FieldOf<Kind> = { [Key in FieldKey]: SettingsForm[Key] extends Kind ? Key : never }[FieldKey];
 
 /** Lists are edited as one text. */
@@ -63,6 +70,14 @@ const listSeparators: Partial<Record<FieldKey, string>> = {
   activityHistoryApps: "\n",
   personalSources: ", ",
 };
+
+/** What a field shows before the settings have arrived, and for what they leave empty. */
+export const settingsDefaults = formOf((key) => {
+  // The chord for captures stays empty until it is known which one is bound.
+  const usual = { ...settingsStoreDefaults, ...shownWhenEmpty, hotkey: "" }[key];
+  if (typeof usual === "boolean") return usual;
+  return Array.isArray(usual) ? "" : String(usual);
+});
 
 /** Of no use while work that was started elsewhere isn't spoken of at all. */
 export const announcementSettingKeys = [
@@ -100,11 +115,11 @@ export const settingsSourceLabels: Readonly<Record<string, string>> = {
 };
 
 export function toSettingsForm(settings: { readonly [Key in FieldKey]?: unknown }): SettingsForm {
-  const fields = Object.entries(settingsDefaults).map(([key, fallback]) => [
-    key,
-    fieldValue(key as FieldKey, settings[key as FieldKey], fallback),
-  ]);
-  return Object.fromEntries(fields) as SettingsForm;
+  return formOf((key) => fieldValue(key, settings[key], settingsDefaults[key]));
+}
+
+function formOf(fieldOf: (key: FieldKey) => string | boolean): SettingsForm {
+  return Object.fromEntries(formKeys.map((key) => [key, fieldOf(key)])) as SettingsForm;
 }
 
 function fieldValue(key: FieldKey, value: unknown, fallback: string | boolean): string | boolean {

@@ -2,6 +2,7 @@
 import type { PageApi } from "../../../../../common/pages/channels/pageChannels.ts";
 import { textOf, type UnknownRecord } from "../../../../../common/records.ts";
 import type { RemotePatch } from "../../../../../common/remote/remoteStatus.ts";
+import { settingLimits } from "../../../../../common/settings/settingDefaults.ts";
 import type { CustomModel, SettingsRecovery } from "../../../../../common/settings/settings.ts";
 import type { SettingsSnapshot } from "../../../../../common/settings/settingsSnapshot.ts";
 import { logOutQuestion } from "../../../../shared/account/signIn.ts";
@@ -116,13 +117,7 @@ const spinnerDelayMs = 500;
 
 const activityHistoryKeys = ["activityHistoryEnabled", "activityHistoryApps"] as const;
 
-/** Numbers are saved only from here on. */
-const minNumbers: Partial<Record<FieldKey, number>> = {
-  voiceSpeakRate: 0,
-  roundBudget: 1,
-  liveIdleTimeoutMins: 1,
-  sessionRetentionDays: 0,
-};
+const limits: Partial<Record<FieldKey, { min?: number }>> = settingLimits;
 
 export const retentionChoices: readonly (readonly [days: string, label: string])[] = [
   ["0", "Never — do not persist sessions"],
@@ -259,11 +254,11 @@ export function createSettingsPanel({
       void saveKey(Object.fromEntries(privacySettingKeys.map((privacy) => [privacy, form[privacy]])), key);
       return;
     }
-    const least = minNumbers[key];
-    if (least !== undefined) {
+    const min = limits[key]?.min;
+    if (min !== undefined) {
       const text = String(form[key]).trim();
       const number = Number(text);
-      if (text !== "" && Number.isFinite(number) && number >= least) void saveKey({ [key]: number }, key);
+      if (text !== "" && Number.isFinite(number) && number >= min) void saveKey({ [key]: number }, key);
       return;
     }
     void saveKey({ [key]: key === "allowlist" ? rules.changes(form.allowlist) : form[key] }, key);

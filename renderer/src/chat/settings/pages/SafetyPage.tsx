@@ -1,5 +1,6 @@
 /** What the agent may do without asking. */
 import { readConsentLabels } from "../../../../../common/settings/readConsentLabels.ts";
+import { settingLimits } from "../../../../../common/settings/settingDefaults.ts";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SettingField, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
@@ -47,8 +48,7 @@ function RoundBudgetRow() {
         id="setting-roundBudget"
         className={styles.field}
         type="number"
-        min={1}
-        max={100}
+        {...settingLimits.roundBudget}
         value={value}
         aria-describedby="setting-roundBudget-help"
         onChange={({ target }) => panel.onSetText("roundBudget", target.value)}

@@ -1,4 +1,5 @@
 /** Dictation, spoken replies, Live, and the key of the service behind them. */
+import { settingLimits } from "../../../../../common/settings/settingDefaults.ts";
 import { formatSpeakRate, speakRateOptions } from "../../../../../common/settings/speakRate.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
@@ -130,7 +131,7 @@ function IdleTimeoutRow() {
         id="setting-liveIdleTimeoutMins"
         className={styles.field}
         type="number"
-        min={1}
+        {...settingLimits.liveIdleTimeoutMins}
         value={value}
         disabled={inactive !== undefined}
         aria-describedby="setting-liveIdleTimeoutMins-help"
