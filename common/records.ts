@@ -33,6 +33,24 @@ export function isCount(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }
 
+/** The number within its limits; the lower one counts where they cross. */
+export function clamp(value: number, min: number, max: number): number {
+  return Math.max(min, Math.min(value, max));
+}
+
+export function isOneOf<Word extends string>(value: unknown, words: readonly Word[]): value is Word {
+  return (words as readonly unknown[]).includes(value);
+}
+
+/** One of the words, or the fallback. */
+export function oneOf<Word extends string, Other extends string | undefined>(
+  value: unknown,
+  words: readonly Word[],
+  fallback: Other,
+): Word | Other {
+  return isOneOf(value, words) ? value : fallback;
+}
+
 /** What a JSON text stands for; undefined for a text that isn't JSON. */
 export function parseJson(text: string): unknown {
   try {
@@ -45,6 +63,15 @@ export function parseJson(text: string): unknown {
 /** What went wrong, whatever was thrown. */
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
+}
+
+/** What an action gives, or the fallback when it fails and nobody needs to hear of it. */
+export function attemptQuietly<Result>(action: () => Result, fallback: Result): Result {
+  try {
+    return action();
+  } catch {
+    return fallback;
+  }
 }
 
 /** Makes a record and all that stands in it unchangeable. */

@@ -1,4 +1,5 @@
 /** How fast replies are read aloud. */
+import { clamp } from "../records.ts";
 import { settingLimits, settingsStoreDefaults } from "./settingDefaults.ts";
 
 export const speakRateChoices: readonly number[] = [0.5, 0.75, 1, 1.25, 1.5, 1.75, 2, 2.5, 3];
@@ -8,7 +9,7 @@ export function clampSpeakRate(value: unknown): number {
   const rate = Number(value);
   if (!Number.isFinite(rate) || rate <= 0) return settingsStoreDefaults.voiceSpeakRate;
   const { min, max } = settingLimits.voiceSpeakRate;
-  return Math.round(Math.min(max, Math.max(min, rate)) * 100) / 100;
+  return Math.round(clamp(rate, min, max) * 100) / 100;
 }
 
 /** Such as "1.25×". */

@@ -1,5 +1,5 @@
 /** Suggestions on top of other programs: as bubbles beside the window in front, or as a list in a corner. */
-import { isRecord } from "../../../common/records.ts";
+import { clamp, isRecord } from "../../../common/records.ts";
 import { readFrontWindowRect } from "../../context/desktop/frontWindowReaders.ts";
 import {
   type BubblePlacement,
@@ -135,7 +135,7 @@ export function createAmbientWindow(
     window.setBounds({
       ...listSize,
       x: workArea.x + workArea.width - listSize.width - margin,
-      y: Math.max(workArea.y, Math.min(top, lowest)),
+      y: clamp(top, workArea.y, lowest),
     });
   }
 

@@ -1,5 +1,5 @@
 /** The tools of programs outside, in the order in which these are told of them. */
-import { recordOf, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { clamp, recordOf, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { clampUsageDays } from "../../context/usage/usageSummary.ts";
 import type { ArgumentSchema, InputSchema, McpToolEntry } from "./mcpTool.ts";
 
@@ -419,5 +419,5 @@ export const mcpToolTable: readonly McpToolEntry[] = [
 
 /** A whole number from 1 to the most there may be. */
 function clampCount(value: unknown, { most, otherwise }: { most: number; otherwise: number }): number {
-  return Number.isFinite(value) ? Math.min(most, Math.max(1, Math.floor(value as number))) : otherwise;
+  return Number.isFinite(value) ? clamp(Math.floor(value as number), 1, most) : otherwise;
 }

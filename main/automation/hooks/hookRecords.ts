@@ -1,9 +1,8 @@
 /** Hooks and their runs as they are stored. Records are replaced, never changed. */
 import type { HookSource } from "../../../common/hooks/hookSource.ts";
 import type { HookApprovalKey } from "../../../common/hooks/hookViews.ts";
-import { isRecord, trimmed } from "../../../common/records.ts";
+import { clamp, isRecord, oneOf, trimmed } from "../../../common/records.ts";
 import type { HookDeletionDisposition } from "../../../common/settings/settings.ts";
-import { oneOf } from "../../core/settings/settingValues.ts";
 import { capJsonValue, shortEventId, timeOr } from "./hookEvent.ts";
 import { parseHookSource } from "./parseHookSource.ts";
 
@@ -177,7 +176,7 @@ export function normalizeHookPolicy(value: unknown): HookPolicy {
   const policy = isRecord(value) ? value : {};
   const within = (field: unknown, most: number, usual: number) => {
     const number = field === undefined ? Number.NaN : Number(field);
-    return Number.isNaN(number) ? usual : Math.round(Math.min(most, Math.max(0, number)));
+    return Number.isNaN(number) ? usual : Math.round(clamp(number, 0, most));
   };
   return {
     queueLimit: within(policy.queueLimit, 32, 8),

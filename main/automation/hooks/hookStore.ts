@@ -1,7 +1,7 @@
 /** Every hook with its runs, kept in one file. */
 import { randomUUID } from "node:crypto";
 import type { HookApprovalKey } from "../../../common/hooks/hookViews.ts";
-import { isRecord } from "../../../common/records.ts";
+import { isOneOf, isRecord } from "../../../common/records.ts";
 import type { HookDeletionDisposition } from "../../../common/settings/settings.ts";
 import { takeJsonFile, writeJsonFile } from "../../core/files/jsonFile.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
@@ -126,7 +126,7 @@ export class HookStore {
         }),
       }),
       ...(typeof historyVisible === "boolean" && { historyVisible }),
-      ...(status !== hook.status && isOneOf(hookStatuses, status) && { status }),
+      ...(status !== hook.status && isOneOf(status, hookStatuses) && { status }),
     };
     if (Object.keys(changes).length === 0) return hook;
     const next = { ...hook, ...changes, revision: hook.revision + 1, updatedAt: this.#now() };
@@ -379,8 +379,4 @@ function isFor(approval: HookApproval, { shape, tool, version }: HookApprovalKey
 
 function newestFirst<Entry extends { receivedAt: number }>(entries: Entry[]): Entry[] {
   return entries.sort((one, other) => other.receivedAt - one.receivedAt);
-}
-
-function isOneOf<Word>(words: readonly Word[], value: unknown): value is Word {
-  return words.includes(value as Word);
 }

@@ -7,7 +7,7 @@ import {
   isHookSourceKind,
   type ScheduleSource,
 } from "../../../common/hooks/hookSource.ts";
-import { isRecord, recordOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import { clamp, isRecord, recordOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 
 const secondMs = 1000;
 const minuteMs = 60_000;
@@ -69,9 +69,7 @@ function parseSchedule(config: UnknownRecord): ScheduleSource {
     typeof config.anchorAt === "number" && Number.isFinite(config.anchorAt) ? config.anchorAt : 0;
   if (dayTime) return { type, intervalMs: dayMs, anchorAt, ...dayTime };
   const wanted = Number(given ?? writtenMs);
-  const intervalMs = Number.isFinite(wanted)
-    ? Math.min(weekMs, Math.max(secondMs, Math.floor(wanted)))
-    : minuteMs;
+  const intervalMs = Number.isFinite(wanted) ? clamp(Math.floor(wanted), secondMs, weekMs) : minuteMs;
   return { type, intervalMs, anchorAt };
 }
 

@@ -1,5 +1,13 @@
 /** Reads triggers as they are stored or typed, and puts one into a list. */
-import { errorText, isRecord, textOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import {
+  errorText,
+  isOneOf,
+  isRecord,
+  oneOf,
+  textOf,
+  trimmed,
+  type UnknownRecord,
+} from "../../../common/records.ts";
 import {
   type Trigger,
   triggerCaptures,
@@ -163,23 +171,15 @@ function parseEntry(
     hotkey,
     prompt,
     autoSend: entry.autoSend !== false,
-    input: oneOf(triggerInputs, entry.input, "none"),
+    input: oneOf(entry.input, triggerInputs, "none"),
     cwd,
     context,
-    captures: [...new Set(captured)].filter((kind) => isOneOf(triggerCaptures, kind)),
-    display: oneOf(triggerDisplays, entry.display, "full"),
+    captures: [...new Set(captured)].filter((kind) => isOneOf(kind, triggerCaptures)),
+    display: oneOf(entry.display, triggerDisplays, "full"),
     model: textOf(typeof model === "string" ? model : "") || null,
     pinned: entry.pinned !== false,
   };
   return { trigger, notes };
-}
-
-function isOneOf<Choice extends string>(choices: readonly Choice[], value: unknown): value is Choice {
-  return (choices as readonly unknown[]).includes(value);
-}
-
-function oneOf<Choice extends string>(choices: readonly Choice[], value: unknown, usual: Choice): Choice {
-  return isOneOf(choices, value) ? value : usual;
 }
 
 function generatedId(now: number, count: number): string {

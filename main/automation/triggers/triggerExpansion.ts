@@ -1,4 +1,5 @@
 /** Fills a trigger's texts with what was captured when it was pulled. */
+import { clamp } from "../../../common/records.ts";
 import { lineBreakPattern } from "../../../common/text/text.ts";
 import type { Trigger } from "../../../common/triggers/trigger.ts";
 
@@ -94,7 +95,7 @@ function trimPrompt({ text, inputRange }: ReturnType<typeof fillTriggerPlacehold
   const { start, end } = inputRange;
   const isOpenEnd = start === end && !text.slice(end).trim() && /\s/.test(text[start - 1] ?? "");
   const kept = isOpenEnd && prompt ? `${prompt} ` : prompt;
-  const within = (offset: number) => Math.min(Math.max(offset - removed, 0), kept.length);
+  const within = (offset: number) => clamp(offset - removed, 0, kept.length);
   return { prompt: kept, inputRange: { start: within(start), end: within(end) } };
 }
 

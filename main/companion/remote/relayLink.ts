@@ -1,9 +1,8 @@
-import { recordOf, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { isOneOf, recordOf, textOf, type UnknownRecord } from "../../../common/records.ts";
 import type { DeviceDescriptor } from "../../../common/remote/remoteStatus.ts";
 import { isExecutorRole, rosterOf } from "./protocol/devices.ts";
 import {
   clipRemoteText,
-  isOneOf,
   liveFrameTypes,
   makeFrame,
   type RelayFrame,

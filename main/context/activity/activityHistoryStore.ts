@@ -1,7 +1,7 @@
 /** Keeps on this machine which window was in front: the last days in single observations, what is older in spans. */
 import fs from "node:fs";
 import { join } from "node:path";
-import { isRecord } from "../../../common/records.ts";
+import { attemptQuietly, isRecord } from "../../../common/records.ts";
 import { LineFile } from "../../core/files/lineFile.ts";
 import {
   type ActivityObservation,
@@ -59,7 +59,7 @@ export class ActivityHistoryStore {
     this.#retentionMs = options.retentionMs ?? activityRetentionMs;
     this.#pruneCheckMs = options.pruneCheckMs ?? 300_000;
     fs.mkdirSync(folder, { recursive: true, mode: 0o700 });
-    attempt(() => fs.chmodSync(folder, 0o700), undefined);
+    attemptQuietly(() => fs.chmodSync(folder, 0o700), undefined);
   }
 
   /** What was stored; null when that isn't worth it or failed. */
@@ -70,7 +70,7 @@ export class ActivityHistoryStore {
       this.#lastPruneAt = now;
       this.prune({ now });
     }
-    return attempt(() => {
+    return attemptQuietly(() => {
       if (this.#rows.read().length < this.#maxRows) this.#rows.append(observation);
       else this.#replaceOldest(observation);
       return observation;
@@ -83,7 +83,7 @@ export class ActivityHistoryStore {
     to = Number.POSITIVE_INFINITY,
     limit,
   }: TimeRange = {}): ActivityObservation[] {
-    const rows = attempt(() => this.#rows.read(), []).filter(({ ts }) => ts >= from && ts <= to);
+    const rows = attemptQuietly(() => this.#rows.read(), []).filter(({ ts }) => ts >= from && ts <= to);
     return newest(
       rows.toSorted((one, other) => one.ts - other.ts),
       Math.min(limit ?? this.#maxRows, this.#maxRows),
@@ -96,7 +96,7 @@ export class ActivityHistoryStore {
     to = Number.POSITIVE_INFINITY,
     limit,
   }: TimeRange = {}): ActivitySpan[] {
-    const spans = attempt(() => this.#spans.read(), []).filter(
+    const spans = attemptQuietly(() => this.#spans.read(), []).filter(
       ({ startTs, endTs }) => endTs >= from && startTs <= to && from <= to,
     );
     return newest(spans, Math.min(limit ?? this.#maxSpans, this.#maxSpans));
@@ -110,7 +110,7 @@ export class ActivityHistoryStore {
     now?: number;
     before?: number;
   } = {}): number {
-    return attempt(() => {
+    return attemptQuietly(() => {
       const rows = this.#rows.read();
       const kept = rows.filter(({ ts }) => ts >= before);
       if (kept.length < rows.length) {
@@ -128,7 +128,7 @@ export class ActivityHistoryStore {
   /** Whether both files are empty now. */
   clear(): boolean {
     const isEmptied = [this.#rows, this.#spans].map((file) =>
-      attempt(() => {
+      attemptQuietly(() => {
         file.write([]);
         return true;
       }, false),
@@ -139,8 +139,8 @@ export class ActivityHistoryStore {
   }
 
   status(): StoredActivity {
-    const rows = attempt(() => this.#rows.read(), []);
-    const spans = attempt(() => this.#spans.read(), []);
+    const rows = attemptQuietly(() => this.#rows.read(), []);
+    const spans = attemptQuietly(() => this.#spans.read(), []);
     const ends = mergeSpans([...spans, ...spansFromObservations(rows)]).map(({ endTs }) => endTs);
     const newestTs = ends.reduce<number | null>((latest, end) => Math.max(latest ?? end, end), null);
     return { rowCount: rows.length, spanCount: spans.length, newestTs };
@@ -169,12 +169,4 @@ function readObservations(rows: readonly unknown[]): ActivityObservation[] {
 
 function newest<Row>(rows: readonly Row[], count: number): Row[] {
   return rows.slice(Math.max(0, rows.length - Math.max(0, count)));
-}
-
-function attempt<Result>(action: () => Result, otherwise: Result): Result {
-  try {
-    return action();
-  } catch {
-    return otherwise;
-  }
 }

@@ -1,4 +1,5 @@
 /** Finds what of the user's past windows has to do with a prompt, and tells it to the model as a clue. */
+import { clamp } from "../../../common/records.ts";
 import { cleanText } from "../../../common/text/text.ts";
 import { type ActivityHistoryStore, activityRetentionMs } from "./activityHistoryStore.ts";
 import {
@@ -107,8 +108,8 @@ export function renderActivitySlice(
   ranked: readonly Pick<RankedSpan, "span">[],
   { maxSpans = maxShown, maxChars = maxCharacters }: { maxSpans?: number; maxChars?: number } = {},
 ): string {
-  const shown = ranked.slice(0, Math.min(maxShown, Math.max(0, maxSpans)));
-  const room = Math.min(maxCharacters, Math.max(0, maxChars));
+  const shown = ranked.slice(0, clamp(maxSpans, 0, maxShown));
+  const room = clamp(maxChars, 0, maxCharacters);
   if (shown.length === 0) return "";
   const time = new Intl.DateTimeFormat(undefined, {
     year: "numeric",

@@ -1,4 +1,5 @@
 /** Adds up how the agent's turns went, from what memory kept of them. */
+import { clamp } from "../../../common/records.ts";
 import type { UsageSummary } from "../../../common/usageSummary.ts";
 import { type ModelRates, modelRates } from "./modelRates.ts";
 import { readTurn, type TurnUsage, type UsedTurn } from "./usedTurn.ts";
@@ -15,7 +16,7 @@ export interface UsageSummaryOptions {
 /** As many days as a page may ask for. */
 export function clampUsageDays(days: unknown): number {
   if (typeof days !== "number" || !Number.isFinite(days)) return 7;
-  return Math.min(90, Math.max(1, Math.floor(days)));
+  return clamp(Math.floor(days), 1, 90);
 }
 
 export function summarizeUsage(

@@ -1,7 +1,9 @@
 /** How the program replaces a whole state file: readers see the old file or the new one. */
+
 import { randomUUID } from "node:crypto";
 import fs from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { attemptQuietly } from "../../../common/records.ts";
 
 export interface AtomicWriteOptions {
   /** Permission bits of the new file; default 0600. */
@@ -65,8 +67,8 @@ export function atomicWriteFileSync(
     fs.closeSync(written);
     fs.renameSync(temporary, target);
   } catch (error) {
-    if (file !== undefined) attempt(() => fs.closeSync(file as number));
-    if (!isNameTaken(error)) attempt(() => fs.rmSync(temporary, { force: true }));
+    if (file !== undefined) attemptQuietly(() => fs.closeSync(file as number), undefined);
+    if (!isNameTaken(error)) attemptQuietly(() => fs.rmSync(temporary, { force: true }), undefined);
     throw error;
   }
   if (shouldSweep(target, options.sweep)) sweepStaleTempsSync(stem, options.staleMs);
@@ -85,12 +87,12 @@ export async function sweepStaleTemps(target: string, staleMs = oneHourMs): Prom
 
 function sweepStaleTempsSync(target: string, staleMs = oneHourMs): void {
   const folder = dirname(target);
-  const names = attempt(() => fs.readdirSync(folder)) ?? [];
+  const names = attemptQuietly(() => fs.readdirSync(folder), []);
   for (const name of names.filter((name) => isTemporaryOf(target, name))) {
-    attempt(() => {
+    attemptQuietly(() => {
       const path = join(folder, name);
       if (isStale(fs.statSync(path), staleMs)) fs.rmSync(path, { force: true });
-    });
+    }, undefined);
   }
 }
 
@@ -121,12 +123,4 @@ function shouldSweep(target: string, sweep: AtomicWriteOptions["sweep"] = "once"
   if (sweptTargets.has(target)) return false;
   sweptTargets.add(target);
   return true;
-}
-
-function attempt<T>(action: () => T): T | undefined {
-  try {
-    return action();
-  } catch {
-    return undefined;
-  }
 }

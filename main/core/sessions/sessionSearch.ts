@@ -1,7 +1,7 @@
 /** Searches past sessions by title, then by what was said and done in them, and tells what it finds at once. */
 import { open } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
-import { textOf } from "../../../common/records.ts";
+import { clamp, textOf } from "../../../common/records.ts";
 import type { StoredEvent } from "../../../common/sessions/sessionEvent.ts";
 import type {
   SessionMatch,
@@ -35,7 +35,7 @@ export async function searchSessions(
   const requestId = textOf(input.requestId);
   const query = textOf(input.query).trim();
   const folded = foldLower(query);
-  const limit = Math.min(maxMatches, Math.max(1, Math.trunc(Number(input.limit)) || maxMatches));
+  const limit = clamp(Math.trunc(Number(input.limit)) || maxMatches, 1, maxMatches);
   const matches: SessionMatch[] = [];
   let scanned = 0;
   let truncated = false;

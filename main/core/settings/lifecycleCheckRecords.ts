@@ -1,5 +1,5 @@
 /** The checks that users configure around tool calls, as the settings hold them. */
-import { isRecord, trimmed } from "../../../common/records.ts";
+import { clamp, isRecord, trimmed } from "../../../common/records.ts";
 import type { LifecycleCheck } from "../../../common/settings/settings.ts";
 
 const maxChecks = 32;
@@ -38,7 +38,7 @@ export function normalizeLifecycleChecks(value: unknown): LifecycleCheck[] {
       enabled: entry.enabled !== false,
       timeoutMs:
         typeof timeoutMs === "number" && Number.isFinite(timeoutMs)
-          ? Math.min(maxMs, Math.max(1, Math.round(timeoutMs)))
+          ? clamp(Math.round(timeoutMs), 1, maxMs)
           : maxMs,
     });
   }

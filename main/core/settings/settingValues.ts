@@ -1,5 +1,5 @@
 /** One rule for each setting that isn't just a text or a yes or no. */
-import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import { clamp, isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import {
   customInstructionsLimit,
   settingLimits,
@@ -21,11 +21,6 @@ const maxAppListCharacters = 4096;
 const maxSources = 16;
 const maxSourceCharacters = 64;
 
-/** One of the words, or the fallback. */
-export function oneOf<T extends string>(value: unknown, words: readonly T[], fallback: T): T {
-  return words.find((word) => word === value) ?? fallback;
-}
-
 export function clampRoundBudget(value: unknown, fallback = settingsStoreDefaults.roundBudget): number {
   const { min, max } = settingLimits.roundBudget;
   const rounds = Math.floor(numberFrom(value));
@@ -39,7 +34,7 @@ export function clampRetentionDays(
 ): number {
   const { min, max } = settingLimits.sessionRetentionDays;
   const days = Math.trunc(numberFrom(value));
-  return Number.isFinite(days) ? Math.min(max, Math.max(min, days)) : fallback;
+  return Number.isFinite(days) ? clamp(days, min, max) : fallback;
 }
 
 export function idleTimeoutMinutes(value: unknown): number {

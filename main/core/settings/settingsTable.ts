@@ -3,7 +3,7 @@
  * in which form it is stored. What holds without it stands in `settingsStoreDefaults`.
  */
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
-import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, oneOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { isEffortLevel } from "../../../common/settings/modelLevels.ts";
 import { settingsStoreDefaults, shownWhenEmpty } from "../../../common/settings/settingDefaults.ts";
 import { boolFromText, boolSettingOr } from "../../../common/settings/settingReaders.ts";
@@ -32,7 +32,6 @@ import {
   normalizePersonalSources,
   normalizeToolShortcuts,
   normalizeWindowBounds,
-  oneOf,
   readAutoApproveReads,
   textList,
   uniqueTexts,

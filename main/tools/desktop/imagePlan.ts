@@ -1,5 +1,5 @@
 /** What becomes of an image: its size, its format and its place. */
-import { isRecord, textOf, trimmed } from "../../../common/records.ts";
+import { clamp, isRecord, textOf, trimmed } from "../../../common/records.ts";
 import { clipText } from "../../../common/text/text.ts";
 import type { ImageWrite } from "../../../common/tools/services.ts";
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
@@ -50,7 +50,7 @@ export function planImageTransform(
   if (outPath === path) return { error: overOriginalText };
   const wantedQuality = numberFrom(args.quality, defaultQuality);
   const quality = Number.isNaN(wantedQuality) ? defaultQuality : Math.round(wantedQuality);
-  return { outPath, format, ...size, quality: Math.min(100, Math.max(1, quality)), ...(crop && { crop }) };
+  return { outPath, format, ...size, quality: clamp(quality, 1, 100), ...(crop && { crop }) };
 }
 
 export const overOriginalText = "refusing to write over the original — pass a different `output`";

@@ -1,6 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
-import { errorText, textOf, trimmed } from "../../../common/records.ts";
+import { errorText, oneOf, textOf, trimmed } from "../../../common/records.ts";
 import { countOf } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath } from "../files/callFolder.ts";
@@ -84,17 +84,17 @@ export function createCrosscheckTool({
         }
       }
       const format = isInline
-        ? oneOf(truthFormats, truth_format)
+        ? oneOf(truth_format, truthFormats, undefined)
         : formatsByExtension[extname(path ?? "").toLowerCase()];
       const table = parseTable(text, format);
       const truth = aggregateSourceRows(table.rows, {
         hasHeader: typeof has_header === "boolean" ? has_header : table.hasHeader,
         labelColumn: args.label_column,
         valueColumn: args.value_column,
-        aggregate: oneOf(aggregateNames, args.aggregate),
+        aggregate: oneOf(args.aggregate, aggregateNames, undefined),
       });
       const rows = checkClaims(claims, truth, {
-        mode: oneOf(toleranceModes, args.tolerance_mode),
+        mode: oneOf(args.tolerance_mode, toleranceModes, undefined),
         value: typeof tolerance_value === "number" ? tolerance_value : undefined,
       });
       const counts = countClaims(rows);
@@ -105,10 +105,6 @@ export function createCrosscheckTool({
 }
 
 /** Undefined, and so the default, for a word that isn't among them. */
-function oneOf<Word extends string>(words: readonly Word[], value: unknown): Word | undefined {
-  return words.find((word) => word === value);
-}
-
 /** A pipe or a device might never end. */
 async function readRegularFile(path: string): Promise<string> {
   if (!(await stat(path)).isFile()) throw new Error(`not a regular file: ${path}`);

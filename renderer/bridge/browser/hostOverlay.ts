@@ -1,5 +1,7 @@
 /** Menus, message boxes and path choices that the browser host draws over a page, apart from the page's own DOM. */
+
 import type { MenuEntry, Overlay } from "../../../common/pages/hostMessages.ts";
+import { clamp } from "../../../common/records.ts";
 
 type Finish = (answer: unknown) => void;
 
@@ -60,8 +62,8 @@ function drawMenu(
   if (first) first.autofocus = true;
   stepByArrows(menu);
   requestAnimationFrame(() => {
-    menu.style.left = `${Math.max(4, Math.min(x, innerWidth - menu.offsetWidth - 4))}px`;
-    menu.style.top = `${Math.max(4, Math.min(y, innerHeight - menu.offsetHeight - 4))}px`;
+    menu.style.left = `${clamp(x, 4, innerWidth - menu.offsetWidth - 4)}px`;
+    menu.style.top = `${clamp(y, 4, innerHeight - menu.offsetHeight - 4)}px`;
   });
   return menu;
 }

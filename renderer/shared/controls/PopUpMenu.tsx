@@ -1,4 +1,5 @@
 /** A menu over the page. A choice, a click elsewhere and Escape close it; the arrow keys walk through it. */
+
 import {
   type CSSProperties,
   createContext,
@@ -10,6 +11,7 @@ import {
   useLayoutEffect,
   useRef,
 } from "react";
+import { clamp } from "../../../common/records.ts";
 import { Check } from "./icons.ts";
 import styles from "./PopUpMenu.module.css";
 import { returnFocus, useCloseOnEscape } from "./popUps.ts";
@@ -147,5 +149,5 @@ function placeAt(menu: HTMLElement, { x, y }: MenuPoint): void {
 const edgePx = 4;
 
 function within(wanted: number, most: number): number {
-  return Math.max(edgePx, Math.min(wanted, most - edgePx));
+  return clamp(wanted, edgePx, most - edgePx);
 }

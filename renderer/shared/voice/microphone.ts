@@ -1,3 +1,4 @@
+import { clamp } from "../../../common/records.ts";
 import { isPlaybackHeld } from "./playbackHold.ts";
 
 const blockSamples = 4096;
@@ -40,7 +41,7 @@ export async function openMicrophone(): Promise<Microphone> {
 export function samplesToBytes(samples: Float32Array): Uint8Array {
   const bytes = new DataView(new ArrayBuffer(samples.length * 2));
   samples.forEach((sample, index) => {
-    const level = Math.max(-1, Math.min(1, sample));
+    const level = clamp(sample, -1, 1);
     bytes.setInt16(index * 2, level * (level < 0 ? 0x8000 : 0x7fff), true);
   });
   return new Uint8Array(bytes.buffer);

@@ -1,8 +1,8 @@
 /** Decisions of which it is known how they should come out. */
 import { randomUUID } from "node:crypto";
-import { recordOf, textOf, type UnknownRecord } from "../../../../common/records.ts";
+import { clamp, recordOf, textOf, type UnknownRecord } from "../../../../common/records.ts";
 import type { PersonalStoreOptions } from "../rules/triageRuleStore.ts";
-import { clamp, isTriageClass, type TriageClass } from "../triage/triageDecision.ts";
+import { isTriageClass, type TriageClass } from "../triage/triageDecision.ts";
 import { PersonalLog } from "./personalLog.ts";
 
 export interface ExpectedDecision {

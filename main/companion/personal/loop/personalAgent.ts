@@ -24,7 +24,7 @@ import { type Collected, collectSignals, type ScanSignal } from "../signals/scan
 import type { ScanTriage } from "../signals/scanTriage.ts";
 import type { TriageDecision } from "../triage/triageDecision.ts";
 import { personalCommand } from "./personalCommand.ts";
-import { createPersonalEvents, type DecidedEvent, eventSignal } from "./personalEvents.ts";
+import { createPersonalEvents, type DecidedEvent, eventSignal, personalAttempts } from "./personalEvents.ts";
 import { createPersonalScanRunner } from "./personalScanRunner.ts";
 import { createPersonalTriage } from "./personalTriage.ts";
 
@@ -102,16 +102,9 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     quit: quit.signal,
   });
   const announcedProposals = new Set<string>();
+  const attempt = personalAttempts(log);
   let personalPrepQueue: DecidedEvent[] = [];
   let lastPersonalBrief: (ScanResult & { sessionId: string; ephemeral: boolean }) | null = null;
-
-  function attempt(what: string, step: () => void): void {
-    try {
-      step();
-    } catch (error) {
-      log(`personal ${what} failed: ${describeTurnError(error)}`);
-    }
-  }
 
   function publish(found: Omit<ScanResult, "notes">, isInterrupt: boolean): void {
     const brief = buildBriefPayload(found);

@@ -65,14 +65,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
   const interruptedBy = new Set<string>();
   let sourcePoller: SourcePoller | null = null;
 
-  function attempt<Result>(what: string, step: () => Result, otherwise: Result): Result {
-    try {
-      return step();
-    } catch (error) {
-      log(`personal ${what} failed: ${describeTurnError(error)}`);
-      return otherwise;
-    }
-  }
+  const attempt = personalAttempts(log);
 
   /** A new choice of sources is asked anew, also those that failed. */
   function sourcePollerFor(names: readonly string[]): SourcePoller {
@@ -172,11 +165,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
         interruptedBy.add(envelope.eventId);
         deliverInterrupt(envelope, decision);
         const outcome = { deliveredAt: now(), userResponse: "none" } as const;
-        attempt(
-          "decision outcome",
-          () => decisionLog.updateOutcome(decisionId, outcome, { now: now() }),
-          undefined,
-        );
+        attempt("decision outcome", () => decisionLog.updateOutcome(decisionId, outcome, { now: now() }));
       } else signals.push(eventSignal(envelope, decision));
       onTold(decided);
     }
@@ -197,4 +186,19 @@ export function eventSignal(
     observedAt: ts,
     evidence: subject.url,
   };
+}
+
+/** Does what the personal agent can go on without. A failure is only logged. */
+export function personalAttempts(log: (text: string) => void) {
+  function attempt(what: string, step: () => void): void;
+  function attempt<Result>(what: string, step: () => Result, otherwise: Result): Result;
+  function attempt<Result>(what: string, step: () => Result, otherwise?: Result): Result | undefined {
+    try {
+      return step();
+    } catch (error) {
+      log(`personal ${what} failed: ${describeTurnError(error)}`);
+      return otherwise;
+    }
+  }
+  return attempt;
 }

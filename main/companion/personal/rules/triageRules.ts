@@ -1,7 +1,7 @@
 /** How the user steers what becomes of events: which ones a rule is about, and what it changes. */
-import { isRecord, recordOf, trimmed } from "../../../../common/records.ts";
+import { clamp, isRecord, recordOf, trimmed } from "../../../../common/records.ts";
 import { type EventEnvelope, relationships } from "../events/eventEnvelope.ts";
-import { clamp, isTriageClass, type TriageClass, type TriageDecision } from "../triage/triageDecision.ts";
+import { isTriageClass, type TriageClass, type TriageDecision } from "../triage/triageDecision.ts";
 
 /** By whose authority a rule stands, the highest first. */
 export const ruleTiers = ["stated", "confirmed", "learned"] as const;

@@ -1,6 +1,6 @@
 /** Keeps away from the model what is plainly not worth its attention. */
+import { clamp } from "../../../../common/records.ts";
 import type { EventEnvelope, Relationship } from "../events/eventEnvelope.ts";
-import { clamp } from "./triageDecision.ts";
 
 export interface GateResult {
   pass: boolean;

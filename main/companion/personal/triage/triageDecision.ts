@@ -1,4 +1,5 @@
 /** What becomes of an event: nothing, a line in the next brief, or a notice at once. */
+import { clamp } from "../../../../common/records.ts";
 import type { EffortClass } from "../../../../common/sessions/effortClass.ts";
 import type { EventEnvelope } from "../events/eventEnvelope.ts";
 
@@ -59,8 +60,4 @@ export function fallbackDecision({ envelope, gateScore, triagePrior }: TriageInp
 
 export function fallbackDecisions(inputs: readonly TriageInput[], note: string): EventTriage {
   return { decisions: inputs.map(fallbackDecision), notes: [note] };
-}
-
-export function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value));
 }

@@ -1,6 +1,6 @@
-import { isRecord, recordOf, textOf } from "../../../../common/records.ts";
+import { isOneOf, isRecord, recordOf, textOf } from "../../../../common/records.ts";
 import type { DeviceDescriptor, DeviceRole } from "../../../../common/remote/remoteStatus.ts";
-import { isOneOf, neutralizeFrameText } from "./frames.ts";
+import { neutralizeFrameText } from "./frames.ts";
 
 const roles = ["controller", "executor", "both"] as const satisfies readonly DeviceRole[];
 

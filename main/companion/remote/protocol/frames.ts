@@ -1,5 +1,5 @@
 /** What the user's devices send each other through the relay: one JSON object each. */
-import { isRecord, parseJson, textOf, type UnknownRecord } from "../../../../common/records.ts";
+import { isOneOf, isRecord, parseJson, textOf, type UnknownRecord } from "../../../../common/records.ts";
 
 const protocolVersion = 2;
 
@@ -51,10 +51,6 @@ export function parseFrame(given: unknown): RelayFrame {
     throw new Error(`protocol: unsupported version ${textOf(frame.v)} (want ${protocolVersion})`);
   }
   return frame as RelayFrame;
-}
-
-export function isOneOf<Word extends string>(value: unknown, words: readonly Word[]): value is Word {
-  return typeof value === "string" && (words as readonly string[]).includes(value);
 }
 
 let ids = 0;

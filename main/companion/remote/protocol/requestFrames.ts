@@ -1,8 +1,8 @@
 /** Checks what other devices ask of this one. What doesn't pass is never acted on. */
 import { normalizeQuestionAnswers, type QuestionAnswers } from "../../../../common/jobs/agentQuestion.ts";
-import { isRecord, recordOf, type UnknownRecord } from "../../../../common/records.ts";
+import { isOneOf, isRecord, recordOf, type UnknownRecord } from "../../../../common/records.ts";
 import type { ChatMessage } from "../../../../common/sessions/chatMessage.ts";
-import { frameId, isOneOf, isThreadId, neutralizeFrameText, requestFrameTypes, senderId } from "./frames.ts";
+import { frameId, isThreadId, neutralizeFrameText, requestFrameTypes, senderId } from "./frames.ts";
 
 const remoteVerdicts = ["run", "deny", "report"] as const;
 export type RemoteVerdict = (typeof remoteVerdicts)[number];

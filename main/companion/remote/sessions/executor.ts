@@ -1,6 +1,6 @@
 import type { QuestionAnswers } from "../../../../common/jobs/agentQuestion.ts";
-import { errorText, type UnknownRecord } from "../../../../common/records.ts";
-import { isOneOf, makeFrame, newCallId, type RelayFrame, requestFrameTypes } from "../protocol/frames.ts";
+import { errorText, isOneOf, type UnknownRecord } from "../../../../common/records.ts";
+import { makeFrame, newCallId, type RelayFrame, requestFrameTypes } from "../protocol/frames.ts";
 import { type RemoteVerdict, type RequestFrame, validateExecutorFrame } from "../protocol/requestFrames.ts";
 
 export interface RemoteAnswer {

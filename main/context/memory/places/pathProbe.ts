@@ -1,5 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { attemptQuietly } from "../../../../common/records.ts";
 import { isNetworkPath } from "../../../core/files/paths.ts";
 
 export interface ProbedPath {
@@ -20,11 +21,11 @@ export function makePathProbe(status: ReadStatus = statSync, exists = existsSync
   return (path) => {
     // A look there would sign the user in on another machine.
     if (isNetworkPath(path)) return nothing;
-    const isFolder = attempt(() => status(path).isDirectory());
+    const isFolder = attemptQuietly(() => status(path).isDirectory(), null);
     if (isFolder === null) return nothing;
     if (!isFolder) return { ...nothing, exists: true };
     const repository = join(path, ".git");
-    const isMain = attempt(() => status(repository).isDirectory());
+    const isMain = attemptQuietly(() => status(repository).isDirectory(), null);
     return {
       exists: true,
       dir: true,
@@ -32,12 +33,4 @@ export function makePathProbe(status: ReadStatus = statSync, exists = existsSync
       worktree: isMain === false,
     };
   };
-}
-
-function attempt(look: () => boolean): boolean | null {
-  try {
-    return look();
-  } catch {
-    return null;
-  }
 }

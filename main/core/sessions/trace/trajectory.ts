@@ -1,5 +1,5 @@
 /** A session as a list of who did what, with whose permission, grouped by what the user asked for. */
-import { isRecord, textOf, trimmed, type UnknownRecord } from "../../../../common/records.ts";
+import { clamp, isRecord, textOf, trimmed, type UnknownRecord } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { TraceIntegrity } from "../../../../common/sessions/traceIntegrity.ts";
 import type {
@@ -73,9 +73,7 @@ export function clampMaxEntries(value: unknown): number {
 
 export function clampDetailLength(value: unknown): number {
   const length = Math.trunc(Number(value));
-  return length > 0
-    ? Math.min(maxDetailCharacters, Math.max(minDetailCharacters, length))
-    : maxDetailCharacters;
+  return length > 0 ? clamp(length, minDetailCharacters, maxDetailCharacters) : maxDetailCharacters;
 }
 
 /** Where the session was started: here, from another device, or in a spoken conversation. */

@@ -1,6 +1,6 @@
 /** The settings screen's state and all that can be done on it. Every change is saved by itself, a typed one once a pause comes. */
 import type { PageApi } from "../../../../../common/pages/channels/pageChannels.ts";
-import { textOf, type UnknownRecord } from "../../../../../common/records.ts";
+import { isOneOf, textOf, type UnknownRecord } from "../../../../../common/records.ts";
 import type { RemotePatch } from "../../../../../common/remote/remoteStatus.ts";
 import { settingLimits } from "../../../../../common/settings/settingDefaults.ts";
 import type { CustomModel, SettingsRecovery } from "../../../../../common/settings/settings.ts";
@@ -224,8 +224,8 @@ export function createSettingsPanel({
 
   /** The key is that of the row that was changed, if the form has one. */
   async function saveKey(patch: UnknownRecord, key?: FieldKey): Promise<void> {
-    const isPrivacy = isOneOf(privacySettingKeys, key);
-    const isActivityHistory = isOneOf(activityHistoryKeys, key);
+    const isPrivacy = isOneOf(key, privacySettingKeys);
+    const isActivityHistory = isOneOf(key, activityHistoryKeys);
     const endSpinner = key && startSpinner(key);
     store.set({ status: savingStatus });
     if (isPrivacy) privacySaves++;
@@ -250,7 +250,7 @@ export function createSettingsPanel({
     waiting.delete(key);
     const { form, loaded } = store.get();
     if (!loaded) return;
-    if (isOneOf(privacySettingKeys, key)) {
+    if (isOneOf(key, privacySettingKeys)) {
       void saveKey(Object.fromEntries(privacySettingKeys.map((privacy) => [privacy, form[privacy]])), key);
       return;
     }
@@ -385,9 +385,6 @@ export function createSettingsPanel({
   };
   return panel;
 }
-
-const isOneOf = (keys: readonly FieldKey[], key: FieldKey | undefined) =>
-  key !== undefined && keys.includes(key);
 
 /** What the row of a field shows of its state. */
 export function markFor(

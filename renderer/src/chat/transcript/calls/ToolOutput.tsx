@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { textOf } from "../../../../../common/records.ts";
+import { clamp, textOf } from "../../../../../common/records.ts";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { CopyButton } from "../../../../shared/controls/controls.tsx";
 import { LoaderCircle, TriangleAlert } from "../../../../shared/controls/icons.ts";
@@ -75,7 +75,7 @@ export function OutcomeBadge({ result }: { result: StoredEvent }) {
 export function LiveToolOutput({ status, output = "" }: { status?: StoredEvent; output?: string }) {
   const { text, progress, total }: Partial<StoredEvent> = status ?? {};
   const isMeasured = typeof progress === "number" && typeof total === "number" && total > 0;
-  const percent = isMeasured ? Math.min(100, Math.max(0, Math.round((progress / total) * 100))) : null;
+  const percent = isMeasured ? clamp(Math.round((progress / total) * 100), 0, 100) : null;
   return (
     <div className={styles.indented}>
       {/* What is printed isn't read out: it would be, whole, with each line. */}
