@@ -128,7 +128,7 @@ function rawList(values: UnknownRecord, key: string): unknown[] {
   return Array.isArray(value) ? structuredClone(value) : [];
 }
 
-export const settingsTable: SettingsTable = {
+const settingsTable: SettingsTable = {
   // The model service and the account
   baseUrl: {
     ...editableText,

@@ -1,6 +1,6 @@
 /** Compares what a piece of work needs with what the place where it would run can guarantee. */
 
-import { isRecord } from "../../../common/records.ts";
+import { isOneOf, isRecord } from "../../../common/records.ts";
 import type {
   CapabilityProvision,
   CapabilityRequirement,
@@ -71,7 +71,6 @@ export function validateProvision(value: unknown): CapabilityProvision {
   if (!isRecord(value)) throw new Error("capability provision must be an object");
   const optional = (field: unknown, test: (field: unknown) => boolean) => field === undefined || test(field);
   const isFlag = (field: unknown) => typeof field === "boolean";
-  const isOneOf = (field: unknown, values: readonly unknown[]) => values.includes(field);
   const { confinement } = value;
   const filesystem = isOneOf(value.filesystem, ["write-roots", "none"])
     ? value.filesystem

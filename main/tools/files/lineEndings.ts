@@ -1,6 +1,6 @@
 /** How a text file ends its lines. */
 
-export const lineEndings = { CRLF: "\r\n", LF: "\n", CR: "\r" } as const;
+const lineEndings = { CRLF: "\r\n", LF: "\n", CR: "\r" } as const;
 export type LineEnding = keyof typeof lineEndings;
 
 export function splitLines(text: string): string[] {

@@ -20,7 +20,7 @@ export const maxParameters = 12;
 export const maxNameCharacters = 40;
 /** As long as the tools of connectors may be called. */
 export const maxToolCharacters = 64;
-export const maxDescriptionCharacters = 400;
+const maxDescriptionCharacters = 400;
 
 /** Null for what is no routine. Without an `id`, the record's own counts, else its name. */
 export function normalizeRoutine(
