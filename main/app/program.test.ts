@@ -1,6 +1,12 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import {
+  channelOf,
+  type HandledName,
+  hiddenRequests,
+  pageRequests,
+} from "../../common/pages/channels/pageChannels.ts";
 import { next, programForTests } from "../../testing/runningProgram.ts";
 import { callsTools, type ModelService, says } from "../../testing/services/modelService.ts";
 import type { TestShell } from "../../testing/testShell.ts";
@@ -59,6 +65,20 @@ test("a first start greets the user once, and keeps the answers", async () => {
   shell.app.quit();
   const page = await started();
   expect(await page.getSettings()).toMatchObject({ telemetryPrompted: true, shareToolSafety: false });
+});
+
+test("whatever pages can ask for has a handler", async () => {
+  await started();
+  const isFree = (name: HandledName) => {
+    try {
+      shell.channels.handle(channelOf(name), () => null)();
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  const names = Object.keys({ ...pageRequests, ...hiddenRequests }) as HandledName[];
+  await expect.poll(() => names.filter(isFree)).toEqual([]);
 });
 
 test("every window hears of the trigger bar", async () => {
