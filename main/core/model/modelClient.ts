@@ -15,6 +15,7 @@ import { BodyTooLongError, readBeginning, readText } from "../http/responseBody.
 import { contextWindow, fallbackContextWindow, setContextWindow } from "./contextWindow.ts";
 import { appendModelDebugLog } from "./modelDebugLog.ts";
 import type { ModelRoute } from "./modelRoutes.ts";
+import { ModelServiceError, refusalOf } from "./modelServiceError.ts";
 import { checkBodySize, fitMessages, imagesOf, maxTokensFor, tokensPerImage } from "./requestBudget.ts";
 import { maxAttempts, type RetryNotice, retryDecision, retryGiveUpMessage } from "./retries.ts";
 import { fetchServedModelIds, probeContextWindow, serviceRoot, withTimeout } from "./serviceProbes.ts";
@@ -274,7 +275,7 @@ export class ModelClient {
         now: this.#now(),
       });
       await readBeginning(response);
-      if (!decision.retry) throw new Error(retryGiveUpMessage(decision, status));
+      if (!decision.retry) throw new ModelServiceError(status, retryGiveUpMessage(decision, status));
       const { delayMs, source } = decision;
       onRetry?.({ attempt: attempt + 2, attempts: maxAttempts, delayMs, status, source });
       const sleptFrom = this.#now();
@@ -287,10 +288,7 @@ export class ModelClient {
   }
 
   async #read(response: Response, requestMs: number, signal?: AbortSignal): Promise<Reply> {
-    if (!response.ok) {
-      const text = await readBeginning(response);
-      throw new Error(`morvane: ${response.status} ${text.slice(0, 300)}`);
-    }
+    if (!response.ok) throw refusalOf(response.status, await readBeginning(response));
     const { headers } = response;
     const processingMs =
       processingTime(headers.get("x-server-timings")) ?? processingTime(headers.get("server-timing"));

@@ -1,6 +1,6 @@
 /** A service that can't take a conversation's pictures refuses all of it: the text is then sent without them. */
-import { errorText } from "../../../common/records.ts";
 import { type ChatMessage, isTextPart, textPart } from "../../../common/sessions/chatMessage.ts";
+import { hasStatus } from "../../core/model/modelServiceError.ts";
 import { NoOutputBudgetError, RequestBodyTooLargeError } from "../../core/model/requestBudget.ts";
 
 const ownPicturesText =
@@ -20,9 +20,9 @@ export function leaveOutPictures(
   const isTooLarge =
     error instanceof RequestBodyTooLargeError ||
     error instanceof NoOutputBudgetError ||
-    /^morvane: 413\b/.test(errorText(error));
+    hasStatus(error, 413);
   // Later requests of a turn hold no new pictures, but may have grown.
-  const mayBeRefused = isFirstRequest && /^morvane: (?:400|415|422)\b/.test(errorText(error));
+  const mayBeRefused = isFirstRequest && hasStatus(error, 400, 415, 422);
   if (!isTooLarge && !mayBeRefused) return null;
   const own = messages.findLastIndex(({ role }) => role === "user");
   const isOwn = isFirstRequest && hasPictures(messages[own]);

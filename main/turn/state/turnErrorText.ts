@@ -1,17 +1,13 @@
 import { errorText } from "../../../common/records.ts";
+import { hasStatus, ModelServiceError } from "../../core/model/modelServiceError.ts";
 import { contractStopReason } from "./contractStopReason.ts";
 
 const texts: [sign: RegExp, text: string][] = [
-  [
-    /\b(?:401|403)\b|unauthor|forbidden/i,
-    "Your API key was rejected (401/403). Open Settings and check the key and base URL.",
-  ],
   [/not configured/i, "No API key set yet. Open Settings to add one."],
   [
     /ENOTFOUND|ECONNREFUSED|EAI_AGAIN|fetch failed|network|timed out|ETIMEDOUT/i,
     "Couldn't reach Morvane. Check your connection and the base URL in Settings.",
   ],
-  [/gave up after/i, "Morvane is busy right now (rate-limited). Wait a moment and try again."],
 ];
 
 /** What the user reads of a turn that failed. */
@@ -19,5 +15,14 @@ export function describeTurnError(error: unknown): string {
   const stopped = contractStopReason(error);
   if (stopped) return stopped;
   const message = errorText(error);
+  // Also where a summary failed for it.
+  const refusal = error instanceof Error && error.cause instanceof ModelServiceError ? error.cause : error;
+  if (hasStatus(refusal, 401, 403)) {
+    return "Your API key was rejected (401/403). Open Settings and check the key and base URL.";
+  }
+  if (refusal instanceof ModelServiceError && refusal.message.includes("gave up after")) {
+    return "Morvane is busy right now (rate-limited). Wait a moment and try again.";
+  }
+  if (error instanceof ModelServiceError) return error.sentence || message.trim();
   return texts.find(([sign]) => sign.test(message))?.[1] ?? message;
 }
