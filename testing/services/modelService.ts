@@ -1,4 +1,7 @@
-/** A stand-in of the hosted model service: it speaks the same wire and answers what a test tells it to. */
+/**
+ * A stand-in of the hosted model service: it speaks the same wire and answers what a test tells it to. As the real ones, it
+ * refuses what its window can't hold and cuts off what is longer than the answer that was asked for.
+ */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { ChatMessage, FunctionSpec, ModelToolCall } from "../../common/sessions/chatMessage.ts";
@@ -35,6 +38,8 @@ export interface ModelServiceOptions {
   /** Answers whatever no queued answer is left for. */
   script?: ModelScript;
   models?: { id: string; max_model_len?: number }[];
+  /** How it counts; real tokenizers are at 3 to 4 for code. */
+  bytesPerToken?: number;
 }
 
 export interface ModelService {
@@ -70,6 +75,7 @@ export function callsTools(...tools: [name: string, args: unknown][]): ModelAnsw
 export async function startModelService({
   script = () => says("Done."),
   models = [{ id: "morvane-1", max_model_len: 131_072 }],
+  bytesPerToken = 3.5,
 }: ModelServiceOptions = {}): Promise<ModelService> {
   const requests: ReceivedRequest[] = [];
   const queue: (ModelAnswer | ModelScript)[] = [];
@@ -89,17 +95,22 @@ export async function startModelService({
     if (path === "/echo") return send(200, {});
     if (!path.endsWith("/v1/chat/completions")) return send(404, "not found");
 
+    const inputTokens = countTokens(body, bytesPerToken);
+    const window = (models.find(({ id }) => id === body.model) ?? models[0])?.max_model_len ?? Infinity;
+    if (inputTokens + body.max_tokens > window) {
+      const message = `This model's maximum context length is ${window} tokens, but ${inputTokens} tokens of input and ${body.max_tokens} of output were asked for.`;
+      return send(400, { error: { message } });
+    }
+
     const next = queue.shift() ?? script;
     const answer = typeof next === "function" ? await next(body) : next;
     if (answer.delayMs) await new Promise((resolve) => setTimeout(resolve, answer.delayMs));
     if (answer.status && answer.status !== 200) return send(answer.status, answer.text ?? "", answer.headers);
-    const message = { role: "assistant", content: null, ...answer.message };
-    const usage = answer.usage ?? { prompt_tokens: Math.ceil(text.length / 4), completion_tokens: 20 };
-    send(
-      200,
-      { choices: [{ message, finish_reason: answer.finishReason ?? "stop" }], usage },
-      answer.headers,
-    );
+    const whole = { role: "assistant" as const, content: null, ...answer.message };
+    const message = cutOff(whole, Math.floor(body.max_tokens * bytesPerToken));
+    const finishReason = message === whole ? (answer.finishReason ?? "stop") : "length";
+    const usage = answer.usage ?? { prompt_tokens: inputTokens, completion_tokens: 20 };
+    send(200, { choices: [{ message, finish_reason: finishReason }], usage }, answer.headers);
   }
 
   const server = createServer((request, response) => {
@@ -116,4 +127,37 @@ export async function startModelService({
       return new Promise((resolve) => server.close(() => resolve()));
     },
   };
+}
+
+const tokensPerPicture = 300;
+
+function countTokens({ messages, tools = [] }: ChatRequest, bytesPerToken: number): number {
+  const texts = [JSON.stringify(tools)];
+  let pictures = 0;
+  for (const { content, tool_calls = [] } of messages) {
+    for (const part of Array.isArray(content) ? content : [content ?? ""]) {
+      if (typeof part === "string") texts.push(part);
+      else if (part.type === "text") texts.push(part.text);
+      else pictures++;
+    }
+    for (const call of tool_calls) texts.push(call.function.name, call.function.arguments);
+  }
+  return Math.ceil(Buffer.byteLength(texts.join("")) / bytesPerToken) + pictures * tokensPerPicture;
+}
+
+/** The beginning of an answer: its words, then its calls. */
+function cutOff(message: ChatMessage, maxCharacters: number): ChatMessage {
+  let left = maxCharacters;
+  let isCut = false;
+  const take = (text: string) => {
+    const taken = text.slice(0, left);
+    left -= taken.length;
+    isCut ||= taken !== text;
+    return taken;
+  };
+  const content = typeof message.content === "string" ? take(message.content) : message.content;
+  const calls = message.tool_calls?.flatMap((call) =>
+    isCut ? [] : [{ ...call, function: { ...call.function, arguments: take(call.function.arguments) } }],
+  );
+  return isCut ? { ...message, content, ...(calls && { tool_calls: calls }) } : message;
 }

@@ -3,7 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { imagePart, textPart } from "../../../common/sessions/chatMessage.ts";
-import { type ModelService, says, startModelService } from "../../../testing/services/modelService.ts";
+import {
+  type ChatRequest,
+  type ModelService,
+  says,
+  startModelService,
+} from "../../../testing/services/modelService.ts";
 import { contextWindow } from "./contextWindow.ts";
 import { ModelClient, type ModelClientOptions } from "./modelClient.ts";
 import type { RetryNotice } from "./retries.ts";
@@ -113,6 +118,32 @@ test.each([
   service.answer(...answers);
   await expect(clientOf().chat(question)).rejects.toThrow(message);
   expect(service.chats()).toHaveLength(answers.length);
+});
+
+test("a model that refuses a full window is asked for less of it from then on", async () => {
+  await service.close();
+  service = await startModelService({ bytesPerToken: 3 });
+  const client = clientOf();
+  const long = [{ role: "user" as const, content: "word ".repeat(200_000) }];
+  const full = client.windowOf();
+  for (const requests of [2, 3]) {
+    expect((await client.chat(long)).content).toBe("Done.");
+    expect(service.chats()).toHaveLength(requests);
+  }
+  expect(client.windowOf()).toBe(Math.floor(full * 0.75));
+
+  service.answer(...Array(2).fill({ status: 400, text: "no" }));
+  await expect(client.chat(long)).rejects.toThrow("morvane: 400 no");
+  expect(client.windowOf()).toBe(Math.floor(full * 0.75));
+});
+
+test("a model that refuses long answers is asked for short ones from then on", async () => {
+  const script = ({ max_tokens }: ChatRequest) =>
+    max_tokens > 4096 ? { status: 422, text: "no" } : says("Fine.");
+  service.answer(script, script, script, script);
+  const client = clientOf();
+  for (const max_tokens of [9000, 9000, 3000]) await client.chat(question, [], { request: { max_tokens } });
+  expect(service.chats().map(({ max_tokens }) => max_tokens)).toEqual([9000, 2048, 2048, 3000]);
 });
 
 test.each(['{"choices":[]}', "<html>Sign in</html>", ""])(

@@ -13,10 +13,13 @@ import { defaultModel } from "../../../common/settings/modelLevels.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "../http/httpPool.ts";
 import { BodyTooLongError, readBeginning, readText } from "../http/responseBody.ts";
 import { contextWindow, fallbackContextWindow, setContextWindow } from "./contextWindow.ts";
+import { committedTokens, fitMessages } from "./fitMessages.ts";
 import { appendModelDebugLog } from "./modelDebugLog.ts";
+import { learnLimits, limitsOf, type ModelLimits, suspectedLimits } from "./modelLimits.ts";
 import type { ModelRoute } from "./modelRoutes.ts";
-import { ModelServiceError, refusalOf } from "./modelServiceError.ts";
-import { checkBodySize, fitMessages, imagesOf, maxTokensFor, tokensPerImage } from "./requestBudget.ts";
+import { hasStatus, ModelServiceError, refusalOf } from "./modelServiceError.ts";
+import { checkBodySize, defaultMaxTokens, maxTokensFor } from "./requestBudget.ts";
+import { estimateRequest, imagesOf } from "./requestSize.ts";
 import { maxAttempts, type RetryNotice, retryDecision, retryGiveUpMessage } from "./retries.ts";
 import { fetchServedModelIds, probeContextWindow, serviceRoot, withTimeout } from "./serviceProbes.ts";
 import { cleanTiming, finishReasonOf, parseUsage, processingTime } from "./usage.ts";
@@ -63,6 +66,23 @@ export interface ChatOptions {
 interface Reply {
   json: unknown;
   timing: TimingRecord;
+}
+
+/** Which model is asked, and where. */
+interface ModelTarget {
+  route: ModelRoute | null;
+  wireModel: string;
+  /** What is learned about the model stands under it. */
+  key: string;
+}
+
+interface FittedRequest {
+  messages: ChatMessage[];
+  tools: readonly FunctionSpec[];
+  maxTokens: number;
+  window: number;
+  /** What the messages and tools take by our count. */
+  tokens: number;
 }
 
 export class ModelClient {
@@ -119,22 +139,72 @@ export class ModelClient {
     options: ChatOptions = {},
   ): Promise<ChatMessage> {
     if (!this.configured) throw new Error("MORVANE_BASE_URL / MORVANE_API_KEY not configured");
-    const { request = {} } = options;
-    const model = options.model || (typeof request.model === "string" && request.model) || this.model;
+    const target = this.#targetOf(options);
+    const limits = limitsOf(target.key);
+    const first = this.#fit(messages, tools, options, target, limits);
+    try {
+      return await this.#ask(first, target, options);
+    } catch (error) {
+      for (const suspected of suspectedLimits(error, first, limits)) {
+        try {
+          const second = this.#fit(messages, tools, options, target, suspected);
+          const reply = await this.#ask(second, target, options);
+          learnLimits(target.key, suspected);
+          return reply;
+        } catch (again) {
+          if (!hasStatus(again, 400, 413, 422)) throw again;
+        }
+      }
+      throw error;
+    }
+  }
+
+  /** The context window that a chat with these options is fitted into. */
+  windowOf(options: Pick<ChatOptions, "model" | "request"> = {}): number {
+    const target = this.#targetOf(options);
+    return Math.floor(this.#fullWindow(target) * limitsOf(target.key).windowShare);
+  }
+
+  #targetOf({ model: chosen, request = {} }: Pick<ChatOptions, "model" | "request">): ModelTarget {
+    const model = chosen || (typeof request.model === "string" && request.model) || this.model;
     const route = this.routes.find(({ id }) => id === model) ?? null;
     const wireModel = route?.wireModel || model;
-    const window = route ? this.#routeWindow(route, wireModel) : contextWindow();
+    const key = JSON.stringify([route?.baseUrl ?? this.baseUrl, wireModel, route?.variant]);
+    return { route, wireModel, key };
+  }
 
-    const images = messages.flatMap(imagesOf);
-    const maxTokens = maxTokensFor(request.max_tokens, images.length * tokensPerImage, window);
-    const fitted = fitMessages(messages, maxTokens, window);
+  #fullWindow({ route, wireModel, key }: ModelTarget): number {
+    return route ? this.#routeWindow(route, wireModel, key) : contextWindow();
+  }
+
+  /** The request as the model can take it. */
+  #fit(
+    messages: readonly ChatMessage[],
+    tools: readonly FunctionSpec[],
+    { request = {} }: ChatOptions,
+    target: ModelTarget,
+    { windowShare, refusedMaxTokens }: ModelLimits,
+  ): FittedRequest {
+    const window = Math.floor(this.#fullWindow(target) * windowShare);
+    const asked = Number(request.max_tokens) >= refusedMaxTokens ? defaultMaxTokens : request.max_tokens;
+    const maxTokens = maxTokensFor(asked, committedTokens(messages, tools), window);
+    const fitted = fitMessages(messages, maxTokens, window, tools);
+    return { messages: fitted, tools, maxTokens, window, tokens: estimateRequest(fitted, tools) };
+  }
+
+  async #ask(
+    { messages, tools, maxTokens }: FittedRequest,
+    { route, wireModel }: ModelTarget,
+    options: ChatOptions,
+  ): Promise<ChatMessage> {
+    const { request = {} } = options;
     const toolChoice = tools.length > 0 ? (options.toolChoice ?? null) : null;
     const body = {
       ...request,
       model: wireModel,
       max_tokens: maxTokens,
       temperature: typeof request.temperature === "number" ? request.temperature : 0,
-      messages: fitted,
+      messages,
       ...(!this.reasoning && {
         chat_template_kwargs: {
           ...(isRecord(request.chat_template_kwargs) ? request.chat_template_kwargs : {}),
@@ -145,13 +215,14 @@ export class ModelClient {
       tool_choice: toolChoice ?? undefined,
     };
     const text = wellFormedJson(body);
+    const images = messages.flatMap(imagesOf);
     checkBodySize(
       Buffer.byteLength(text),
       images.length > 0 ? Buffer.byteLength(JSON.stringify(images)) : 0,
       images.length,
     );
 
-    options.onRequest?.({ messages: fitted, tools: [...tools], toolChoice });
+    options.onRequest?.({ messages, tools: [...tools], toolChoice });
     const startedAt = this.#now();
     const { json, timing } = await this.#post(text, route, options);
     options.onTiming?.(cleanTiming(timing));
@@ -219,8 +290,7 @@ export class ModelClient {
   }
 
   /** The learned window of a route; until it is known, a guess while it is asked. */
-  #routeWindow(route: ModelRoute, wireModel: string): number {
-    const key = JSON.stringify([route.baseUrl, wireModel, route.variant]);
+  #routeWindow(route: ModelRoute, wireModel: string, key: string): number {
     const known = this.#routeWindows.get(key);
     if (known) return known;
     if (!this.#probingRoutes.has(key)) {

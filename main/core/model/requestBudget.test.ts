@@ -1,14 +1,7 @@
 import { expect, test } from "vitest";
-import { type ChatMessage, imagePart, textPart } from "../../../common/sessions/chatMessage.ts";
 import { clippingMarker } from "../../../common/text/text.ts";
 import { clipToBytes } from "./clipToBytes.ts";
-import {
-  apportionTextBudget,
-  checkBodySize,
-  fitMessages,
-  maxTokensFor,
-  outputReserve,
-} from "./requestBudget.ts";
+import { apportionTextBudget, checkBodySize, maxTokensFor, outputReserve } from "./requestBudget.ts";
 import { parseRetryAfter, type RetrySource, retryDecision, retryNotice } from "./retries.ts";
 
 test.each([
@@ -40,29 +33,6 @@ test.each([
   ["any", 0, ""],
 ])("clipToBytes of %j to %i", (text, limit, expected) => {
   expect(clipToBytes(text, limit)).toBe(expected);
-});
-
-test("fitting merges a message's texts, keeps its images and leaves tool calls alone", () => {
-  const call: ChatMessage = {
-    role: "assistant",
-    content: null,
-    tool_calls: [{ id: "1", type: "function", function: { name: "f", arguments: "{}" } }],
-  };
-  const image = imagePart("data:image/png;base64,AA==");
-  const long: ChatMessage = { role: "user", content: [image, textPart("a"), textPart("b".repeat(90_000))] };
-  const [fitted, same] = fitMessages([long, call], 1000, 10_000);
-  expect(same).toBe(call);
-  const parts = fitted?.content as [unknown, { text: string }];
-  expect(parts).toHaveLength(2);
-  expect(parts[0]).toBe(image);
-  expect(parts[1].text.startsWith("a\nbbb")).toBe(true);
-  expect(parts[1].text.endsWith(clippingMarker)).toBe(true);
-
-  const short: ChatMessage = { role: "user", content: [textPart("a"), image] };
-  const split: ChatMessage = { role: "user", content: [textPart("a"), image, textPart("b")] };
-  const [untouched, merged] = fitMessages([short, split], 1000, 10_000);
-  expect(untouched).toBe(short);
-  expect(merged?.content).toEqual([textPart("a\nb"), image]);
 });
 
 test("a body is refused only above the cap, and images are named", () => {

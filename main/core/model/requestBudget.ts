@@ -1,21 +1,12 @@
-/** Fits a chat request into the model's context window and the service's body limit, without a tokenizer. */
-import {
-  type ChatMessage,
-  type ContentPart,
-  imagePartUrl,
-  isTextPart,
-  textPart,
-} from "../../../common/sessions/chatMessage.ts";
+/** What a chat request may take: of the model's context window, and of the service's body limit. */
 import { clipToBytes } from "./clipToBytes.ts";
 import { contextWindow } from "./contextWindow.ts";
+import { bytesPerToken, tokensPerMessage, tokensPerRequest } from "./requestSize.ts";
 
-const requestBodyCap = 2_097_152;
+export const requestBodyCap = 2_097_152;
 export const defaultMaxTokens = 2048;
-export const tokensPerImage = 300;
-const bytesPerToken = 4;
-const tokensPerMessage = 4;
-const tokensPerRequest = 8;
 const outputReserveCap = 4096;
+const maxTurnTokens = 16_384;
 
 export class NoOutputBudgetError extends Error {
   override readonly name = "NoOutputBudgetError";
@@ -51,16 +42,6 @@ export class RequestBodyTooLargeError extends Error {
   }
 }
 
-/** Tokens of a whole request with these texts. */
-export function estimateTokens(texts: readonly string[]): number {
-  return tokensPerRequest + estimateMessageTokens(texts);
-}
-
-export function estimateMessageTokens(texts: readonly string[]): number {
-  const bytes = texts.reduce((sum, text) => sum + Buffer.byteLength(text), 0);
-  return tokensPerMessage * texts.length + Math.ceil(bytes / bytesPerToken);
-}
-
 /** What is kept free of output, so that the input has room. */
 export function outputReserve(window = contextWindow()): number {
   return Math.min(outputReserveCap, Math.max(0, Math.floor(window / 2)));
@@ -73,6 +54,11 @@ export function maxTokensFor(requested: unknown, committedTokens = 0, window = c
   if (room < 1) throw new NoOutputBudgetError(committed, window);
   if (typeof requested !== "number" || !Number.isFinite(requested)) return Math.min(defaultMaxTokens, room);
   return Math.max(1, Math.min(Math.floor(requested), room));
+}
+
+/** The answer that a turn asks room for, so that the agent can write whole files. */
+export function turnMaxTokens(window: number): number {
+  return Math.max(defaultMaxTokens, Math.min(maxTurnTokens, Math.floor(window / 8)));
 }
 
 /** Clips the longest texts to one common length, so that all together fit the budget. */
@@ -94,41 +80,14 @@ export function apportionTextBudget(texts: readonly string[], tokenBudget: numbe
   });
 }
 
-/** The messages with their texts fitted beside an answer of `maxTokens`. */
-export function fitMessages(
-  messages: readonly ChatMessage[],
-  maxTokens: unknown,
-  window = contextWindow(),
-): ChatMessage[] {
-  const texts = messages.map(fittableText);
-  const others = messages
-    .filter((_, index) => texts[index] === null)
-    .map((message) => (message.tool_calls ? JSON.stringify(message.tool_calls) : ""));
-  const images = messages.reduce((count, message) => count + imagesOf(message).length, 0);
-  const committed = images * tokensPerImage + estimateMessageTokens(others);
-  const budget = window - maxTokensFor(maxTokens, committed, window) - committed;
-
-  const fitted = apportionTextBudget(
-    texts.filter((text) => text !== null),
-    budget,
-  )[Symbol.iterator]();
-  return messages.map((message, index) =>
-    texts[index] === null ? message : withText(message, fitted.next().value as string),
-  );
-}
-
 /** Throws when the service would refuse a body of this size unread. */
 export function checkBodySize(bytes: number, imageBytes: number, imageCount: number): void {
   if (bytes > requestBodyCap)
     throw new RequestBodyTooLargeError(bytes, requestBodyCap, imageBytes, imageCount);
 }
 
-/** The parts of a message that are images. */
-export function imagesOf({ content }: ChatMessage): ContentPart[] {
-  return Array.isArray(content) ? content.filter((part) => imagePartUrl(part) !== null) : [];
-}
-
-function largestCap(sizes: readonly number[], budget: number): number {
+/** The largest length to which all that is longer can be cut, so that the sum fits. */
+export function largestCap(sizes: readonly number[], budget: number): number {
   let low = 0;
   let high = Math.max(0, ...sizes);
   while (low < high) {
@@ -139,30 +98,7 @@ function largestCap(sizes: readonly number[], budget: number): number {
   return low;
 }
 
-/** The text that may be clipped, or null when a message has none. */
-function fittableText({ content }: ChatMessage): string | null {
-  if (typeof content === "string") return content;
-  const parts = Array.isArray(content) ? content.filter(isTextPart) : [];
-  return parts.length > 0 ? parts.map((part) => part.text).join("\n") : null;
-}
-
-/**
- * The first text part takes all the text; images keep their places. A message that needn't change stays the same
- * record, by which tracing knows it again.
- */
-function withText(message: ChatMessage, text: string): ChatMessage {
-  const isMerged = !Array.isArray(message.content) || message.content.filter(isTextPart).length === 1;
-  if (isMerged && fittableText(message) === text) return message;
-  if (!Array.isArray(message.content)) return { ...message, content: text };
-  const first = message.content.findIndex(isTextPart);
-  const content = message.content.flatMap((part, index): ContentPart[] => {
-    if (index === first) return [textPart(text)];
-    return isTextPart(part) ? [] : [part];
-  });
-  return { ...message, content };
-}
-
-function sum(numbers: readonly number[]): number {
+export function sum(numbers: readonly number[]): number {
   return numbers.reduce((total, number) => total + number, 0);
 }
 

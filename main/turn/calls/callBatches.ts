@@ -5,7 +5,7 @@ import type { UsableCall } from "../state/toolCallParsing.ts";
 import type { TurnScope } from "../state/turnScope.ts";
 import { type BatchStamp, createBatchStamp } from "./batchStamp.ts";
 import { cancelledCall } from "./callHistory.ts";
-import { boundRoundResults, type RoundResult } from "./resultBounds.ts";
+import { boundRoundResults, type RoundResult, roundResultsBudget } from "./resultBounds.ts";
 import { declaresNoEffects, type PreparedCall, prepareCall } from "./toolCallPreparation.ts";
 
 /** A result in the conversation, which may still turn out to be too long. */
@@ -87,11 +87,14 @@ async function runBatch(batch: readonly BatchedCall[], id: string, now: () => nu
 
 /** Cuts results that would fill the context window; they are kept whole in files. */
 async function boundResults(
-  { messages, toolCtx, emit }: TurnScope,
+  { messages, toolCtx, emit, window }: TurnScope,
   round: number,
   results: readonly HandledResult[],
 ): Promise<void> {
-  const { contents, bounds } = await boundRoundResults(results, { workspaceDir: toolCtx.workspaceDir });
+  const { contents, bounds } = await boundRoundResults(results, {
+    workspaceDir: toolCtx.workspaceDir,
+    budget: roundResultsBudget(window()),
+  });
   if (bounds.length === 0) return;
   for (const { index } of bounds) {
     const { message } = results[index] as HandledResult;

@@ -2,14 +2,16 @@
  * Keeps a long conversation within the model's context window: the oldest turns are replaced by a summary, and what they
  * said is saved beside the session.
  */
-import { type ChatMessage, imagePartUrl } from "../../../common/sessions/chatMessage.ts";
+import { type ChatMessage, type FunctionSpec, imagePartUrl } from "../../../common/sessions/chatMessage.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import { withoutMarkers } from "../../../common/text/fences.ts";
 import { countOf } from "../../../common/text/text.ts";
 import { contextWindow } from "../../core/model/contextWindow.ts";
+import { shortenMessages } from "../../core/model/fitMessages.ts";
 import { defaultMaxTokens } from "../../core/model/requestBudget.ts";
+import { estimateRequest } from "../../core/model/requestSize.ts";
 import { writeSpillFile } from "../../tools/shell/outputBounds.ts";
-import { type ContextSnapshot, contextSnapshot, estimateConversation } from "./contextThresholds.ts";
+import { type ContextSnapshot, contextSnapshot } from "./contextThresholds.ts";
 
 const recentTurnsKept = 4;
 const failureLimit = 3;
@@ -48,6 +50,8 @@ export interface CompactionOptions {
   stateKey: object;
   preserveRecentTurns?: number;
   window?: number;
+  /** Sent with every request of the conversation. */
+  tools?: readonly FunctionSpec[];
   signal?: AbortSignal;
   summarize(messages: ChatMessage[]): Promise<string>;
   onStatus?: (event: SessionEvent) => void;
@@ -64,7 +68,7 @@ export async function compactConversation(
   given: readonly ChatMessage[],
   options: CompactionOptions,
 ): Promise<CompactionResult> {
-  const { stateKey, window = contextWindow(), onStatus } = options;
+  const { stateKey, window = contextWindow(), tools, onStatus } = options;
   const failureCount = () => failures.get(stateKey) ?? 0;
   const tell = (snapshot: ContextSnapshot, action: CompactionAction, extra?: StatusExtra) =>
     onStatus?.(compactionStatusEvent(snapshot, action, extra));
@@ -73,7 +77,7 @@ export async function compactConversation(
 
   for (let pass = 0; pass <= given.length; pass++) {
     throwIfAborted(options.signal);
-    const snapshot = contextSnapshot(messages, window);
+    const snapshot = contextSnapshot(messages, window, tools);
     const done = { messages, snapshot, compactedTurns };
     const isFull = snapshot.state === "at-threshold" || snapshot.state === "blocking";
     if (snapshot.state === "warning") tell(snapshot, "threshold");
@@ -92,7 +96,7 @@ export async function compactConversation(
       messages = await replaceTurns(messages, range, options);
       compactedTurns += range.turns;
       failures.delete(stateKey);
-      tell(contextSnapshot(messages, window), "compacted", { compactedTurns, consecutiveFailures: 0 });
+      tell(contextSnapshot(messages, window, tools), "compacted", { compactedTurns, consecutiveFailures: 0 });
     } catch (error) {
       throwIfAborted(options.signal);
       if (isAbortError(error)) throw error;
@@ -103,16 +107,21 @@ export async function compactConversation(
       if (count >= failureLimit) throw new ContextCompactionError(snapshot, count, error);
     }
   }
-  throw new ContextCompactionError(contextSnapshot(messages, window), failureCount());
+  throw new ContextCompactionError(contextSnapshot(messages, window, tools), failureCount());
 }
 
 interface TurnRange {
   start: number;
   end: number;
   turns: number;
+  /** What the summary is made of. */
+  told: ChatMessage[];
 }
 
-/** The oldest turns whose summary can be asked for in one request. */
+/** A turn's share of the request for its summary, when it has to be shortened: as JSON it gets longer again. */
+const shortenedShare = 3 / 4;
+
+/** The oldest turns whose summary can be asked for in one request, or the oldest one shortened. */
 function selectTurns(
   messages: readonly ChatMessage[],
   kept = recentTurnsKept,
@@ -128,10 +137,14 @@ function selectTurns(
       { role: "system", content: compactionSystemText },
       { role: "user", content: compactionPrompt(messages.slice(start, end)) },
     ];
-    return estimateConversation(request) <= room;
+    return estimateRequest(request) <= room;
   };
   const turns = countFitting(foldable, fits);
-  return turns > 0 ? { start, end: foldable[turns - 1] as number, turns } : null;
+  const end = foldable[Math.max(0, turns - 1)];
+  if (end === undefined) return null;
+  const told = messages.slice(start, end);
+  if (turns > 0) return { start, end, turns, told };
+  return { start, end, turns: 1, told: shortenMessages(told, Math.floor(room * shortenedShare)) };
 }
 
 /** How many of the growing ranges fit. The text of each is built to see that, so none much too long is tried. */
@@ -153,18 +166,18 @@ function countFitting(ends: readonly number[], fits: (end: number) => boolean): 
 
 async function replaceTurns(
   messages: readonly ChatMessage[],
-  { start, end, turns }: TurnRange,
+  { start, end, turns, told }: TurnRange,
   { signal, summarize, workspaceDir }: CompactionOptions,
 ): Promise<ChatMessage[]> {
   throwIfAborted(signal);
-  const replaced = messages.slice(start, end);
-  const summary = (await summarize(replaced)).trim();
+  const summary = (await summarize(told)).trim();
   throwIfAborted(signal);
   if (!summary) throw new Error("the summary response was empty");
-  const saved = writeSpillFile(workspaceDir, "compacted-turns", JSON.stringify(replaced, null, 2));
+  const replaced = JSON.stringify(messages.slice(start, end), null, 2);
+  const saved = writeSpillFile(workspaceDir, "compacted-turns", replaced);
   const message: ChatMessage = { role: "system", content: summaryText(summary, turns, saved) };
   const shorter = [...messages.slice(0, start), message, ...messages.slice(end)];
-  if (estimateConversation(shorter) >= estimateConversation(messages)) {
+  if (estimateRequest(shorter) >= estimateRequest(messages)) {
     throw new Error("the summary did not reduce the estimated context");
   }
   return shorter;

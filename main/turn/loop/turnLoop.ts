@@ -15,7 +15,7 @@ import {
 import { fenceThirdPartyText, modelAuthor } from "../../../common/text/fences.ts";
 import { joinPromptParts } from "../../../common/text/text.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
-import { estimateMessageTokens } from "../../core/model/requestBudget.ts";
+import { estimateTools } from "../../core/model/requestSize.ts";
 import { roundTiming } from "../../core/model/usage.ts";
 import { traceModelResponseRow } from "../../core/sessions/trace/traceRows.ts";
 import { rankToolsByInstincts } from "../../tools/registry/toolRanking.ts";
@@ -186,6 +186,8 @@ async function startConversation(
   try {
     const compacted = await compactConversation([...messages, message], {
       stateKey: messages,
+      window: turn.window(),
+      tools: registry.wire({ env: turn.availability }),
       signal,
       onStatus: emit,
       workspaceDir: request.workspaceDir,
@@ -212,7 +214,7 @@ async function askModel(
   const { client, inference = {}, modelOverride, traceModel = () => true } = request;
   const { emit, now, signal, usage: meter } = turn;
   const tools = toolList(request, turn, forceTools);
-  if (tools.length > 0) meter.toolSchemas(estimateMessageTokens([JSON.stringify(tools)]));
+  meter.toolSchemas(estimateTools(tools));
   const [forced] = forceTools;
   const isTraced = traceModel();
   let usage: Reply["usage"] = null;

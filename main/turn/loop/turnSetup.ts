@@ -30,7 +30,7 @@ import { createToolRegistry } from "../../tools/registry/toolRegistry.ts";
 import { execCommand } from "../../tools/shell/shellRunner.ts";
 import { replyText } from "../state/toolCallParsing.ts";
 import type { TurnRequest, TurnRunner } from "../state/turnRequest.ts";
-import type { TurnScope } from "../state/turnScope.ts";
+import { type TurnScope, windowOfTurn } from "../state/turnScope.ts";
 import { createUsageMeter } from "../state/usageMeter.ts";
 import { runModelBacked } from "./modelBackedRun.ts";
 import { modelRetryEvent } from "./modelRetryEvent.ts";
@@ -105,6 +105,7 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     now,
     usage,
     cwd,
+    window: () => windowOfTurn(request),
     toolCtx,
     runModelBacked: (nested, callId) =>
       runModelBacked(nested, { outer: request, turn, callId, unnarrowed, runTurn: runNested }),

@@ -2,10 +2,12 @@
 import { randomUUID } from "node:crypto";
 import { errorText } from "../../../common/records.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
+import { turnMaxTokens } from "../../core/model/requestBudget.ts";
 import type { TurnSnapshot } from "../../core/sessions/snapshots/fileSnapshots.ts";
 import { runTurnAtEffort } from "../loop/effortTurn.ts";
 import { attempt } from "../state/attempt.ts";
 import type { TurnRequest, TurnResult } from "../state/turnRequest.ts";
+import { windowOfTurn } from "../state/turnScope.ts";
 import type { TurnServices } from "./turnServices.ts";
 
 export type AppTurnRequest = TurnRequest & { sessionId?: string };
@@ -38,6 +40,7 @@ async function runWithSettings(
       offerCatalog: attempt(log, "no connectors to offer", () => connectors?.catalog(), undefined),
       workOrigin: { surface: "chat", sessionId },
       ...request,
+      inference: { max_tokens: turnMaxTokens(windowOfTurn(request)), ...request.inference },
       toolsEnabled: request.toolsEnabled ?? settings.toolsEnabled !== false,
       workspaceDir,
       mcpPrompts: attempt(log, "no prompts of connectors", () => connectors?.prompts(), undefined),

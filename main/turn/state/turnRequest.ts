@@ -58,7 +58,7 @@ export interface TurnRules {
 }
 
 export interface TurnRequest {
-  client: Pick<ModelClient, "chat">;
+  client: Pick<ModelClient, "chat"> & Partial<Pick<ModelClient, "windowOf">>;
   /** The conversation. Every turn changes and continues it. */
   messages: ChatMessage[];
   prompt: string;

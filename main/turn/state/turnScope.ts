@@ -7,10 +7,11 @@ import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { AvailabilityEnv } from "../../../common/tools/toolAssessment.ts";
 import type { ModelBackedRun, ToolContext } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
+import { contextWindow } from "../../core/model/contextWindow.ts";
 import type { RoundTiming } from "../../core/model/usage.ts";
 import type { ToolRank } from "../../tools/registry/toolRanking.ts";
 import type { CallIssue } from "./toolCallParsing.ts";
-import type { TurnRules } from "./turnRequest.ts";
+import type { TurnRequest, TurnRules } from "./turnRequest.ts";
 import type { TurnStep } from "./turnSteps.ts";
 import type { UsageMeter } from "./usageMeter.ts";
 
@@ -25,6 +26,8 @@ export interface TurnScope {
   readonly usage: UsageMeter;
   /** The working folder, or empty. */
   readonly cwd: string;
+  /** Of the model that the turn asks, in tokens. It may turn out to be smaller meanwhile. */
+  window(): number;
   readonly toolCtx: ToolContext;
   /** Runs a tool's own turn of the model for one of its calls. */
   runModelBacked(request: UnknownRecord, callId: string): Promise<ModelBackedRun>;
@@ -51,4 +54,8 @@ export function takeTiming(turn: TurnScope): Partial<RoundTiming> & { carriedRou
   const { carriedRounds } = turn;
   turn.carriedRounds = [];
   return { ...turn.timing, ...(carriedRounds.length > 0 && { carriedRounds }) };
+}
+
+export function windowOfTurn({ client, modelOverride, inference }: TurnRequest): number {
+  return client.windowOf?.({ model: modelOverride, request: inference }) ?? contextWindow();
 }

@@ -1,0 +1,94 @@
+/** Shortens the texts of a chat request until it fits the model's context window. */
+import {
+  type ChatMessage,
+  type ContentPart,
+  type FunctionSpec,
+  isTextPart,
+  textPart,
+} from "../../../common/sessions/chatMessage.ts";
+import { clipMiddleToBytes } from "./clipToBytes.ts";
+import { contextWindow } from "./contextWindow.ts";
+import { largestCap, maxTokensFor, sum } from "./requestBudget.ts";
+import {
+  bytesInCall,
+  bytesPerToken,
+  changeLongTexts,
+  estimateRequest,
+  estimateTools,
+  fittableText,
+  sizeOf,
+  tokensPerImage,
+} from "./requestSize.ts";
+
+/** The messages with their texts fitted beside an answer of `maxTokens` and the tools. */
+export function fitMessages(
+  messages: readonly ChatMessage[],
+  maxTokens: unknown,
+  window = contextWindow(),
+  tools: readonly FunctionSpec[] = [],
+): ChatMessage[] {
+  const output = maxTokensFor(maxTokens, committedTokens(messages, tools), window);
+  return shortenMessages(messages.map(withOneText), window - output - estimateTools(tools));
+}
+
+/** What a request takes that can't be shortened. */
+export function committedTokens(messages: readonly ChatMessage[], tools: readonly FunctionSpec[]): number {
+  let bytes = 0;
+  let images = 0;
+  for (const message of messages) {
+    const size = sizeOf(message);
+    bytes += size.bytes - sum(size.texts);
+    images += size.images;
+  }
+  return Math.ceil(Math.max(0, bytes) / bytesPerToken) + images * tokensPerImage + estimateTools(tools);
+}
+
+/**
+ * The messages within so many tokens, as far as their texts can give way: the longest first, and those of the system only
+ * when the others are down to half of the room.
+ */
+export function shortenMessages(messages: readonly ChatMessage[], tokens: number): ChatMessage[] {
+  const excess = estimateRequest(messages) - tokens;
+  if (excess <= 0) return [...messages];
+  const textsOf = (isSystem: boolean) =>
+    messages.flatMap((message) => ((message.role === "system") === isSystem ? sizeOf(message).texts : []));
+  const [system, others] = [textsOf(true), textsOf(false)];
+  const room = Math.max(0, sum(system) + sum(others) - excess * bytesPerToken);
+  const othersRoom = Math.min(sum(others), Math.max(room - sum(system), Math.floor(room / 2)));
+  const othersCap = largestCap(others, othersRoom);
+  const systemCap = largestCap(system, room - othersRoom);
+  return messages.map((message) => shortened(message, message.role === "system" ? systemCap : othersCap));
+}
+
+/** A message that needn't change stays the same record, by which it is known again. */
+function shortened(message: ChatMessage, maxBytes: number): ChatMessage {
+  if (sizeOf(message).texts.every((bytes) => bytes <= maxBytes)) return message;
+  const text = fittableText(message);
+  const calls = message.tool_calls?.map((call) =>
+    changeLongTexts(call, (long) => {
+      const share = maxBytes / bytesInCall(long);
+      return share < 1 ? clipMiddleToBytes(long, Math.floor(Buffer.byteLength(long) * share)) : long;
+    }),
+  );
+  return {
+    ...(text === null ? message : withText(message, clipMiddleToBytes(text, maxBytes))),
+    ...(calls && { tool_calls: calls }),
+  };
+}
+
+function withOneText(message: ChatMessage): ChatMessage {
+  const { content } = message;
+  const isOne = !Array.isArray(content) || content.filter(isTextPart).length <= 1;
+  return isOne ? message : withText(message, fittableText(message) ?? "");
+}
+
+/** The first text part takes all the text; images keep their places. */
+function withText(message: ChatMessage, text: string): ChatMessage {
+  if (!Array.isArray(message.content)) return { ...message, content: text };
+  const first = message.content.findIndex(isTextPart);
+  const content = message.content.flatMap((part, index): ContentPart[] => {
+    if (index === first) return [textPart(text)];
+    return isTextPart(part) ? [] : [part];
+  });
+  return { ...message, content };
+}
