@@ -1,4 +1,4 @@
-/** A service that can't take a conversation's pictures refuses all of it: the text is then sent without them. */
+/** A service that can't take a conversation's pictures refuses all of it: it is then asked with fewer of them. */
 import { type ChatMessage, isTextPart, textPart } from "../../../common/sessions/chatMessage.ts";
 import { hasStatus } from "../../core/model/modelServiceError.ts";
 import { NoOutputBudgetError, RequestBodyTooLargeError } from "../../core/model/requestBudget.ts";
@@ -7,33 +7,62 @@ const ownPicturesText =
   "Mivo sent your message without its pictures, since the model service didn't take them.";
 const earlierPicturesText =
   "Mivo left out earlier pictures of this chat, since the model service didn't take them any more.";
+const leftOutText = "(The pictures of this message could not be sent, so you don't see them.)";
 
 /**
- * Takes pictures out of a conversation that was refused: those of a turn's own message, then the oldest. Answers what the
- * user is to know; null when there are none, or when they aren't to blame.
+ * Asks until the conversation is taken; `own` is the place of the turn's message in it. What had to go for that stays
+ * away, and `tell` is given what the user is to know. When pictures weren't to blame, all of them come back.
  */
-export function leaveOutPictures(
-  messages: ChatMessage[],
-  error: unknown,
-  isFirstRequest: boolean,
-): string | null {
-  const isTooLarge =
-    error instanceof RequestBodyTooLargeError ||
-    error instanceof NoOutputBudgetError ||
-    hasStatus(error, 413);
-  // Later requests of a turn hold no new pictures, but may have grown.
-  const mayBeRefused = isFirstRequest && hasStatus(error, 400, 415, 422);
-  if (!isTooLarge && !mayBeRefused) return null;
-  const own = messages.findLastIndex(({ role }) => role === "user");
-  const isOwn = isFirstRequest && hasPictures(messages[own]);
-  const at = isOwn ? own : messages.findIndex(hasPictures);
-  const message = messages[at];
-  if (!message || !Array.isArray(message.content)) return null;
-  const note = textPart("(The pictures of this message could not be sent, so you don't see them.)");
-  messages[at] = { ...message, content: [...message.content.filter(isTextPart), note] };
-  return isOwn ? ownPicturesText : earlierPicturesText;
+export async function askWithFewerPictures<Reply>(
+  ask: () => Promise<Reply>,
+  { messages, own, tell }: { messages: ChatMessage[]; own: number; tell(note: string): void },
+): Promise<Reply> {
+  try {
+    return await ask();
+  } catch (error) {
+    const whole = [...messages];
+    for (const leftOut of choicesOf(messages, own, error)) {
+      for (const at of leftOut) messages[at] = withoutPictures(whole[at] as ChatMessage);
+      try {
+        const reply = await ask();
+        if (leftOut.includes(own)) tell(ownPicturesText);
+        if (leftOut.some((at) => at !== own)) tell(earlierPicturesText);
+        return reply;
+      } catch (again) {
+        if (isTooLarge(again) || isRefused(again)) continue;
+        messages.splice(0, whole.length, ...whole);
+        throw again;
+      }
+    }
+    messages.splice(0, whole.length, ...whole);
+    throw error;
+  }
 }
 
-function hasPictures(message: ChatMessage | undefined): boolean {
-  return Array.isArray(message?.content) && !message.content.every(isTextPart);
+/** Which messages to try without their pictures, each choice with more of them than the one before. */
+function choicesOf(messages: readonly ChatMessage[], own: number, error: unknown): number[][] {
+  const pictured = messages.flatMap((message, at) => (hasPictures(message) ? [at] : []));
+  if (isTooLarge(error)) return pictured.map((_, index) => pictured.slice(0, index + 1));
+  if (!isRefused(error) || pictured.length === 0) return [];
+  return pictured.length > 1 && pictured.includes(own) ? [[own], pictured] : [pictured];
+}
+
+function isTooLarge(error: unknown): boolean {
+  return (
+    error instanceof RequestBodyTooLargeError || error instanceof NoOutputBudgetError || hasStatus(error, 413)
+  );
+}
+
+function isRefused(error: unknown): boolean {
+  return hasStatus(error, 400, 415, 422);
+}
+
+function hasPictures({ content }: ChatMessage): boolean {
+  return Array.isArray(content) && !content.every(isTextPart);
+}
+
+function withoutPictures(message: ChatMessage): ChatMessage {
+  const texts = Array.isArray(message.content) ? message.content.filter(isTextPart) : [];
+  const text = [...texts.map((part) => part.text), leftOutText].join("\n\n");
+  return { ...message, content: [textPart(text)] };
 }

@@ -1,11 +1,6 @@
 /** One turn of the agent: asks the model, runs the tools it calls, and repeats until there is an answer. */
 
-import type {
-  ChatMessage,
-  FunctionSpec,
-  TimingRecord,
-  UsageRecord,
-} from "../../../common/sessions/chatMessage.ts";
+import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import {
   openPlanSteps,
   type PlanStep,
@@ -14,13 +9,7 @@ import {
 } from "../../../common/sessions/planBoard.ts";
 import { fenceThirdPartyText, modelAuthor } from "../../../common/text/fences.ts";
 import { joinPromptParts } from "../../../common/text/text.ts";
-import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
-import { estimateTools } from "../../core/model/requestSize.ts";
-import { roundTiming } from "../../core/model/usage.ts";
-import { traceModelResponseRow } from "../../core/sessions/trace/traceRows.ts";
-import { rankToolsByInstincts } from "../../tools/registry/toolRanking.ts";
 import { handleCalls } from "../calls/callBatches.ts";
-import { withAnsweredCalls } from "../calls/callHistory.ts";
 import { runImmediate } from "../calls/immediateRun.ts";
 import { renderToolMentions, resolveToolMentions } from "../prompt/toolMentions.ts";
 import { prepareSystemMessage, userMessage } from "../prompt/turnMessages.ts";
@@ -47,18 +36,12 @@ import type { TurnRequest, TurnResult, TurnRunner } from "../state/turnRequest.t
 import { type TurnScope, takeTiming } from "../state/turnScope.ts";
 import { findStall } from "../state/turnSteps.ts";
 import { compactConversation, compactionPrompt, compactionSystemText, isAbortError } from "./compaction.ts";
-import { modelRetryEvent } from "./modelRetryEvent.ts";
-import { traceModelRequest } from "./modelTracing.ts";
-import { leaveOutPictures } from "./refusedPictures.ts";
+import { askModel, type Reply } from "./modelRound.ts";
+import { askWithFewerPictures } from "./refusedPictures.ts";
 import { setUpTurn, type TurnSetup } from "./turnSetup.ts";
 
 const defaultMaxRounds = 16;
-
-interface Reply {
-  message: ChatMessage;
-  finishReason: string | null;
-  usage: (UsageRecord & { model: string }) | null;
-}
+const shortenedText = "Your message was too long for the model, so Mivo left out a part from its middle.";
 
 /** `runNested` runs the turns that tools ask for. */
 export async function runTurn(request: TurnRequest, runNested: TurnRunner): Promise<TurnResult> {
@@ -79,6 +62,13 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
   const mentions = resolveToolMentions({ prompt, hasImage, registry });
   if (mentions.mode === "immediate") return runImmediate(turn, mentions.tool);
 
+  /** The place of the user's new message. */
+  const own = messages.length - 1;
+  const tell = (note: string) => {
+    // What a tool reads of a turn of its own holds no word to the user.
+    if (request.outerCallId || notes.forUser.includes(note)) return;
+    notes.forUser = joinPromptParts(note, notes.forUser);
+  };
   let committedTokens: number | null = null;
   let isNudged = false;
   const exhaustion = () =>
@@ -91,19 +81,14 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
     checkModelUse();
 
     let reply: Reply;
-    const ask = (): Promise<Reply> =>
-      askModel(request, turn, round, round === 0 ? mentions.forceTools : []).catch((error) => {
-        const note = leaveOutPictures(messages, error, round === 0);
-        if (!note) throw error;
-        if (!notes.forUser.includes(note)) notes.forUser = joinPromptParts(note, notes.forUser);
-        return ask();
-      });
+    const ask = () => askModel(request, turn, round, round === 0 ? mentions.forceTools : []);
     try {
-      reply = await ask();
+      reply = await askWithFewerPictures(ask, { messages, own, tell });
     } catch (error) {
       if (signal?.aborted || isAbortError(error)) return stopReply(turn);
       throw error;
     }
+    if (!reply.sent.includes(messages[own] as ChatMessage)) tell(shortenedText);
     committedTokens = addGeneratedTokens(committedTokens, reply.usage);
     const calls = parseToolCalls(reply.message, names);
     const earlierIssues = turn.issues.length;
@@ -203,82 +188,6 @@ async function startConversation(
     messages.push(message);
     return false;
   }
-}
-
-async function askModel(
-  request: TurnRequest,
-  turn: TurnScope,
-  round: number,
-  forceTools: readonly string[],
-): Promise<Reply> {
-  const { client, inference = {}, modelOverride, traceModel = () => true } = request;
-  const { emit, now, signal, usage: meter } = turn;
-  const tools = toolList(request, turn, forceTools);
-  meter.toolSchemas(estimateTools(tools));
-  const [forced] = forceTools;
-  const isTraced = traceModel();
-  let usage: Reply["usage"] = null;
-  let finishReason: string | null = null;
-  let timing: TimingRecord = {};
-  const startedAt = now();
-  try {
-    const message = await client.chat(withAnsweredCalls(turn.messages), tools, {
-      signal,
-      ...(forced && { toolChoice: { type: "function", function: { name: forced } } }),
-      ...(modelOverride && { model: modelOverride }),
-      request: inference,
-      ...(isTraced && {
-        onRequest: ({ messages, toolChoice }) =>
-          emit(
-            traceModelRequest(turn.messages, {
-              round,
-              messages,
-              tools,
-              toolChoice: toolChoice ?? undefined,
-            }),
-          ),
-      }),
-      onUsage: (told) => {
-        usage = told;
-      },
-      onFinish: (reason) => {
-        finishReason = reason;
-      },
-      onTiming: (told) => {
-        timing = told;
-      },
-      onRetry: (notice) => emit(modelRetryEvent(notice)),
-    });
-    if (isTraced) emit(traceModelResponseRow({ round, message }));
-    return { message, finishReason, usage };
-  } finally {
-    const modelMs = Math.max(0, now() - startedAt);
-    meter.modelRound(modelMs, usage);
-    turn.timing = roundTiming(round, modelMs, timing);
-  }
-}
-
-/** What the model may call, in the order that served best before. */
-function toolList(
-  { instincts }: TurnRequest,
-  turn: TurnScope,
-  include: readonly string[],
-): readonly FunctionSpec[] {
-  const { registry, availability: env, excluded } = turn;
-  const tools = registry.wire({ include, exclude: [...excluded], env });
-  if (!instincts) return tools;
-  const versions = Object.fromEntries(
-    tools.map(({ function: { name } }) => [name, rankedVersion(registry, name)]),
-  );
-  const ranked = rankToolsByInstincts(tools, { ...instincts, versions });
-  turn.ranks = ranked.ranks;
-  return ranked.tools;
-}
-
-function rankedVersion(registry: ToolRegistry, name: string): string | null {
-  const { category = "", version = "" } = registry.describe(name) ?? {};
-  if (category !== "Connector") return version.trim() || "builtin";
-  return version.trim() && version !== "builtin" ? version.trim() : null;
 }
 
 /** The reply's text; tool-call syntax in it is an issue and not an answer. */
