@@ -92,7 +92,7 @@ export function planStepTexts(steps: readonly PlanStep[]): string {
 
 /** What the model is told when it ends with open steps. */
 export function unfinishedPlanNudge(open: readonly PlanStep[]): string {
-  return `Your plan still has unfinished steps: ${planStepTexts(open)}. Continue with the tools you have, or call update_plan to revise the plan if a step is blocked. If you cannot finish, say so plainly and leave the unfinished steps marked; do not describe this turn as complete.`;
+  return `Your plan still has unfinished steps: ${planStepTexts(open)}. Continue with the tools you have, or call update_plan to revise the plan if a step is blocked. If you cannot finish, say so plainly and leave the unfinished steps marked; do not describe this turn as complete. The user will see what you just answered, so do not repeat it.`;
 }
 
 /** What the user is told when the steps stay open. */

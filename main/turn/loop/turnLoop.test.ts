@@ -1,7 +1,7 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { callsTools, says } from "../../../testing/services/modelService.ts";
+import { callsTools, type ModelAnswer, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns, type TurnRuns, testTool } from "../../../testing/turnRuns.ts";
 import { createUpdatePlanTool } from "../../tools/updatePlanTool.ts";
 import type { ApprovalDecider, TurnRequest } from "../state/turnRequest.ts";
@@ -226,28 +226,49 @@ it("turns what a tool throws into a result that the model reads", async () => {
   });
 });
 
-it.each([
-  ["at last", [callsTools(["sing", {}])], true],
-  ["on the way", [callsTools(["look", {}], ["sing", {}]), says("Done.")], undefined],
-])(
-  "tells of an unknown tool; the turn is only incomplete when that is called %s",
-  async (_, answers, expected) => {
-    turns.service.answer(...answers);
-    const { text, incomplete } = await turns.run({ tools: [testTool("look")] });
-    expect(text).toContain("Mivo tried to use a tool it does not have (sing)");
-    expect(incomplete).toBe(expected);
-  },
-);
+it.each<[string, ModelAnswer, string, string]>([
+  [
+    "an unknown tool",
+    callsTools(["sing", {}]),
+    "there is no tool of this name",
+    "a tool it does not have (sing)",
+  ],
+  [
+    "broken arguments",
+    callsTools(["look", '{"at": 1'], ["look", {}]),
+    "not valid JSON",
+    "(look) whose arguments could not be read",
+  ],
+  [
+    "a call that was cut off",
+    { ...callsTools(["look", '{"text": "long']), finishReason: "length" },
+    "Write a long file in pieces",
+    "before it finished writing a tool call (look)",
+  ],
+  [
+    "a call written out as text",
+    says('<tool_call>call:grep({"pattern":"x"})'),
+    "Call the tool itself",
+    "tool-call syntax (grep) instead of an answer",
+  ],
+])("lets the model get over %s, and ends when it does so again", async (_, slip, advice, notice) => {
+  const tools = [testTool("look")];
+  turns.service.answer(slip, says("Fine."));
+  const { text, incomplete } = await turns.run({ tools });
+  expect([text, incomplete]).toEqual(["Fine.", undefined]);
+  const [, { messages = [] } = {}] = turns.service.chats();
+  expect(JSON.stringify(messages)).toContain(advice);
+  const calls = messages.flatMap(({ tool_calls = [] }) => tool_calls);
+  for (const call of calls) expect(JSON.parse(call.function.arguments)).toEqual({});
+  expect(messages.filter(({ role }) => role === "tool")).toHaveLength(calls.length);
 
-it("never shows call syntax as an answer", async () => {
-  turns.service.answer(says('<tool_call>call:grep({"pattern":"x"})'));
-  const { text } = await turns.run({});
-  expect(text).toBe(
-    "Mivo's reply came back as tool-call syntax (grep) instead of an answer, so that call was not run and the unreadable reply is not shown. Ask again.",
-  );
-  expect(turns.events("assistant_done")[0]).toMatchObject({
-    incomplete: { reason: "unparsed_call_syntax", tool: "grep" },
-  });
+  const [call] = slip.message?.tool_calls ?? [];
+  const alone = call ? { ...slip, message: { tool_calls: [call] } } : slip;
+  turns.service.answer(alone, alone);
+  const again = await turns.run({ tools });
+  expect(again.text).toContain(notice);
+  expect(again.text).not.toContain("<tool_call>");
+  expect(again.incomplete).toBe(true);
 });
 
 it("tells of a busy service and asks again", async () => {
@@ -258,15 +279,32 @@ it("tells of a busy service and asks again", async () => {
   ]);
 });
 
-it("reminds the model once of an unfinished plan, then tells the user", async () => {
-  const steps = [{ step: "look", status: "active" }];
-  turns.service.answer(callsTools(["update_plan", { steps }]), says("Enough."), says("Really."));
-  const { text } = await turns.run({ tools: [createUpdatePlanTool()] });
-  expect(turns.service.chats()[2]?.messages.at(-1)?.content).toContain(
-    "Your plan still has unfinished steps: look.",
-  );
-  expect(text).toMatch(/^I stopped with unfinished plan steps: look\.[\s\S]*Really\.$/);
-  expect(turns.events("assistant_done")[0]?.carriedRounds).toHaveLength(1);
+describe("an answer before the plan is done", () => {
+  const plan = (status: string) => callsTools(["update_plan", { steps: [{ step: "look", status }] }]);
+  const run = (request: Parameters<TurnRuns["run"]>[0] = {}) =>
+    turns.run({ tools: [createUpdatePlanTool(), testTool("look")], ...request });
+
+  it("is followed by one reminder, then by the notice", async () => {
+    turns.service.answer(plan("active"), says("Enough."), says("Really."));
+    const { text } = await run();
+    expect(turns.service.chats()[2]?.messages.at(-1)?.content).toContain(
+      "Your plan still has unfinished steps: look.",
+    );
+    expect(text).toMatch(/^I stopped with unfinished plan steps: look\.[\s\S]*\n\nEnough\.\n\nReally\.$/);
+    expect(turns.events("assistant_done")[0]?.carriedRounds).toHaveLength(1);
+  });
+
+  it.each<[string, ModelAnswer[], RegExp, number?]>([
+    ["with more to say", [plan("done"), says("That was all.")], /^Long story\.\n\nThat was all\.$/],
+    ["with nothing to add", [plan("done"), says("")], /^Long story\.$/],
+    ["with the same again", [plan("done"), says("Long story. Bye.")], /^Long story\. Bye\.$/],
+    ["at a limit", [callsTools(["look", {}])], /^Long story\.\n\nI ran out of room/, 3],
+    ["with a failure", [{ status: 400, text: "no" }], /^Long story\.$/],
+  ])("stands before what follows when the turn ends %s", async (_, answers, expected, maxRounds) => {
+    turns.service.answer(plan("active"), says("Long story."), ...answers);
+    await run({ maxRounds }).catch(() => {});
+    expect(turns.events("assistant_done").map(({ text }) => text)).toEqual([expect.stringMatching(expected)]);
+  });
 });
 
 it("says what it did when its rounds run out", async () => {

@@ -1,16 +1,11 @@
 /** One turn of the agent: asks the model, runs the tools it calls, and repeats until there is an answer. */
 
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
-import {
-  openPlanSteps,
-  type PlanStep,
-  unfinishedPlanNotice,
-  unfinishedPlanNudge,
-} from "../../../common/sessions/planBoard.ts";
-import { fenceThirdPartyText, modelAuthor } from "../../../common/text/fences.ts";
+import { openPlanSteps, unfinishedPlanNudge } from "../../../common/sessions/planBoard.ts";
 import { joinPromptParts } from "../../../common/text/text.ts";
 import { handleCalls } from "../calls/callBatches.ts";
 import { runImmediate } from "../calls/immediateRun.ts";
+import { readReply } from "../calls/replyReading.ts";
 import { renderToolMentions, resolveToolMentions } from "../prompt/toolMentions.ts";
 import { prepareSystemMessage, userMessage } from "../prompt/turnMessages.ts";
 import {
@@ -21,19 +16,9 @@ import {
   offerNoteForUser,
   routeGap,
 } from "../state/connectorOffers.ts";
-import {
-  type CallIssue,
-  detectUnparsedCallSyntax,
-  findUnusableCalls,
-  parseToolCalls,
-  replyReasoning,
-  replyText,
-} from "../state/toolCallParsing.ts";
 import { addGeneratedTokens, checkTurnBudget, turnBudget } from "../state/turnBudget.ts";
-import { exhaustionReply, stopReply } from "../state/turnEnds.ts";
-import { endNotice } from "../state/turnNotices.ts";
+import { answer, exhaustionReply, stopReply, tellHeldAnswer } from "../state/turnEnds.ts";
 import type { TurnRequest, TurnResult, TurnRunner } from "../state/turnRequest.ts";
-import { type TurnScope, takeTiming } from "../state/turnScope.ts";
 import { findStall } from "../state/turnSteps.ts";
 import { compactConversation, compactionPrompt, compactionSystemText, isAbortError } from "./compaction.ts";
 import { askModel, type Reply } from "./modelRound.ts";
@@ -46,6 +31,15 @@ const shortenedText = "Your message was too long for the model, so Mivo left out
 /** `runNested` runs the turns that tools ask for. */
 export async function runTurn(request: TurnRequest, runNested: TurnRunner): Promise<TurnResult> {
   const setup = setUpTurn(request, runNested);
+  try {
+    return await runRounds(request, setup);
+  } catch (error) {
+    tellHeldAnswer(setup.turn);
+    throw error;
+  }
+}
+
+async function runRounds(request: TurnRequest, setup: TurnSetup): Promise<TurnResult> {
   const { turn, plan, checkModelUse } = setup;
   const { messages, now, signal, registry } = turn;
   const names = registry.names();
@@ -90,26 +84,27 @@ export async function runTurn(request: TurnRequest, runNested: TurnRunner): Prom
     }
     if (!reply.sent.includes(messages[own] as ChatMessage)) tell(shortenedText);
     committedTokens = addGeneratedTokens(committedTokens, reply.usage);
-    const calls = parseToolCalls(reply.message, names);
-    const earlierIssues = turn.issues.length;
-    turn.issues.push(...findUnusableCalls(reply.message, names, reply.finishReason));
+    const said = readReply(reply, names, turn);
+    const { calls } = said;
+    const isLast = round >= maxRounds - 1;
 
-    if (calls.length === 0) {
+    if (calls.length === 0 && (!said.mayTryAgain || isLast)) {
       const open = openPlanSteps(plan.steps());
-      if (open.length === 0 || isNudged || round >= maxRounds - 1) {
-        return answer(turn, reply, { round, open, offerNotes: notes.forUser, earlierIssues });
+      if (open.length === 0 || isNudged || isLast) {
+        return answer(turn, reply, { round, open, offerNotes: notes.forUser, said: said.text });
       }
       isNudged = true;
+      turn.heldAnswer = said.text;
       messages.push(
-        { role: "assistant", content: answerText(turn, reply.message) },
+        { role: "assistant", content: said.text },
         { role: "user", content: unfinishedPlanNudge(open) },
       );
+    } else messages.push(...said.messages);
+    if (calls.length === 0) {
       if (turn.timing) turn.carriedRounds.push(turn.timing);
       continue;
     }
 
-    const content = replyText(reply.message);
-    messages.push({ role: "assistant", content, tool_calls: calls.map(({ wire }) => wire) });
     if (!(await handleCalls(turn, round, calls))) return stopReply(turn);
     const late = exhaustion();
     if (late) return exhaustionReply(turn, late, round + 1, plan.steps());
@@ -188,65 +183,4 @@ async function startConversation(
     messages.push(message);
     return false;
   }
-}
-
-/** The reply's text; tool-call syntax in it is an issue and not an answer. */
-function answerText({ issues }: TurnScope, message: ChatMessage): string {
-  const text = replyText(message) ?? "";
-  const unparsed = detectUnparsedCallSyntax(text);
-  if (!unparsed) return text;
-  issues.push(unparsed);
-  return "";
-}
-
-interface AnswerEnd {
-  round: number;
-  /** The steps of the plan that are not done. */
-  open: readonly PlanStep[];
-  offerNotes: string;
-  /** How many of the turn's issues are of earlier replies. */
-  earlierIssues: number;
-}
-
-function answer(
-  turn: TurnScope,
-  { message, finishReason }: Reply,
-  { round, open, offerNotes, earlierIssues }: AnswerEnd,
-): TurnResult {
-  const { issues, ranTools, messages, emit, usage } = turn;
-  const said = answerText(turn, message);
-  const incomplete = incompleteAnswer(issues, finishReason, said);
-  const notices = [
-    incomplete && endNotice(issues, { ranTools, finishReason }),
-    open.length > 0 && unfinishedPlanNotice(open),
-  ].filter(Boolean);
-  const text =
-    notices.length > 0
-      ? fenceThirdPartyText(joinPromptParts(...notices, offerNotes), {
-          author: modelAuthor,
-          text: said,
-          separator: "\n\n",
-        })
-      : joinPromptParts(said, offerNotes);
-  const reasoning = replyReasoning(message);
-  messages.push({ role: "assistant", content: text });
-  emit({
-    type: "assistant_done",
-    text,
-    ...(reasoning && { reasoning }),
-    ...(incomplete && { incomplete }),
-    ...takeTiming(turn),
-  });
-  const isCutShort = incompleteAnswer(issues.slice(earlierIssues), finishReason, said) !== null;
-  return { text, rounds: round, usage: usage.snapshot(), ...(isCutShort && { incomplete: true }) };
-}
-
-function incompleteAnswer(
-  [issue]: readonly CallIssue[],
-  finishReason: string | null,
-  text: string,
-): { reason: string; tool: string | null } | null {
-  if (issue) return issue;
-  if (finishReason === "length") return { reason: "cut_off", tool: null };
-  return text.trim() ? null : { reason: "no_answer", tool: null };
 }

@@ -114,6 +114,7 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     effortClass: request.effortClass,
     outerCallId: request.outerCallId,
     issues: [],
+    heldAnswer: "",
     steps: [],
     excluded: new Set(),
     ranTools: false,

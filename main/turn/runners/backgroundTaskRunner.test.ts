@@ -127,7 +127,8 @@ it("reads on in what it saved itself, but nowhere else outside its folder", asyn
 
 it("counts as failed when its last answer calls a tool that isn't there", async () => {
   const { run, finished } = startTasks();
-  service.answer(declares(), callsTools(["write_file", { path: "a" }]));
+  const unknown = callsTools(["write_file", { path: "a" }]);
+  service.answer(declares(), unknown, unknown);
   await run({ prompt: `Make a file in ${folder}` });
   expect(finished).toMatchObject([{ status: "failed", resultText: expect.stringContaining("write_file") }]);
 });

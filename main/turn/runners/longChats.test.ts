@@ -82,6 +82,19 @@ it("answers in each of 60 turns that read and write long files", async () => {
   expect(readFileSync(join(home, "out.js"), "utf8")).toBe(code(40_000));
 }, 60_000);
 
+it("writes a file that is too long for one answer in pieces", async () => {
+  const piece = code(40_000);
+  const chat = await startChat(({ messages }) => {
+    const { rounds } = lastTurn(messages);
+    if (rounds === 0) return callsTools(["write_file", { path: "out.js", content: piece.repeat(5) }]);
+    if (rounds === 1) return callsTools(["write_file", { path: "out.js", content: piece }]);
+    if (rounds < 6) return callsTools(["run_command", { command: `cat >> out.js <<'END'\n${piece}END` }]);
+    return says("Written.");
+  });
+  expect(await chat.run("Write it.")).toMatchObject({ text: "Written." });
+  expect(readFileSync(join(home, "out.js"), "utf8")).toBe(piece.repeat(5));
+});
+
 it("goes by the window of the model that is asked", async () => {
   const chat = await startChat(({ tools }) => says(tools ? "Fine." : "They talked."));
   const routes = [{ id: "mine", baseUrl: service.baseUrl, variant: "", wireModel: "small" }];

@@ -34,7 +34,7 @@ test("calls without arguments or ids run", () => {
     [{}, "call_0"],
     [{ a: 1 }, "call_1"],
   ]);
-  expect(findUnusableCalls(reply, names)).toEqual([{ tool: "sing", reason: "unknown_tool" }]);
+  expect(findUnusableCalls(reply, names)).toMatchObject([{ tool: "sing", reason: "unknown_tool" }]);
 });
 
 describe("a command that is written out as text", () => {

@@ -15,6 +15,11 @@ export interface CallIssue {
     | "unparsed_call_syntax";
 }
 
+export interface UnusableCall extends CallIssue {
+  /** As it goes back into the conversation: services parse its arguments, so broken ones are left out. */
+  wire: ModelToolCall;
+}
+
 export interface UsableCall {
   name: string;
   args: UnknownRecord;
@@ -43,7 +48,7 @@ export function parseToolCalls(
     .flatMap((call, index): UsableCall[] => {
       const name = nameOf(call) as string;
       const args = argumentsOf(call, name);
-      return args ? [{ name, args, wire: wireCall(call, name, index) }] : [];
+      return args ? [{ name, args, wire: wireCall(call, name, `call_${index}`) }] : [];
     });
   if (usable.length > 0) return usable;
   const args = parseCommandImitation(replyText(reply) ?? "");
@@ -61,16 +66,34 @@ export function findUnusableCalls(
   reply: Partial<ChatMessage>,
   names: ReadonlySet<string>,
   finishReason?: string | null,
-): CallIssue[] {
-  return rawCalls(reply).flatMap((call): CallIssue[] => {
-    const name = nameOf(call);
-    if (isUnreadable(functionOf(call).arguments)) {
-      return [{ tool: name, reason: finishReason === "length" ? "cut_off" : "unreadable_arguments" }];
-    }
-    if (name === null) return [{ tool: null, reason: "unnamed" }];
-    if (!names.has(name)) return [{ tool: name, reason: "unknown_tool" }];
-    return argumentsOf(call, name) ? [] : [{ tool: name, reason: "invalid_arguments" }];
+): UnusableCall[] {
+  return rawCalls(reply).flatMap((call, index): UnusableCall[] => {
+    const tool = nameOf(call);
+    const reason = unusableReason(call, names, finishReason);
+    if (!reason) return [];
+    const sent = wireCall(
+      call,
+      /^[\w-]{1,64}$/.test(tool ?? "") ? (tool as string) : "unknown",
+      `unusable_${index}`,
+    );
+    const isBroken = readToolArguments(sent.function.arguments) === null;
+    const wire = isBroken ? { ...sent, function: { ...sent.function, arguments: "{}" } } : sent;
+    return [{ tool, reason, wire }];
   });
+}
+
+function unusableReason(
+  call: unknown,
+  names: ReadonlySet<string>,
+  finishReason?: string | null,
+): CallIssue["reason"] | null {
+  const name = nameOf(call);
+  if (isUnreadable(functionOf(call).arguments)) {
+    return finishReason === "length" ? "cut_off" : "unreadable_arguments";
+  }
+  if (name === null) return "unnamed";
+  if (!names.has(name)) return "unknown_tool";
+  return argumentsOf(call, name) ? null : "invalid_arguments";
 }
 
 /** Recognises a reply that is a tool call printed as text, which nobody should have to read. */
@@ -133,13 +156,13 @@ function nameOf(call: unknown): string | null {
   return typeof name === "string" && name ? name : null;
 }
 
-function wireCall(call: unknown, name: string, index: number): ModelToolCall {
+function wireCall(call: unknown, name: string, idWithout: string): ModelToolCall {
   const sent = isRecord(call) ? call : {};
   const given = functionOf(call).arguments;
   const isGiven = isRecord(given) || (typeof given === "string" && given.trim() !== "");
   return {
     ...sent,
-    id: typeof sent.id === "string" && sent.id ? sent.id : `call_${index}`,
+    id: typeof sent.id === "string" && sent.id ? sent.id : idWithout,
     type: (sent.type as "function") || "function",
     function: { name, arguments: isGiven ? (given as string) : "{}" },
   };

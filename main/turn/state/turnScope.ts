@@ -37,7 +37,10 @@ export interface TurnScope {
   readonly effortClass?: EffortClass;
   readonly outerCallId?: string;
 
-  readonly issues: CallIssue[];
+  /** What the model last called that can't run; empty once it got over that. */
+  issues: CallIssue[];
+  /** What it answered before it was sent back to its plan. */
+  heldAnswer: string;
   readonly steps: TurnStep[];
   /** Tools that can't run in this turn, whatever the model tries. */
   readonly excluded: Set<string>;
