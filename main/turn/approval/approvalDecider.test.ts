@@ -139,7 +139,11 @@ it("a refused call isn't asked about again in its session, also after a restart"
   await first.decider.interactiveDecide(touch("curl -H 'token=abc123' x.org"));
 
   const { decider, asked } = turns();
-  expect(await decider.interactiveDecide(touch("touch   a"))).toBe("deny");
+  expect(await decider.interactiveDecide(touch("touch   a"))).toEqual({
+    verdict: "deny",
+    source: "session",
+    reason: expect.stringContaining("refused earlier in this chat"),
+  });
   expect(asked).toEqual([]);
   expect(await decider.interactiveDecide(touch("touch b"))).toBe("run");
   expect(JSON.stringify(first.services.sessions.metadata(sessionId))).not.toContain("abc123");

@@ -25,6 +25,9 @@ import {
   type ToolCallDecision,
 } from "./toolCallDecision.ts";
 
+const refusedBefore =
+  "it was refused earlier in this chat, so it is refused again without asking; a new chat asks again";
+
 export interface ApprovalDeciderOptions {
   /** The tools in force at each decision. */
   registry(): ToolRegistry;
@@ -83,7 +86,7 @@ export function createApprovalDecider(options: ApprovalDeciderOptions): Approval
     const { danger } = assessment;
     if (sessionId && hasRefused(sessionId, call)) {
       record("command_decided", { tool, danger, verdict: "deny", always: false, ...props });
-      return "deny";
+      return { verdict: "deny", source: "session", reason: refusedBefore };
     }
     options.showApprovalSurface();
     onAsk?.(assessment);

@@ -312,6 +312,7 @@ it("says what it did when its rounds run out", async () => {
   const result = await turns.run({ tools: [testTool("look")], maxRounds: 2 });
   expect(result).toMatchObject({ truncated: true, rounds: 2 });
   expect(result.text).toContain("one message gets 2 rounds of tool use");
+  expect(result.text).toContain('Settings → Safety, "Tool-use rounds per message" gives more.');
   expect(result.text).toContain('What I got through (2 tool calls):\n- look {"n":1}\n- look {"n":2}');
   expect(turns.events("assistant_done")[0]).toMatchObject({ exhaustion: "rounds" });
 });

@@ -58,7 +58,7 @@ export function exhaustionNotice(exhaustion: TurnExhaustion): string {
   switch (exhaustion.kind) {
     case "rounds": {
       const rounds = Math.max(1, Math.floor(exhaustion.maxRounds));
-      return `I ran out of room before finishing: one message gets ${countOf(rounds, "round")} of tool use, and this task needed more. That is a limit on this turn, not a dead end — say "continue" and I will pick up from here rather than starting again.`;
+      return `I ran out of room before finishing: one message gets ${countOf(rounds, "round")} of tool use, and this task needed more. That is a limit on this turn, not a dead end — say "continue" and I will pick up from here rather than starting again. Settings → Safety, "Tool-use rounds per message" gives more.`;
     }
     case "wall_clock":
       return `I stopped before finishing because this turn reached its wall-clock reserve. ${goOn}`;
