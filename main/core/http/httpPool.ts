@@ -8,28 +8,46 @@ const keepAliveMs = 270_000;
 /** Replies come whole, so the longest answer passes before the first header does. */
 const maxAnswerMs = 1_800_000;
 
-let pool: Agent | undefined;
-
 /** Of a size that holds up whoever loads it first. */
 export const loadHttpClient = () => import("undici");
 
-export const pooledFetch: HttpFetch = async (url, init) => {
-  // An HTTP client refuses these addresses too, but quotes the password in them.
-  if (!URL.canParse(url)) throw new Error("morvane: the service's address is not valid");
-  const { username, password } = new URL(url);
-  if (username || password) {
-    throw new Error("morvane: the service's address must not hold a user name or password");
-  }
-  const { Agent, fetch: fetchWithPool } = await loadHttpClient();
-  pool ??= new Agent({
-    keepAliveTimeout: keepAliveMs,
-    keepAliveMaxTimeout: keepAliveMs,
-    headersTimeout: maxAnswerMs,
-    bodyTimeout: maxAnswerMs,
-  });
-  const options = { ...init, dispatcher: pool } as unknown as Parameters<typeof fetchWithPool>[1];
-  return (await fetchWithPool(url, options)) as unknown as Response;
-};
+/**
+ * Timers stand still while the computer sleeps, so that a pool would offer connections that are long dead: after a pause
+ * by the clock another one begins.
+ */
+export function createPooledFetch(now: () => number = Date.now): HttpFetch {
+  let pool: Agent | undefined;
+  let lastEndedAt = 0;
+
+  return async (url, init) => {
+    // An HTTP client refuses these addresses too, but quotes the password in them.
+    if (!URL.canParse(url)) throw new Error("morvane: the service's address is not valid");
+    const { username, password } = new URL(url);
+    if (username || password) {
+      throw new Error("morvane: the service's address must not hold a user name or password");
+    }
+    const { Agent, fetch: fetchWithPool } = await loadHttpClient();
+    if (pool && now() - lastEndedAt > keepAliveMs) {
+      // What still runs there ends first.
+      void pool.close().catch(() => {});
+      pool = undefined;
+    }
+    pool ??= new Agent({
+      keepAliveTimeout: keepAliveMs,
+      keepAliveMaxTimeout: keepAliveMs,
+      headersTimeout: maxAnswerMs,
+      bodyTimeout: maxAnswerMs,
+    });
+    const options = { ...init, dispatcher: pool } as unknown as Parameters<typeof fetchWithPool>[1];
+    try {
+      return (await fetchWithPool(url, options)) as unknown as Response;
+    } finally {
+      lastEndedAt = now();
+    }
+  };
+}
+
+export const pooledFetch = createPooledFetch();
 
 /** Headers that can be sent. An HTTP client would quote a bad value, and so the key, in its error. */
 export function safeHeaders(headers: Record<string, string>): Record<string, string> {
