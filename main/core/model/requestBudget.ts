@@ -3,7 +3,7 @@ import { clipToBytes } from "./clipToBytes.ts";
 import { contextWindow } from "./contextWindow.ts";
 import { bytesPerToken, tokensPerMessage, tokensPerRequest } from "./requestSize.ts";
 
-export const requestBodyCap = 2_097_152;
+const requestBodyCap = 2_097_152;
 export const defaultMaxTokens = 2048;
 const outputReserveCap = 4096;
 const maxTurnTokens = 16_384;

@@ -1,8 +1,8 @@
 /** The engine's own time: the model answers at once and the tools do nothing. */
-import type { ChatMessage, FunctionSpec, ModelToolCall } from "../../../common/sessions/chatMessage.ts";
+import type { ChatMessage, ModelToolCall } from "../../../common/sessions/chatMessage.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { medianMs, report } from "../../../testing/bench.ts";
-import type { ChatOptions } from "../../core/model/modelClient.ts";
+import { ModelClient } from "../../core/model/modelClient.ts";
 import { createToolRegistry } from "../../tools/registry/toolRegistry.ts";
 import { runTurnAtEffort } from "./effortTurn.ts";
 
@@ -42,21 +42,18 @@ function call(id: string, at: number): ModelToolCall {
 
 function instantModel() {
   let round = 0;
-  return {
-    async chat(
-      messages: readonly ChatMessage[],
-      tools: readonly FunctionSpec[] = [],
-      { onRequest }: ChatOptions = {},
-    ): Promise<ChatMessage> {
-      onRequest?.({ messages: [...messages], tools: [...tools], toolChoice: null });
-      const calls = Array.from({ length: callsPerRound }, (_, at) =>
+  return new ModelClient({
+    baseUrl: "http://localhost",
+    apiKey: "key",
+    env: {},
+    async fetchFn() {
+      const tool_calls = Array.from({ length: callsPerRound }, (_, at) =>
         call(`${round}-${at}`, round * 100 + at),
       );
-      return round++ < rounds
-        ? { role: "assistant", content: null, tool_calls: calls }
-        : { role: "assistant", content: "Done." };
+      const message = round++ < rounds ? { content: null, tool_calls } : { content: "Done." };
+      return Response.json({ choices: [{ message: { role: "assistant", ...message } }] });
     },
-  };
+  });
 }
 
 for (const length of [40, 500, 1000]) {
