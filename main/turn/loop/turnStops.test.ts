@@ -139,4 +139,10 @@ describe("a long conversation", () => {
     expect(sent).not.toContain("question 0 ");
     expect(sent).toContain("question 11 ");
   });
+
+  it("has the end of a message that is too long read, and the user told of it", async () => {
+    const { text } = await turns.run({ prompt: `${"x".repeat(60_000)}\n\nWhat is this?` });
+    expect(text).toMatch(/^Done\.\n\nYour message was too long for the model/);
+    expect(JSON.stringify(turns.service.chats().at(-1)?.messages)).toContain("What is this?");
+  });
 });
