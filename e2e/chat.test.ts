@@ -119,6 +119,29 @@ test("the end of the chat stays in view until the user scrolls away, and returns
   await until(() => isSeen("Yes."), "the new answer to be seen");
 });
 
+test("what the user writes stays with its chat, also when the program starts anew", async () => {
+  const { service, chat } = program;
+  const written = () => program.chat.$eval("textarea", (box) => (box as { value: string }).value);
+  service.answer(says("Cats purr."));
+  await ask("Tell me about cats");
+  await shows("Cats purr.");
+  await chat.keyboard.type("Do they /gr");
+  await chat.keyboard.press("Tab");
+  expect(await written()).toBe("Do they @tool:grep ");
+  await chat.keyboard.down("Control");
+  await chat.keyboard.press("z");
+  await chat.keyboard.up("Control");
+  expect(await written()).toBe("Do they /gr");
+  // The keyboard is in the composer after each of these.
+  await press("Home");
+  await chat.keyboard.type("Something new");
+  await program.restart();
+  await program.chat.waitForSelector("textarea");
+  await until(async () => (await written()) === "Something new", "the text for a new chat");
+  await program.chat.locator("nav ::-p-text(Tell me about cats)").click();
+  await until(async () => (await written()) === "Do they /gr", "the text for the old chat");
+});
+
 test("Escape stops the answer, and what waited comes back to the composer", async () => {
   program.service.answer({ ...says("Too late."), delayMs: 60_000 });
   await ask("Take your time");

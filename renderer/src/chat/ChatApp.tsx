@@ -25,18 +25,25 @@ export function ChatApp() {
         api: pageApi(),
         storage: localStorage,
         ask: questions.ask,
-        focusComposer: () => composerRef.current?.focus(),
-        leaveComposer: () => {
-          const box = composerRef.current;
-          if (box && document.activeElement === box) box.closest("main")?.focus({ preventScroll: true });
+        focusComposer() {
+          composerRef.current?.focus();
+          // What covers the composer keeps the keyboard until the page is drawn anew.
+          setTimeout(() => composerRef.current?.focus());
         },
+        isComposerFocused: () =>
+          composerRef.current !== null && document.activeElement === composerRef.current,
         narrow: new NarrowPage(560),
       }),
     [questions],
   );
   useEffect(() => {
     composerRef.current?.focus();
-    return root.start();
+    addEventListener("pagehide", root.saveDrafts);
+    const end = root.start();
+    return () => {
+      removeEventListener("pagehide", root.saveDrafts);
+      end();
+    };
   }, [root]);
   useEffect(() => {
     const layout = keyboardLayoutMap();

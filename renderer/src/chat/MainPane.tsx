@@ -15,7 +15,13 @@ import { HookActivity } from "./hooks/HookActivity.tsx";
 import styles from "./MainPane.module.css";
 import { IncomingTasks } from "./remote/IncomingTasks.tsx";
 import type { ChatRoot } from "./state/chatRoot.ts";
-import { type ChatWindowState, isShownSessionLive, pickedFolder, shownApprovals } from "./state/chatState.ts";
+import {
+  approvalsElsewhere,
+  type ChatWindowState,
+  isShownSessionLive,
+  pickedFolder,
+  shownApprovals,
+} from "./state/chatState.ts";
 import { CaptionButtons, hasOwnTitleBar } from "./titleBar/CaptionButtons.tsx";
 import { SessionTabs } from "./trajectory/SessionTabs.tsx";
 import { EmptyTranscript } from "./transcript/EmptyTranscript.tsx";
@@ -87,10 +93,24 @@ export function MainPane({ root, composerRef }: MainPaneProps) {
       )}
       <div className={styles.foot}>
         <VoiceArea voice={root.voice} onOpenVoiceSettings={() => root.openSettingsAt("voice")} />
+        <DecisionsElsewhere root={root} />
         <TriggerBar root={root} />
         <Composer root={root} composerRef={composerRef} />
       </div>
     </main>
+  );
+}
+
+/** Other chats that ask something don't take the place of the one that the user is in. */
+function DecisionsElsewhere({ root }: { root: ChatRoot }) {
+  const { first, pending } = useStore(root.store, (state) => {
+    const approvals = approvalsElsewhere(state);
+    return { first: approvals[0]?.sessionId || state.foregroundSession, pending: approvals.length };
+  });
+  const waitedMs = useWaitedTimer(pending > 0);
+  if (pending === 0 || !first) return null;
+  return (
+    <PendingDecisionBanner waitedMs={waitedMs} pending={pending} onReveal={() => void root.bringUp(first)} />
   );
 }
 

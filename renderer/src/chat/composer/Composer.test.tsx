@@ -7,6 +7,7 @@ import type { SettingsSnapshot } from "../../../../common/settings/settingsSnaps
 import type { ToolRow } from "../../../../common/tools/toolRow.ts";
 import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "../state/chatRoot.ts";
+import { draftOf } from "../state/chatState.ts";
 import { Composer } from "./Composer.tsx";
 
 vi.mock("../../../shared/voice/microphone.ts", () => ({
@@ -35,6 +36,7 @@ beforeEach(async () => {
 });
 afterEach(() => act(() => page.unmount()));
 
+const draft = () => draftOf(root.store.get());
 const box = () => composerRef.current as HTMLTextAreaElement;
 const menu = () => document.querySelector('[role="listbox"]')?.textContent;
 const png = (name: string) => new File([new Uint8Array(3)], name, { type: "image/png" });
@@ -47,31 +49,55 @@ async function happens(type: string, fields: object): Promise<boolean> {
 }
 
 async function type(text: string): Promise<void> {
-  act(() => root.changeDraft(text));
+  act(() => root.changeDraft({ text }));
   box().setSelectionRange(text.length, text.length);
   await happens("click", {});
 }
 
-test("messages that wait are told of in their own chat alone", () => {
-  const queue = [{ text: "next", images: [] }];
-  const shows = (shownSession: string) => {
-    act(() => root.store.set({ view: "session", foregroundSession: "a", shownSession, queue }));
-    return document.body.textContent?.includes("1 message waits");
+test("messages that wait can be read in their own chat, and taken back", () => {
+  act(() => root.changeDraft({ queue: [{ text: "next", images: [] }] }, "a"));
+  const show = (shownSession: string) => {
+    act(() => root.store.set({ view: "session", shownSession }));
+    return document.querySelector('[aria-label="Waiting messages"]')?.textContent;
   };
-  expect([shows("a"), shows("b")]).toEqual([true, false]);
+  expect([show("b"), show("a")]).toEqual([undefined, "next"]);
+  act(() => document.querySelector<HTMLElement>('[aria-label="Take this message back"]')?.click());
+  expect(draft()).toMatchObject({ text: "next", queue: [] });
 });
 
-test("the menu takes the keys that it needs, and leaves the others alone", async () => {
+test("the menu takes the keys for what is chosen there, and leaves the others alone", async () => {
   await type("/gr");
   expect(menu()).toContain("grep");
+  expect(await happens("keydown", { key: "Enter", shiftKey: true })).toBe(true);
+  const typeInto = vi.fn();
+  document.execCommand = typeInto;
   expect(await happens("keydown", { key: "Enter" })).toBe(false);
-  expect(root.store.get().draftText).toBe("@tool:grep ");
+  expect(typeInto).toHaveBeenCalledWith("insertText", false, "@tool:grep ");
+  expect([box().selectionStart, box().selectionEnd]).toEqual([0, 3]);
   expect(menu()).toBeUndefined();
   expect(await happens("keydown", { key: "Escape" })).toBe(true);
 });
 
+test("Enter sends a message as it was typed, also while the menu offers something", async () => {
+  const message = "Why does lunch cost $5";
+  act(() =>
+    root.store.set({ tools: [{ name: "read_file", description: "5 files", enabled: true } as ToolRow] }),
+  );
+  await type(message);
+  expect(menu()).toContain("read_file");
+  await happens("keydown", { key: "Enter" });
+  expect(main.called("startChat").map(([text]) => text)).toEqual([message]);
+  expect(menu()).toBeUndefined();
+  await type("/");
+  await happens("keydown", { key: "ArrowUp" });
+  expect(document.querySelector('[aria-selected="true"]')?.nextElementSibling).toBeNull();
+});
+
 test("what is to be filled in is marked in the new text", async () => {
-  act(() => root.store.set({ draftText: "File NAME here", triggerInputRange: { start: 5, end: 9 } }));
+  act(() => {
+    root.changeDraft({ text: "File NAME here" });
+    root.store.set({ triggerInputRange: { start: 5, end: 9 } });
+  });
   expect([box().value, box().selectionStart, box().selectionEnd]).toEqual(["File NAME here", 5, 9]);
 });
 
@@ -86,8 +112,8 @@ test("Escape closes the notice that tools are off, and does nothing else", async
 test("pasted images are attached as far as there is room; text is left to the browser", async () => {
   const files = [1, 2, 3, 4, 5].map((n) => png(`${n}.png`));
   expect(await happens("paste", { clipboardData: { files, items: [], getData: () => "" } })).toBe(false);
-  await act(() => vi.waitFor(() => expect(root.store.get().images).toHaveLength(4)));
-  expect(root.store.get().images.map(({ name }) => name)).toEqual(["1.png", "2.png", "3.png", "4.png"]);
+  await act(() => vi.waitFor(() => expect(draft().images).toHaveLength(4)));
+  expect(draft().images.map(({ name }) => name)).toEqual(["1.png", "2.png", "3.png", "4.png"]);
   expect(document.body.textContent).toContain("You can attach up to 4 images per message.");
   expect(document.querySelector("img")?.alt).toBe("Attached image 1: 1.png");
   for (const type of ["drop", "paste"]) {
@@ -124,16 +150,15 @@ async function dictate() {
 test("what was sent while the user still spoke isn't sent again", async () => {
   await dictate();
   await hear("what time", false);
-  expect(root.store.get().draftText).toBe("what time");
+  expect(draft().text).toBe("what time");
   await happens("keydown", { key: "Enter" });
   await hear("What time?", true);
-  expect(root.store.get().draftText).toBe("");
+  expect(draft().text).toBe("");
   await hear("And where?", true);
   expect(main.called("startChat").map(([text]) => text)).toEqual(["what time", "And where?"]);
 });
 
 test("what is given back or typed while the user speaks on stays", async () => {
-  const draft = () => root.store.get().draftText;
   let answer = (_: unknown) => {};
   answers.startChat = () => new Promise((resolve) => (answer = resolve));
   await dictate();
@@ -141,11 +166,11 @@ test("what is given back or typed while the user speaks on stays", async () => {
   await hear("and", false);
   await act(async () => answer({ ok: false, error: "expired" }));
   await hear("and where", false);
-  expect(draft()).toBe("What time?\n\nand where");
-  act(() => root.changeDraft(`${draft()} exactly`));
+  expect(draft().text).toBe("What time?\n\nand where");
+  act(() => root.changeDraft({ text: `${draft().text} exactly` }));
   await hear("And where is it", false);
-  expect(draft()).toBe("What time?\n\nAnd where is it exactly");
-  act(() => root.changeDraft("Where?"));
+  expect(draft().text).toBe("What time?\n\nAnd where is it exactly");
+  act(() => root.changeDraft({ text: "Where?" }));
   await hear("And where is it?", true);
-  expect([draft(), main.called("startChat").length]).toEqual(["Where?", 1]);
+  expect([draft().text, main.called("startChat").length]).toEqual(["Where?", 1]);
 });

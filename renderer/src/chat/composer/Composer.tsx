@@ -18,7 +18,7 @@ import { useStore } from "../../../shared/state/store.ts";
 import { enterAction } from "../../../shared/text/composerKeys.ts";
 import { textDirection } from "../../../shared/text/textDirection.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
-import { isShownTurnRunning, submitRoute } from "../state/chatState.ts";
+import { draftOf, draftPlace, isShownTurnRunning } from "../state/chatState.ts";
 import { starterToolCatalog } from "../tools/model/starterTools.ts";
 import { VoiceSettingsMessage } from "../voice/VoiceSettingsMessage.tsx";
 import { isLiveActive } from "../voice/voice.ts";
@@ -31,6 +31,7 @@ import { ToolMenu, toolMenuId, toolOptionId } from "./ToolMenu.tsx";
 import { TurnPickers } from "./TurnPickers.tsx";
 import {
   type ComposerTool,
+  meantEntry,
   pickToolMenuItem,
   type ToolMenuItem,
   type ToolMenuState,
@@ -39,6 +40,7 @@ import {
 } from "./toolMenu.ts";
 import { useComposerImages } from "./useComposerImages.ts";
 import { type ComposerDictation, useDictation } from "./useDictation.ts";
+import { WaitingMessages } from "./WaitingMessages.tsx";
 
 const starterTools = starterToolCatalog.map(({ name, description }) => ({
   name,
@@ -53,32 +55,32 @@ export interface ComposerProps {
 }
 
 export function Composer({ root, composerRef }: ComposerProps) {
-  const { draftText, liveVisible, toolsEnabled, error, queued, triggers } = useStore(root.store, (state) => ({
-    draftText: state.draftText,
+  const { draft, liveVisible, toolsEnabled, triggers } = useStore(root.store, (state) => ({
+    draft: draftOf(state),
     liveVisible: isShownTurnRunning(state),
     toolsEnabled: state.settings?.toolsEnabled !== false,
-    error: state.composerError,
-    queued: submitRoute(state) === "follow-up" ? state.queue.length : 0,
     triggers: state.triggers,
   }));
+  const { text, error } = draft;
   const images = useComposerImages(root);
   const tools = useKnownTools(root);
   const [menu, setMenu] = useState<ToolMenuState | null>(null);
-  const [highlight, setHighlight] = useState(0);
+  /** The entry that the user has moved to. */
+  const [highlight, setHighlight] = useState<number | null>(null);
   const [isSending, setSending] = useState(false);
   const [dragDepth, setDragDepth] = useState(0);
   const offered = { triggers, tools: toolsEnabled ? tools : [] };
   const entries = menu ? toolMenuItems(offered, menu) : [];
-  const chosen = Math.min(highlight, entries.length - 1);
+  const chosen = menu && highlight === null ? meantEntry(entries, menu) : (highlight ?? -1);
   const isMenuShown = menu !== null && (entries.length > 0 || !toolsEnabled);
   const platform = root.api.platform;
   // Before whatever sets the caret. As a `value`, React would write a long text back into the page at each key.
   useLayoutEffect(() => {
     const box = composerRef.current;
     if (!box) return;
-    if (box.value !== draftText) box.value = draftText;
+    if (box.value !== text) box.value = text;
     autoGrowComposer(box);
-  }, [draftText, composerRef]);
+  }, [text, composerRef]);
   const dictation = useDictation(root, composerRef, () => void send(root.submitPrompt));
   useInputRange(root, composerRef);
 
@@ -99,46 +101,39 @@ export function Composer({ root, composerRef }: ComposerProps) {
   function updateMenu(element: HTMLTextAreaElement) {
     const next = toolMenuAt(element.value, element.selectionStart);
     setMenu(next);
-    if (next?.start !== menu?.start || next?.query !== menu?.query) setHighlight(0);
+    if (next?.start !== menu?.start || next?.query !== menu?.query) setHighlight(null);
   }
 
   function pick(entry: ToolMenuItem) {
-    const element = composerRef.current;
-    if (!menu || !element) return;
-    const picked = pickToolMenuItem(element.value, element.selectionStart, menu, entry);
-    root.changeDraft(picked.text);
+    const box = composerRef.current;
+    if (!menu || !box) return;
+    pickToolMenuItem(box, menu, entry);
     setMenu(null);
     if (entry.kind === "trigger") root.pullTrigger(entry.trigger.id);
-    requestAnimationFrame(() => {
-      element.focus();
-      element.setSelectionRange(picked.caret, picked.caret);
-    });
   }
 
   async function send(submit: ChatRoot["submitPrompt"]) {
     if (isSending || images.isAttaching()) return;
     setSending(true);
+    setMenu(null);
     const isDictated = dictation.takePending();
-    const hand = isDictated && submit === root.submitPrompt ? root.submitVoicePrompt : submit;
-    const sent = images.images;
-    try {
-      if (await hand(sent)) images.clearSent(sent);
-    } catch {
-      images.setError("Mivo could not send these images. They are still attached so you can retry.");
-    } finally {
-      setSending(false);
-    }
+    await (isDictated && submit === root.submitPrompt ? root.submitVoicePrompt : submit)();
+    setSending(false);
   }
 
   /** Whether the open menu had a use for the key. */
-  function menuTakes(key: string): boolean {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+  function menuTakes({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    if (key === "Escape") {
+      setMenu(null);
+      return true;
+    }
     const entry = entries[chosen];
-    if (key === "Escape") setMenu(null);
-    else if (!entry) return false;
-    else if (key === "Enter" || key === "Tab") pick(entry);
-    else if (step) {
-      const next = (chosen + step + entries.length) % entries.length;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    if (shiftKey || ctrlKey || metaKey || altKey) return false;
+    if (entry && (key === "Enter" || key === "Tab")) pick(entry);
+    else if (step && entries.length > 0) {
+      const from = chosen < 0 && step < 0 ? 0 : chosen;
+      const next = (from + step + entries.length) % entries.length;
       setHighlight(next);
       document.getElementById(toolOptionId(next))?.scrollIntoView({ block: "nearest" });
     } else return false;
@@ -148,7 +143,7 @@ export function Composer({ root, composerRef }: ComposerProps) {
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
     // The keys of an input method belong to it until it has composed its text.
     if (event.nativeEvent.isComposing) return;
-    if (isMenuShown && menuTakes(event.key)) {
+    if (isMenuShown && menuTakes(event)) {
       event.preventDefault();
       return;
     }
@@ -191,15 +186,17 @@ export function Composer({ root, composerRef }: ComposerProps) {
           {error}
         </p>
       )}
-      {queued > 0 && (
-        <p className={styles.hint} role="status">
-          {queued === 1 ? "1 message waits" : `${queued} messages wait`} for this turn to end.
-        </p>
-      )}
+      <WaitingMessages
+        queue={draft.queue}
+        onTakeBack={(message) => {
+          root.takeBack(draftPlace(root.store.get()), message);
+          composerRef.current?.focus();
+        }}
+      />
       <FolderPickers root={root} />
       <HookLine root={root} />
       <ToolChips
-        text={draftText}
+        text={text}
         toolsEnabled={toolsEnabled}
         onOpen={(name) => root.openSettingsAt("tools:installed", name)}
       />
@@ -218,7 +215,7 @@ export function Composer({ root, composerRef }: ComposerProps) {
         <textarea
           ref={composerRef}
           rows={1}
-          dir={textDirection(draftText)}
+          dir={textDirection(text)}
           autoComplete="off"
           aria-label="Message to Mivo"
           aria-autocomplete="list"
@@ -230,7 +227,7 @@ export function Composer({ root, composerRef }: ComposerProps) {
               : "Ask a question — tools are off, ⇧⏎ for a new line"
           }
           onChange={({ target }) => {
-            root.changeDraft(target.value);
+            root.changeDraft({ text: target.value });
             updateMenu(target);
           }}
           onClick={({ currentTarget }) => updateMenu(currentTarget)}

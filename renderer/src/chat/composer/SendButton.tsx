@@ -5,6 +5,7 @@ import { MenuItem, type MenuPoint, PopUpMenu } from "../../../shared/controls/Po
 import { useStore } from "../../../shared/state/store.ts";
 import { keyHintGlyphs } from "../../../shared/text/composerKeys.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
+import { draftOf } from "../state/chatState.ts";
 import styles from "./Composer.module.css";
 
 export interface SendButtonProps {
@@ -17,7 +18,7 @@ export interface SendButtonProps {
 
 /** Sends on a click; the other ways to send are in its context menu. */
 export function SendButton({ root, liveVisible, canSend, onSend }: SendButtonProps) {
-  const isBlank = useStore(root.store, ({ draftText }) => !draftText.trim());
+  const isBlank = useStore(root.store, (state) => !draftOf(state).text.trim());
   const [menu, setMenu] = useState<MenuPoint | null>(null);
   const background = keyHintGlyphs(root.api.platform).join(" ");
   const label = liveVisible ? "Queue message (⏎)" : "Send message (⏎)";
@@ -45,7 +46,7 @@ export function SendButton({ root, liveVisible, canSend, onSend }: SendButtonPro
           </MenuItem>
           <MenuItem
             keys={background}
-            detail="Unattended — dangerous steps are refused; file edits, PRs and other changes still run without asking"
+            detail={unattendedText}
             onChoose={() => void onSend(root.runInBackground)}
           >
             Run in background
@@ -60,6 +61,15 @@ export function SendButton({ root, liveVisible, canSend, onSend }: SendButtonPro
   );
 }
 
+const unattendedText =
+  "Unattended — dangerous steps are refused; file edits, PRs and other changes still run without asking";
+
 function sendKeyHints(background: string): string {
-  return ["Send  ⏎", "Queue while running  ⏎", "New line  ⇧⏎", `Run in background  ${background}`].join("\n");
+  return [
+    "Send  ⏎",
+    "Queue while running  ⏎",
+    "New line  ⇧⏎",
+    `Run in background  ${background}`,
+    unattendedText,
+  ].join("\n");
 }

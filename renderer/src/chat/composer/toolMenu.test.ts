@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Trigger } from "../../../../common/triggers/trigger.ts";
-import { pickToolMenuItem, toolMenuAt, toolMenuItems } from "./toolMenu.ts";
+import { meantEntry, toolMenuAt, toolMenuItems } from "./toolMenu.ts";
 
 test.each([
   ["at the start", "/", { sigil: "/", query: "", start: 0 }],
@@ -12,16 +12,20 @@ test.each([
   expect(toolMenuAt(text, text.length)).toEqual(expected);
 });
 
-test("the mention takes the place of what was typed, and the rest stays", () => {
-  const text = "use /gi on this";
-  const menu = toolMenuAt(text, 7);
-  if (!menu) throw new Error("no menu");
-  const picked = pickToolMenuItem(text, 7, menu, {
-    kind: "tool",
-    tool: { name: "git_status", description: "", disabled: false, installed: true },
-  });
-  expect(picked.text).toBe("use @tool:git_status  on this");
-  expect(picked.text.slice(0, picked.caret)).toBe("use @tool:git_status ");
+const tool = (name: string, description = "") => ({ name, description, disabled: false, installed: true });
+
+test.each([
+  ["gr", 1],
+  ["GREP", 1],
+  ["", -1],
+  ["5", -1],
+  ["home", -1],
+  ["finds", -1],
+])("of what is typed as %j, entry %i is meant", (query, expected) => {
+  const entries = [tool("egrep"), tool("grep", "Finds text"), tool("grow")].map(
+    (one) => ({ kind: "tool", tool: one }) as const,
+  );
+  expect(meantEntry(entries, { sigil: "/", query, start: 0 })).toBe(expected);
 });
 
 const named = (count: number) => Array.from({ length: count }, (_, index) => `item ${index}`);
@@ -38,7 +42,7 @@ test.each([
     const entries = toolMenuItems(
       {
         triggers: named(triggers).map((name) => ({ id: name, name, icon: "" }) as Trigger),
-        tools: named(tools).map((name) => ({ name, description: "", disabled: false, installed: true })),
+        tools: named(tools).map((name) => tool(name)),
       },
       { sigil, query, start: 0 },
     );
@@ -48,12 +52,6 @@ test.each([
 );
 
 test("tools that are called so come before those that are only described so", () => {
-  const tool = (name: string, description: string) => ({
-    name,
-    description,
-    disabled: false,
-    installed: true,
-  });
   const tools = [tool("grep", "Finds a dollar"), tool("docker_ps", "Lists containers")];
   const entries = toolMenuItems({ triggers: [], tools }, { sigil: "/", query: "do", start: 0 });
   expect(entries).toMatchObject([{ tool: { name: "docker_ps" } }, { tool: { name: "grep" } }]);

@@ -55,13 +55,26 @@ export function toolMenuItems(
   ].slice(0, maxEntries);
 }
 
-/** The text with the tool's mention, or nothing, in place of what was typed for it, and where the caret goes. */
+/** The entry that was probably meant by what is typed: its name begins with that. -1 for none, as in "costs $5". */
+export function meantEntry(entries: readonly ToolMenuItem[], { query }: ToolMenuState): number {
+  if (!query) return -1;
+  return entries.findIndex((entry) => {
+    const { name } = entry.kind === "tool" ? entry.tool : entry.trigger;
+    return name.toLowerCase().startsWith(query.toLowerCase());
+  });
+}
+
+/**
+ * Puts the tool's mention, or nothing, in the place of what was typed for it. The browser takes it for typed text, so
+ * that it can be undone.
+ */
 export function pickToolMenuItem(
-  text: string,
-  caret: number,
+  box: HTMLTextAreaElement,
   { start }: ToolMenuState,
   entry: ToolMenuItem,
-): { text: string; caret: number } {
-  const mention = entry.kind === "tool" ? `${toolMention(entry.tool.name)} ` : "";
-  return { text: text.slice(0, start) + mention + text.slice(caret), caret: start + mention.length };
+): void {
+  box.focus();
+  box.setSelectionRange(start, box.selectionStart);
+  if (entry.kind === "tool") document.execCommand("insertText", false, `${toolMention(entry.tool.name)} `);
+  else document.execCommand("delete");
 }

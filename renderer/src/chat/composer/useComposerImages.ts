@@ -6,28 +6,30 @@ import {
 } from "../../../../common/sessions/imageAttachments.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
-import type { ComposerImage } from "../state/chatState.ts";
+import { draftOf, draftPlace } from "../state/chatState.ts";
 import { readImageFile } from "./imageFiles.ts";
 
 /** The images of the message that is being written. */
-export function useComposerImages({ store }: ChatRoot) {
-  const { images, error } = useStore(store, (state) => ({ images: state.images, error: state.imageError }));
-  const setError = (imageError: string) => store.set({ imageError });
+export function useComposerImages({ store, changeDraft }: ChatRoot) {
+  const { images, imageError: error } = useStore(store, (state) => draftOf(state));
   const isAttaching = useRef(false);
 
   async function attachImages(files: readonly File[]) {
     if (isAttaching.current || files.length === 0) return;
-    const free = Math.max(0, maxImages - store.get().images.length);
+    // The user may look at another chat until they are read.
+    const place = draftPlace(store.get());
+    const attached = () => draftOf(store.get(), place).images;
+    const setError = (imageError: string) => changeDraft({ imageError }, place);
+    const free = Math.max(0, maxImages - attached().length);
     if (free === 0) return setError(imageLimitText);
     isAttaching.current = true;
     setError("");
     try {
       const read = await Promise.all(files.slice(0, free).map(readImageFile));
-      const next = [...store.get().images, ...read];
+      const next = [...attached(), ...read];
       const checked = validateImageAttachments(next);
       if (!checked.ok) return setError(checked.error);
-      store.set({ images: next });
-      if (files.length > free) setError(imageLimitText);
+      changeDraft({ images: next, imageError: files.length > free ? imageLimitText : "" }, place);
     } catch (failure) {
       setError((failure instanceof Error && failure.message) || "Mivo could not attach that image.");
     } finally {
@@ -39,17 +41,11 @@ export function useComposerImages({ store }: ChatRoot) {
     images,
     error,
     isAttaching: () => isAttaching.current,
-    setError,
     attachImages,
-    remove(id: string) {
-      store.set((state) => ({ images: state.images.filter((image) => image.id !== id) }));
-      setError("");
-    },
-    /** After a message was taken; images that were added meanwhile stay. */
-    clearSent(sent: readonly ComposerImage[]) {
-      const { images: now } = store.get();
-      if (now === sent) setError("");
-      store.set({ images: now.filter((image) => !sent.includes(image)) });
-    },
+    remove: (id: string) =>
+      changeDraft((draft) => ({
+        images: draft.images.filter((image) => image.id !== id),
+        imageError: "",
+      })),
   };
 }

@@ -8,6 +8,7 @@ import {
   dictationErrorText,
 } from "../../../shared/voice/dictationClient.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
+import { draftOf, draftPlace } from "../state/chatState.ts";
 
 const errorMs = 6000;
 
@@ -37,15 +38,16 @@ export function useDictation(
 
     function write(said: string): void {
       if (isLeftAlone || (!written && !said)) return;
-      const { draftText, activePrefillKey } = root.store.get();
+      const state = root.store.get();
+      const isPrepared = draftPlace(state) === state.activePrefillKey;
       const box = composerRef.current;
       // A trigger's text must stay as it is around what is filled in.
-      const slot = activePrefillKey && box ? { start: box.selectionStart, end: box.selectionEnd } : null;
-      const next = insertDictation(draftText, written ?? slot, said);
+      const slot = isPrepared && box ? { start: box.selectionStart, end: box.selectionEnd } : null;
+      const next = insertDictation(draftOf(state).text, written ?? slot, said);
       isLeftAlone = next === null;
       if (!next) return;
       written = next;
-      root.changeDraft(next.text);
+      root.changeDraft({ text: next.text });
       if (slot) root.store.set({ triggerInputRange: { start: next.caret, end: next.caret } });
     }
     function endUtterance(): void {

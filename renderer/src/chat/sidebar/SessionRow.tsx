@@ -123,7 +123,11 @@ function RenameInput({ root, title }: { root: ChatRoot; title: string }) {
       onBlur={() => void root.commitRename()}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return;
-        if (event.key === "Enter") event.currentTarget.blur();
+        if (event.key === "Enter") {
+          // Else it would also press the row, which gets the keyboard next.
+          event.preventDefault();
+          event.currentTarget.blur();
+        }
         if (event.key === "Escape") {
           event.preventDefault();
           root.cancelRename();

@@ -1,6 +1,7 @@
 /** What the foot of the sidebar knows and does: the credit, and logging out. */
 import { makerEndpoints } from "../../../../common/makerEndpoints.ts";
 import { logOutQuestion } from "../../../shared/account/signIn.ts";
+import type { Drafts } from "./drafts.ts";
 import type { Navigation } from "./navigation.ts";
 import type { RootContext } from "./rootContext.ts";
 
@@ -17,6 +18,7 @@ export interface AccountActions {
 export function createAccountActions(
   { api, store, ask }: RootContext,
   navigation: Pick<Navigation, "goHome">,
+  { changeDraft }: Pick<Drafts, "changeDraft">,
 ): AccountActions {
   let asked = 0;
 
@@ -35,7 +37,7 @@ export function createAccountActions(
     async logOut() {
       if (!(await ask(logOutQuestion))) return;
       const settings = await api.logout().catch(() => null);
-      if (!settings) return store.set({ composerError: "Couldn't log out — try again." });
+      if (!settings) return changeDraft({ error: "Couldn't log out — try again." });
       store.set({ settings });
       navigation.goHome();
     },

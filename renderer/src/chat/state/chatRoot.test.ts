@@ -2,9 +2,10 @@ import { beforeEach, describe, expect, it, test, vi } from "vitest";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import type { SessionListRow } from "../../../../common/sessions/sessionRecords.ts";
+import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
 import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "./chatRoot.ts";
-import { pickedFolder } from "./chatState.ts";
+import { approvalsElsewhere, draftOf, newChat, pickedFolder } from "./chatState.ts";
 
 const settled = () => new Promise((done) => setTimeout(done, 0));
 const prompt = (text: string): StoredEvent => ({ type: "user_prompt", text });
@@ -31,15 +32,16 @@ beforeEach(async () => {
   await settled();
 });
 
-const write = (text: string) => root.changeDraft(text);
+const write = (text: string) => root.changeDraft({ text });
 const state = () => root.store.get();
+const draft = (place?: string) => draftOf(state(), place);
 
 describe("a message", () => {
   it("starts a chat, follows it up, and resumes another one", async () => {
     write("  first ");
     expect(await root.submitPrompt()).toBe(true);
     expect(main.called("startChat")[0]?.[0]).toBe("first");
-    expect(state().draftText).toBe("");
+    expect(draft().text).toBe("");
 
     main.event({ sessionId: "a", event: prompt("first"), foreground: true });
     expect(state()).toMatchObject({ shownSession: "a", view: "session", foregroundSession: "a" });
@@ -73,47 +75,55 @@ describe("a message", () => {
     answers.startChat = () => ({ ok: false, error: "You can attach up to 4 images per message." });
     write("with pictures");
     expect(await root.submitPrompt()).toBe(false);
-    expect(state()).toMatchObject({
-      draftText: "with pictures",
-      composerError: "You can attach up to 4 images per message.",
+    expect(draft()).toMatchObject({
+      text: "with pictures",
+      error: "You can attach up to 4 images per message.",
     });
   });
 
-  it("that waited goes to its chat from wherever the user is, and comes back when it is refused", async () => {
+  it("that waited goes to its chat while the user is in another one, and comes back there when refused", async () => {
     main.event({ sessionId: "a", event: prompt("go"), foreground: true });
     main.busy("a", "running");
     for (const text of ["one", "two"]) {
-      write(text);
-      await root.submitPrompt([image]);
+      root.changeDraft({ text, images: [image] });
+      await root.submitPrompt();
     }
-    root.goHome();
-    await root.showSession("a");
-    expect(state().queue).toHaveLength(2);
-    root.goHome();
-    answers.followUp = () => false;
+    await root.showSession("b");
+    expect(draft()).toMatchObject({ queue: [], text: "", images: [] });
+    answers.followUpSession = () => {
+      main.event({ sessionId: "a", event: prompt("one"), foreground: true });
+      return true;
+    };
     main.busy("a", "idle");
     await settled();
-    expect(main.called("followUp")).toEqual([["one", "a", [image]]]);
-    expect(main.called("startChat")).toEqual([]);
-    expect(state()).toMatchObject({ queue: [], draftText: "one\n\ntwo", images: [image, image] });
-    expect(state().composerError).toContain("could not send");
+    expect(main.called("followUpSession")).toEqual([["a", "one", [image]]]);
+    expect(state().shownSession).toBe("b");
+    answers.followUpSession = () => false;
+    main.busy("a", "idle");
+    await settled();
+    expect(draft("a")).toMatchObject({ queue: [], text: "two", images: [image] });
+    expect(draft("a").error).toContain("could not send");
+    expect([main.called("startChat"), draft().error]).toEqual([[], ""]);
   });
 
-  it("waits for the running turn, and comes back when that is stopped", async () => {
+  it("waits for the running turn, and comes back when that is stopped or it is taken back", async () => {
     main.event({ sessionId: "a", event: prompt("go"), foreground: true });
     main.busy("a", "running");
-    for (const text of ["one", "two", "three"]) {
+    for (const text of ["one", "two", "three", "four"]) {
       write(text);
       expect(await root.submitPrompt()).toBe(true);
     }
     expect(main.called("followUp")).toEqual([]);
     main.busy("a", "idle");
     await settled();
-    expect(main.called("followUp")).toEqual([["one", "a", []]]);
+    expect(main.called("followUpSession")).toEqual([["a", "one", []]]);
     write("typing");
+    root.takeBack("a", draft().queue[1]);
+    expect(draft()).toMatchObject({ queue: [{ text: "two" }, { text: "four" }], text: "typing\n\nthree" });
     main.busy("a", "running");
+    await root.showSession("b");
     main.busy("a", "stopping");
-    expect(state()).toMatchObject({ queue: [], draftText: "typing\n\ntwo\n\nthree" });
+    expect(draft("a")).toMatchObject({ queue: [], text: "typing\n\nthree\n\ntwo\n\nfour" });
   });
 });
 
@@ -237,20 +247,40 @@ describe("events", () => {
 });
 
 describe("what the user writes", () => {
-  it("stays with its chat when the program brings up another one, and is there again on return", async () => {
-    const leaveComposer = vi.fn();
-    root = createChatRoot({ api: main.api, schedule: () => () => {}, leaveComposer });
+  it("stays with its chat wherever they go, and new chat and home share theirs", async () => {
+    write("for a new chat");
+    await root.showSession("b");
+    expect(draft().text).toBe("");
+    root.changeDraft({ text: "for b", images: [image] });
+    root.goHome();
+    expect(draft()).toMatchObject({ text: "for a new chat", images: [] });
+    await root.startNewChat();
+    expect(draft().text).toBe("for a new chat");
+    await root.showSession("b");
+    expect(draft()).toMatchObject({ text: "for b", images: [image] });
+  });
+
+  it("isn't interrupted by another chat that asks or begins", async () => {
+    let isComposerFocused = true;
+    root = createChatRoot({
+      api: main.api,
+      schedule: () => () => {},
+      isComposerFocused: () => isComposerFocused,
+    });
     root.start();
     await root.showSession("b");
-    write("for b");
-    main.approval({ id: "ap", sessionId: "a" });
+    write("half a sen");
+    main.approval({ id: "ap", sessionId: "task" });
+    main.event({ sessionId: "a", event: { type: "session_started" }, foreground: true });
+    main.event({ sessionId: "device", event: prompt("from afar") });
     await settled();
-    // What they type on, unaware, would be sent to the other chat.
-    expect(leaveComposer).toHaveBeenCalledOnce();
-    expect(state()).toMatchObject({ shownSession: "a", draftText: "" });
-    write("for a");
-    await root.showSession("b");
-    expect(state().draftText).toBe("for b\n\nfor a");
+    expect(state()).toMatchObject({ shownSession: "b", foregroundSession: "a", approvals: [{ id: "ap" }] });
+    expect(approvalsElsewhere(state())).toHaveLength(1);
+    isComposerFocused = false;
+    main.approval({ id: "ap2", sessionId: "task" });
+    await settled();
+    expect(state().shownSession).toBe("task");
+    expect([draft().text, draft("b").text, approvalsElsewhere(state())]).toEqual(["", "half a sen", []]);
   });
 
   it("goes on in the chat that they have just begun", async () => {
@@ -258,17 +288,60 @@ describe("what the user writes", () => {
     await root.submitPrompt();
     write("and then");
     main.event({ sessionId: "new", event: { type: "session_started" }, foreground: true });
-    expect(state()).toMatchObject({ shownSession: "new", draftText: "and then" });
+    expect(state().shownSession).toBe("new");
+    expect([draft().text, draft(newChat).text]).toEqual(["and then", ""]);
   });
 
-  it("keeps its place in the queue while a background task asks", async () => {
-    main.event({ sessionId: "a", event: prompt("go"), foreground: true });
-    main.busy("a", "running");
-    write("next");
-    await root.submitPrompt();
-    main.approval({ id: "ap", sessionId: "task" });
+  it("for a new chat waits while a suggestion is taken", async () => {
+    write("half a thought");
+    await root.startTask("Water the plants");
+    main.event({ sessionId: "new", event: { type: "session_started" }, foreground: true });
+    expect([draft().text, draft(newChat).text]).toEqual(["", "half a thought"]);
+  });
+});
+
+describe("texts", () => {
+  const settings = (days: number) => ({ sessionRetentionDays: days }) as SettingsSnapshot;
+  const stored = new Map<string, string>();
+  beforeEach(() => stored.clear());
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  };
+  const open = async (isBusy = false) => {
+    answers.pendingApprovals = () => ({ sessionId: "a", busy: isBusy, approvals: [] });
+    root = createChatRoot({ api: main.api, schedule: () => () => {}, storage });
+    root.start();
     await settled();
-    expect(state()).toMatchObject({ shownSession: "task", draftText: "", queue: [{ text: "next" }] });
+  };
+
+  it("outlive the window: what waits goes on waiting as long as its chat works", async () => {
+    answers.getSettings = () => settings(30);
+    await open();
+    write("for a new chat");
+    root.changeDraft({ text: "typed", queue: [{ text: "waits", images: [] }] }, "a");
+    root.changeDraft({ queue: [{ text: "with a picture", images: [image] }] }, "b");
+    root.saveDrafts();
+    await open(true);
+    expect(draft("a")).toMatchObject({ text: "typed", queue: [{ text: "waits" }] });
+    expect([draft(newChat).text, draft("b").text]).toEqual(["for a new chat", "with a picture"]);
+    await open();
+    expect(draft("a")).toMatchObject({ text: "typed\n\nwaits", queue: [] });
+  });
+
+  it("aren't stored while chats aren't kept, and go with a chat that is deleted", async () => {
+    answers.getSettings = () => settings(30);
+    answers.listArchivedSessions = () => [{ id: "archived" }];
+    await open();
+    for (const id of ["archived", "deleted", "b"]) root.changeDraft({ text: id }, id);
+    main.tell("onSessionsChanged", { sessions: [{ id: "b" }] });
+    await settled();
+    expect([...state().drafts.keys()]).toEqual(["archived", "b"]);
+    root.saveDrafts();
+    expect(stored.get("mivo:composer-draft")).toContain("archived");
+    main.tell("onSettingsChanged", settings(0));
+    root.saveDrafts();
+    expect(stored.get("mivo:composer-draft")).toBe("");
   });
 });
 
@@ -278,7 +351,7 @@ describe("a notice", () => {
     await root.showSession("b");
     write("please");
     await root.submitPrompt();
-    expect(state().composerError).toContain("Mivo is busy with another task");
+    expect(draft().error).toContain("Mivo is busy with another task");
   };
 
   it.each([
@@ -291,7 +364,7 @@ describe("a notice", () => {
     await refused();
     happens();
     await settled();
-    expect(state()).toMatchObject({ composerError: "", imageError: "" });
+    expect(draft()).toMatchObject({ error: "", imageError: "" });
   });
 });
 
@@ -377,40 +450,38 @@ describe("a trigger's draft", () => {
     await root.showSession("b");
     write("half a thought");
     main.send("onComposerPrefill", prefill);
-    expect(state()).toMatchObject({
-      draftText: "File ",
-      triggerInputRange: { start: 5, end: 5 },
-      view: "session",
-    });
+    expect(draft().text).toBe("File ");
+    expect(state()).toMatchObject({ triggerInputRange: { start: 5, end: 5 }, view: "session" });
     answers.startChat = () => ({ ok: false, error: "input-required" });
     expect(await root.submitPrompt()).toBe(false);
-    expect(state().composerError).toBe("Add the required one-line input in the Trigger slot before sending.");
-    expect(state().draftText).toBe("File ");
+    expect(draft().error).toBe("Add the required one-line input in the Trigger slot before sending.");
+    expect(draft().text).toBe("File ");
 
     answers.startChat = () => {
       main.send("onTriggerDraftResolved", { token: "td_1", status: "claimed" });
       return { ok: true };
     };
     write("File a crash ");
-    expect(state().composerError).toBe("");
+    expect(draft().error).toBe("");
     expect(await root.submitPrompt()).toBe(true);
     expect(main.called("startChat").at(-1)).toEqual(["File a crash ", undefined, "td_1", []]);
-    expect(state().draftText).toBe("");
+    expect(draft().text).toBe("");
     await root.showSession("b");
-    expect(state().draftText).toBe("half a thought");
+    expect(draft().text).toBe("half a thought");
     expect(main.called("clearTriggerOpener")).toEqual([]);
   });
 
   it("waits with its pictures while the program shows another chat", async () => {
     main.send("onComposerPrefill", prefill);
-    root.store.set({ images: [image] });
+    root.changeDraft({ images: [image] });
     main.approval({ id: "ap", sessionId: "a" });
     await settled();
-    expect(state()).toMatchObject({ shownSession: "a", draftText: "", images: [] });
+    expect(state().shownSession).toBe("a");
+    expect(draft()).toMatchObject({ text: "", images: [] });
     write("for a");
-    await root.startNewChat();
-    expect(state().draftText).toBe("File ");
-    await root.submitPrompt(state().images);
+    root.goHome();
+    expect(draft().text).toBe("File ");
+    await root.submitPrompt();
     expect(main.called("startChat")).toEqual([["File ", undefined, "td_1", [image]]]);
   });
 
@@ -424,14 +495,19 @@ describe("a trigger's draft", () => {
     await settled();
     main.send("onTriggerDraftResolved", { token: "td_1", status });
     await root.startNewChat();
-    expect(state().draftText).toBe(left);
+    expect(draft().text).toBe(left);
   });
 
-  it("goes when the user goes elsewhere, and stays as a text when it has grown old", async () => {
+  it("goes when the user begins anew, but for what they have written, and stays when it has grown old", async () => {
     main.send("onComposerPrefill", prefill);
-    root.goHome();
+    await root.startNewChat();
     expect(main.called("clearTriggerOpener")).toEqual([["td_1"]]);
-    expect(state().draftText).toBe("");
+    expect(draft().text).toBe("");
+    main.send("onComposerPrefill", { ...prefill, prefillKey: "td_3" });
+    write("File a leak");
+    await root.startNewChat();
+    expect(draft().text).toBe("File a leak");
+    write("");
 
     main.send("onComposerPrefill", { ...prefill, prefillKey: "td_2" });
     write("File a crash");

@@ -11,7 +11,7 @@ import { createVoice, type Voice } from "../voice/voice.ts";
 import { type AccountActions, createAccountActions } from "./accountActions.ts";
 import { type ChatWindowState, initialChatState, isShownTurnRunning } from "./chatState.ts";
 import { type ComposerEnvironment, createComposerEnvironment } from "./composerEnvironment.ts";
-import { createDrafts } from "./drafts.ts";
+import { createDrafts, type Drafts, loadDrafts } from "./drafts.ts";
 import { followTools } from "./knownTools.ts";
 import { createNavigation, type Navigation } from "./navigation.ts";
 import { followNotices } from "./notices.ts";
@@ -29,7 +29,7 @@ export interface ChatRootOptions {
   schedule?: RootContext["schedule"];
   ask?: RootContext["ask"];
   focusComposer?: () => void;
-  leaveComposer?: () => void;
+  isComposerFocused?: () => boolean;
   narrow?: NarrowWindow;
 }
 
@@ -42,7 +42,8 @@ export interface ChatRoot
     Approvals,
     AccountActions,
     NotificationActions,
-    TriggerActions {
+    TriggerActions,
+    Drafts {
   api: PageApi;
   store: Store<ChatWindowState>;
   signIn: SignIn;
@@ -65,13 +66,14 @@ export function createChatRoot({
   },
   ask = async () => false,
   focusComposer = () => {},
-  leaveComposer = () => {},
+  isComposerFocused = () => false,
   narrow,
 }: ChatRootOptions): ChatRoot {
   const store = createStore(
     initialChatState({
       sidebarCollapsed: narrow?.matches || loadSidebarCollapsed(storage),
       collapsedGroups: loadCollapsedGroups(storage),
+      ...loadDrafts(storage),
     }),
   );
   const context: RootContext = {
@@ -80,40 +82,42 @@ export function createChatRoot({
     storage,
     schedule,
     foreground: { id: "", rows: [] },
-    awaitsOwnChat: false,
+    ownChat: null,
+    sentAside: null,
     voiceTurn: false,
     ask,
     dropTriggerOpener() {},
     focusComposer,
-    leaveComposer,
+    isComposerFocused,
     narrow,
   };
   const signIn = createSignIn(api);
   const voice = createVoice(context);
-  const environment = createComposerEnvironment(context);
-  const sends = createSends(context, environment.changeDraft);
-  const drafts = createDrafts(context, environment.changeDraft);
-  const navigation = createNavigation(context, environment, sends.dropQueue, drafts);
-  const toolRuns = createToolRuns(context, navigation, sends, environment.changeDraft);
+  const drafts = createDrafts(context);
+  const environment = createComposerEnvironment(context, drafts);
+  const sends = createSends(context, drafts);
+  const navigation = createNavigation(context, environment, drafts);
+  const toolRuns = createToolRuns(context, navigation, sends, drafts);
   const sidebar = createSidebarActions(context);
   const agentQuestions = createAgentQuestions(api, navigation.closeSettings);
   const feedback = createFeedback(api);
-  const account = createAccountActions(context, navigation);
+  const account = createAccountActions(context, navigation, drafts);
   const notifications = createNotificationActions(context, navigation, agentQuestions);
   const triggers = createTriggerActions(context, {
     startNewChat: navigation.startNewChat,
-    changeDraft: environment.changeDraft,
     drafts,
   });
   const approvals = createApprovals(api, store, async ([first]) => {
     const target = first?.sessionId || store.get().foregroundSession;
     // The settings stay open, for what is being written there: they tell of the decision, and lead to it.
-    if (target) await navigation.bringUp(target);
+    if (target) await navigation.offer(target);
   });
 
   /** A window that opens later finds what already runs and waits. */
   async function restorePending(): Promise<void> {
     const { busy, sessionId, approvals: waiting } = await api.pendingApprovals();
+    // Nothing is left that these would follow.
+    for (const id of store.get().drafts.keys()) if (!busy || id !== sessionId) sends.takeBack(id);
     if (busy && sessionId) {
       store.set({ busy: true, foregroundSession: sessionId });
       await navigation.bringUp(sessionId);
@@ -130,6 +134,7 @@ export function createChatRoot({
     agentQuestions,
     feedback,
     openFeedback: () => feedback.ask({ sessionId: store.get().shownSession ?? "" }),
+    ...drafts,
     ...environment,
     ...sends,
     ...navigation,
@@ -140,8 +145,9 @@ export function createChatRoot({
     ...triggers,
     ...approvals,
     stop() {
-      if (!isShownTurnRunning(store.get())) return;
-      sends.dropQueue();
+      const { shownSession } = store.get();
+      if (!shownSession || !isShownTurnRunning(store.get())) return;
+      sends.takeBack(shownSession);
       void api.stop();
     },
     start() {
@@ -154,7 +160,7 @@ export function createChatRoot({
         feedback.follow(),
         api.onShowFeedback(() => {
           // A message that asked for the form begins no chat.
-          context.awaitsOwnChat = false;
+          context.ownChat = null;
         }),
         navigation.followConversation(),
         sends.followTurns(),
@@ -164,7 +170,8 @@ export function createChatRoot({
         sidebar.followWidth(),
         account.followAccount(),
         notifications.followNotifications(),
-        followNotices(api, store),
+        followNotices(api, store, drafts),
+        drafts.followDrafts(),
         followTools(context),
         environment.followTarget(),
       ];

@@ -30,11 +30,23 @@ export interface ComposerImage extends ImageAttachment {
   name: string;
 }
 
-/** A message that waits for the running turn to end. */
-export interface QueuedMessage {
+export interface Message {
   text: string;
   images: ComposerImage[];
+}
+
+/** A message that waits for the running turn to end. */
+export interface QueuedMessage extends Message {
   isDictated?: boolean;
+}
+
+/** All that the user has written for one chat, and what became of it so far. */
+export interface Draft extends Message {
+  queue: readonly QueuedMessage[];
+  /** Why the message wasn't taken. */
+  error: string;
+  /** Why an image isn't attached. */
+  imageError: string;
 }
 
 export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsState {
@@ -74,11 +86,8 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   editingTitle: string;
 
   emptyText: string;
-  composerError: string;
-  /** Why an image isn't attached. */
-  imageError: string;
-  draftText: string;
-  images: ComposerImage[];
+  /** By the chat that each is meant for; see `draftPlace`. */
+  drafts: ReadonlyMap<string, Draft>;
   /** Where the user fills in what a trigger has prepared; marked as soon as the composer can be seen. */
   triggerInputRange: { start: number; end: number } | null;
   /** By it the main process knows what a trigger has prepared in the composer; null when there is nothing of that kind. */
@@ -92,7 +101,6 @@ export interface ChatWindowState extends ApprovalsState, BusySlice, SettingsStat
   gitContext: GitContext | null;
   sessionModel: SessionModelView | null;
   sessionApproval: SessionApprovalView;
-  queue: readonly QueuedMessage[];
   /** How many the user has sent from here: with each, the conversation goes to its end. */
   promptsSent: number;
 }
@@ -105,10 +113,17 @@ export const newChatText = "New chat — describe a task and press ⏎.";
 
 export const askMode: SessionApprovalView = { mode: "default", folder: null };
 
-export function initialChatState(stored: {
-  sidebarCollapsed: boolean;
-  collapsedGroups: readonly string[];
-}): ChatWindowState {
+export const emptyDraft: Draft = { text: "", images: [], queue: [], error: "", imageError: "" };
+
+/** Where the draft for a chat stands that doesn't exist yet. */
+export const newChat = "";
+
+export type StoredChatState = Pick<
+  ChatWindowState,
+  "sidebarCollapsed" | "collapsedGroups" | "drafts" | "activePrefillKey"
+>;
+
+export function initialChatState(stored: StoredChatState): ChatWindowState {
   return {
     shownSession: null,
     foregroundSession: null,
@@ -137,12 +152,7 @@ export function initialChatState(stored: {
     editingTitle: "",
     settings: null,
     emptyText: startText,
-    composerError: "",
-    imageError: "",
-    draftText: "",
-    images: [],
     triggerInputRange: null,
-    activePrefillKey: null,
     triggers: [],
     suggestions: [],
     triggerEditorDraft: null,
@@ -150,7 +160,6 @@ export function initialChatState(stored: {
     gitContext: null,
     sessionModel: null,
     sessionApproval: askMode,
-    queue: [],
     promptsSent: 0,
   };
 }
@@ -174,6 +183,12 @@ export function shownApprovals({
   return approvals.filter(({ sessionId }) => !sessionId || sessionId === shownSession);
 }
 
+/** Calls that wait for the user's word out of sight, in other chats. */
+export function approvalsElsewhere(state: ChatWindowState): ApprovalRequest[] {
+  const shown = state.view === "session" && state.shownSession ? shownApprovals(state) : [];
+  return state.approvals.filter((approval) => !shown.includes(approval));
+}
+
 /** Where the next message goes. */
 export function submitRoute({
   view,
@@ -190,18 +205,27 @@ export function continuedSession(state: ChatWindowState): string | null {
   return submitRoute(state) === "new" ? null : state.shownSession;
 }
 
+/** The chat whose draft is in the composer. What a trigger has prepared stands apart from what the user wrote. */
+export function draftPlace(state: ChatWindowState): string {
+  return continuedSession(state) ?? state.activePrefillKey ?? newChat;
+}
+
+export function draftOf(state: ChatWindowState, place = draftPlace(state)): Draft {
+  return state.drafts.get(place) ?? emptyDraft;
+}
+
 /** The last folder of a long conversation is looked for once for each list of events. */
 const sessionFolders = new WeakMap<object, WorkingFolderView | null>();
 
 /** Where the next message runs. */
 export function pickedFolder(state: ChatWindowState): WorkingFolderView | null {
-  const { events, draftFolder, draftText } = state;
+  const { events, draftFolder } = state;
   // What the user has just chosen is shown before they write on.
   if (draftFolder?.source === "chosen" || !continuedSession(state)) return draftFolder;
   const known = sessionFolders.get(events);
   const folder = known === undefined ? latestWorkingFolder(events) : known;
   sessionFolders.set(events, folder);
-  return pickWorkingFolder(draftFolder, folder, draftText);
+  return pickWorkingFolder(draftFolder, folder, draftOf(state).text);
 }
 
 /** Only these rows of another chat bring that chat into view. */

@@ -1,12 +1,12 @@
 /** Where and how the next message runs: folder, model, effort and how much is asked. */
 import type { SessionModelView } from "../../../../common/sessions/sessionRecords.ts";
-import { askMode, continuedSession, pickedFolder } from "./chatState.ts";
+import { askMode, continuedSession, draftOf, pickedFolder } from "./chatState.ts";
+import type { Drafts } from "./drafts.ts";
 import type { RootContext } from "./rootContext.ts";
 
 const draftDelayMs = 200;
 
 export interface ComposerEnvironment {
-  changeDraft(text: string): void;
   /** Asks where the text in the composer would run. */
   resolveDraftFolder(): Promise<void>;
   /** Without a path the user is asked; null clears the choice. */
@@ -24,7 +24,10 @@ export interface ComposerEnvironment {
   followTarget(): () => void;
 }
 
-export function createComposerEnvironment({ api, store, schedule }: RootContext): ComposerEnvironment {
+export function createComposerEnvironment(
+  { api, store, schedule, focusComposer }: RootContext,
+  { changeDraft }: Pick<Drafts, "changeDraft">,
+): ComposerEnvironment {
   let cancelDraft = () => {};
   const draftFolderAsk = newestOnly();
   const gitContextAsk = newestOnly();
@@ -47,14 +50,9 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
   const showModel = (sessionModel: SessionModelView | null) => store.set({ sessionModel });
 
   const environment: ComposerEnvironment = {
-    changeDraft(draftText) {
-      store.set({ draftText });
-      cancelDraft();
-      cancelDraft = schedule(() => void environment.resolveDraftFolder(), draftDelayMs);
-    },
     async resolveDraftFolder() {
       const isNewest = draftFolderAsk();
-      const { draftText: draft } = store.get();
+      const { text: draft } = draftOf(store.get());
       const draftFolder = await api.workingDirectory({ draft, sessionId: target() }).catch(() => null);
       if (isNewest()) store.set({ draftFolder });
     },
@@ -70,9 +68,12 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
         // What was asked before the choice is out of date.
         draftFolderAsk();
         // What couldn't be done without a folder can be tried again.
-        store.set({ draftFolder, ...(path !== null && { composerError: "" }) });
+        if (path !== null) changeDraft({ error: "" });
+        store.set({ draftFolder });
       } catch {
         await environment.resolveDraftFolder();
+      } finally {
+        if (path !== null) focusComposer();
       }
     },
     chooseWorktree(path) {
@@ -106,11 +107,10 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     chooseSessionApproval: (mode) =>
       forTarget(
         (id) => api.setSessionApproval(id, mode),
-        (answer) =>
-          store.set({
-            sessionApproval: answer.view,
-            composerError: answer.ok ? "" : answer.error,
-          }),
+        (answer) => {
+          store.set({ sessionApproval: answer.view });
+          changeDraft({ error: answer.ok ? "" : answer.error });
+        },
         () => void environment.refreshApproval(),
       ),
     async choosePermissionPolicy(autoApproveReads) {
@@ -128,11 +128,17 @@ export function createComposerEnvironment({ api, store, schedule }: RootContext)
     followTarget() {
       let settledFor = target();
       let branchesOf: string | null = null;
+      let { text } = draftOf(store.get());
       const onStateChange = () => {
         const isOther = target() !== settledFor;
+        const isWritten = draftOf(store.get()).text !== text;
+        ({ text } = draftOf(store.get()));
+        if (isOther || isWritten) cancelDraft();
         if (isOther) {
           settledFor = target();
           refreshPickers();
+        } else if (isWritten) {
+          cancelDraft = schedule(() => void environment.resolveDraftFolder(), draftDelayMs);
         }
         const folder = pickedFolder(store.get());
         const chosen = folder?.source === "chosen" ? folder.path : null;

@@ -1,76 +1,151 @@
-/** What was being written when the program itself changed the view: it stays with the chat that it was meant for. */
-import { type ComposerImage, continuedSession } from "./chatState.ts";
+/** What the user has written stays with the chat that it is meant for, until it is sent there. */
+import { isRecord, parseJson, textOf } from "../../../../common/records.ts";
+import {
+  type ChatWindowState,
+  type Draft,
+  draftOf,
+  draftPlace,
+  emptyDraft,
+  type Message,
+  newChat,
+} from "./chatState.ts";
+import { type PageStorage, readStored, writeStored } from "./pageStorage.ts";
 import type { RootContext } from "./rootContext.ts";
 
+const draftsKey = "mivo:composer-draft";
+/** So much text is stored at each key: a page may end at once. More of it would make typing slow. */
+const maxQuickCharacters = 20_000;
+const saveDelayMs = 300;
+/** The page's storage holds little more, and would then take nothing. */
+const maxStoredCharacters = 2_000_000;
+
 export interface Drafts {
-  /** The program shows another chat: its own draft takes the place of what is in the composer. */
-  move(to: string | null): void;
-  /** The composer is wanted for something else: its draft is there again the next time that its chat is shown. */
-  putAway(): void;
-  /** The user goes there: what they write goes along, behind what was kept there. */
-  join(to: string | null): void;
-  /** What a trigger has prepared, wherever it waits, is void, or from now on a text like any other. */
+  /** Without a place it is the draft in the composer. */
+  changeDraft(change: Partial<Draft> | ((draft: Draft) => Partial<Draft>), place?: string): void;
+  /** What was written on since the user began a chat goes there. */
+  adoptDraft(id: string): void;
+  /** What a trigger has prepared is void, or from now on a text like any other. */
   endPrefill(key: string, options: { keepsText: boolean }): void;
+  /** Stores them at once, for a page that is about to go. */
+  saveDrafts(): void;
+  followDrafts(): () => void;
 }
 
-interface Draft {
-  text: string;
-  images: ComposerImage[];
-}
-
-export function createDrafts(
-  { store, leaveComposer }: RootContext,
-  changeDraft: (text: string) => void,
-): Drafts {
-  const kept = new Map<string | null, Draft>();
-  /** What a trigger has prepared waits apart from what the user has written for a new chat. */
-  const placeOf = (id: string | null) => id ?? store.get().activePrefillKey;
-
-  function take(place: string | null): Draft {
-    const draft = kept.get(place);
-    kept.delete(place);
-    return draft ?? { text: "", images: [] };
-  }
-  function keep(place: string | null, draft: Draft): void {
-    if (draft.text.trim() || draft.images.length > 0) kept.set(place, joined(take(place), draft));
-  }
-
+export function createDrafts({ api, store, storage, schedule }: RootContext): Drafts {
   const drafts: Drafts = {
-    move(to) {
-      if (continuedSession(store.get()) === to) return;
-      if (store.get().draftText.trim()) leaveComposer();
-      drafts.putAway();
-      const { text, images } = take(placeOf(to));
-      store.set({ images });
-      changeDraft(text);
+    changeDraft(change, place = draftPlace(store.get())) {
+      const before = draftOf(store.get(), place);
+      const draft = { ...before, ...(typeof change === "function" ? change(before) : change) };
+      const others = [...store.get().drafts].filter(([other]) => other !== place);
+      store.set({ drafts: new Map(isEmpty(draft) ? others : [...others, [place, draft]]) });
     },
-    putAway() {
-      const { draftText: text, images } = store.get();
-      keep(placeOf(continuedSession(store.get())), { text, images });
-      store.set({ images: [] });
-      changeDraft("");
-    },
-    join(to) {
-      // Nothing may be added to what a trigger has prepared.
-      if (to === null && store.get().activePrefillKey) return drafts.move(to);
-      const draft = take(to);
-      if (!draft.text && draft.images.length === 0) return;
-      const { draftText, images } = store.get();
-      const both = joined(draft, { text: draftText, images });
-      store.set({ images: both.images });
-      changeDraft(both.text);
+    adoptDraft(id) {
+      const written = draftOf(store.get(), newChat);
+      drafts.changeDraft(emptyDraft, newChat);
+      drafts.changeDraft((draft) => joined(draft, written), id);
     },
     endPrefill(key, { keepsText }) {
-      const draft = take(key);
-      if (keepsText) keep(null, draft);
+      const prepared = draftOf(store.get(), key);
+      drafts.changeDraft(emptyDraft, key);
+      if (keepsText) drafts.changeDraft((draft) => joined(draft, prepared), newChat);
+    },
+    saveDrafts: () => saveDrafts(storage, store.get()),
+    followDrafts() {
+      let saved = store.get();
+      let isWaiting = false;
+      const save = () => {
+        isWaiting = false;
+        saved = store.get();
+        drafts.saveDrafts();
+      };
+      const ends = [
+        store.subscribe(() => {
+          const { drafts: now, settings } = store.get();
+          if (isWaiting || (now === saved.drafts && settings === saved.settings)) return;
+          if (countCharacters(now.values()) <= maxQuickCharacters) return save();
+          isWaiting = true;
+          schedule(save, saveDelayMs);
+        }),
+        api.onSessionsChanged(({ sessions }) => void forgetDeleted(sessions).catch(() => {})),
+      ];
+      return () => {
+        for (const end of ends) end();
+      };
     },
   };
+
+  /** A chat that is deleted takes along what was written for it. */
+  async function forgetDeleted(sessions: readonly { id: string }[]): Promise<void> {
+    const { shownSession, foregroundSession, activePrefillKey, drafts: kept } = store.get();
+    const known = new Set([newChat, activePrefillKey, shownSession, foregroundSession]);
+    for (const { id } of sessions) known.add(id);
+    const missing = [...kept.keys()].filter((place) => !known.has(place));
+    if (missing.length === 0) return;
+    const archived = await api.listArchivedSessions();
+    for (const place of missing) {
+      if (!archived.some(({ id }) => id === place)) drafts.changeDraft(emptyDraft, place);
+    }
+  }
   return drafts;
 }
 
-function joined(first: Draft, second: Draft): Draft {
+/** Two messages as one. */
+export function joined(first: Message, second: Message): Message {
   return {
     text: [first.text, second.text].filter((text) => text.trim()).join("\n\n"),
     images: [...first.images, ...second.images],
   };
+}
+
+function countCharacters(drafts: Iterable<Draft>): number {
+  let count = 0;
+  for (const { text, queue } of drafts) {
+    count += text.length;
+    for (const waiting of queue) count += waiting.text.length;
+  }
+  return count;
+}
+
+function isEmpty({ text, images, queue, error, imageError }: Draft): boolean {
+  return !text && images.length === 0 && queue.length === 0 && !error && !imageError;
+}
+
+interface StoredDraft {
+  place: string;
+  text: string;
+  queue: string[];
+  isPrefill: boolean;
+}
+
+/** Only texts are stored, and nothing while chats aren't kept. */
+function saveDrafts(storage: PageStorage | undefined, state: ChatWindowState): void {
+  const { drafts, settings, activePrefillKey } = state;
+  if (!settings) return;
+  const stored: StoredDraft[] = [];
+  let room = settings.sessionRetentionDays === 0 ? 0 : maxStoredCharacters;
+  for (const [place, draft] of [...drafts].reverse()) {
+    // Without its pictures a message must not be sent by itself.
+    const waits = draft.queue.every(({ images }) => images.length === 0);
+    const queue = waits ? draft.queue.map(({ text }) => text) : [];
+    const { text } = waits ? draft : draft.queue.reduce(joined, draft);
+    room -= countCharacters([draft]);
+    if (room < 0) break;
+    if (text.trim() || queue.length > 0)
+      stored.unshift({ place, text, queue, isPrefill: place === activePrefillKey });
+  }
+  writeStored(storage, draftsKey, stored.length > 0 ? JSON.stringify(stored) : "");
+}
+
+export function loadDrafts(storage?: PageStorage): Pick<ChatWindowState, "drafts" | "activePrefillKey"> {
+  const stored = parseJson(readStored(storage, draftsKey));
+  const rows = Array.isArray(stored) ? stored.filter(isRecord) : [];
+  const drafts = rows.map(({ place, text, queue }): [string, Draft] => {
+    const waiting = Array.isArray(queue) ? queue.filter((one) => typeof one === "string") : [];
+    return [
+      textOf(place),
+      { ...emptyDraft, text: textOf(text), queue: waiting.map((one) => ({ text: one, images: [] })) },
+    ];
+  });
+  const prefill = rows.find(({ isPrefill }) => isPrefill === true);
+  return { drafts: new Map(drafts), activePrefillKey: prefill ? textOf(prefill.place) : null };
 }

@@ -5,21 +5,22 @@ import { errorText } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { oneAtATime } from "../../../shared/state/oneAtATime.ts";
 import type { SettingsPageId } from "../settings/model/settingsNav.ts";
-import { beginsTurn, newChatText, startText } from "./chatState.ts";
+import { beginsTurn, draftOf, newChat, newChatText, startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
 import type { Drafts } from "./drafts.ts";
 import type { RootContext } from "./rootContext.ts";
 
 export interface Navigation {
   showSession(id: string): Promise<void>;
-  /** Shows a chat that wants something. What the user was writing stays with the chat that they wrote it for. */
+  /** Shows a chat that wants something. */
   bringUp(id: string): Promise<void>;
+  /** The same, unless the user is writing: the rest of their sentence would go to the other chat. */
+  offer(id: string): Promise<void>;
   /** Puts the turns before the first rows that are shown above them, when there are any. */
   readEarlier(): Promise<void>;
   /** Shows the current chat's rows as they come. */
   followConversation(): () => void;
-  /** With `isPrefilled` the composer is emptied for a trigger: what is in it stays with its chat. */
-  startNewChat(options?: { isPrefilled: boolean }): Promise<void>;
+  startNewChat(): Promise<void>;
   newChatInProject(folder: string): Promise<void>;
   goHome(): void;
   /** Shows the runs of a hook in place of a conversation. */
@@ -32,12 +33,12 @@ export interface Navigation {
 export function createNavigation(
   context: RootContext,
   environment: ComposerEnvironment,
-  dropQueue: () => void,
-  drafts: Drafts,
+  { adoptDraft, changeDraft }: Pick<Drafts, "adoptDraft" | "changeDraft">,
 ): Navigation {
   const { api, store, focusComposer } = context;
   /** A chat that was opened meanwhile makes the answer for this one void. */
   let opening = 0;
+  const isWriting = () => context.isComposerFocused() && draftOf(store.get()).text.trim() !== "";
 
   function onEvent({ sessionId, event, foreground }: SessionEventMessage): void {
     const isAside = event.type === "file_rewind" || event.type.startsWith("trace_");
@@ -54,18 +55,19 @@ export function createNavigation(
     }
     // Somebody else's task for the user, spoken or from another device, isn't the window's current chat.
     const isAsked = event.type === "user_prompt" && !event.unattended && foreground === undefined;
-    if (isAsked && !store.get().runningJobs.has(sessionId)) void navigation.bringUp(sessionId);
+    if (isAsked && !store.get().runningJobs.has(sessionId)) void navigation.offer(sessionId);
     if (!isForeground) return;
     store.set({ foregroundSession: sessionId });
-    if (!beginsTurn(event)) return;
+    if (!beginsTurn(event) || context.sentAside === sessionId) return;
+    const { ownChat } = context;
+    context.ownChat = null;
+    if (!ownChat && isWriting()) return;
     if (!isWhole(rows)) {
       // A resumed chat: the window hasn't seen how it began.
       void navigation.bringUp(sessionId);
       return;
     }
-    // What the user writes on after their own message is for that chat.
-    if (!context.awaitsOwnChat) drafts.move(sessionId);
-    context.awaitsOwnChat = false;
+    if (ownChat === "takesDraft") adoptDraft(sessionId);
     store.set({
       shownSession: sessionId,
       view: "session",
@@ -85,7 +87,6 @@ export function createNavigation(
       view: "session",
       hookActivityId: null,
       composeNew: false,
-      composerError: "",
       // Rows that came above the others meanwhile would be taken for new ones.
       earlier: null,
       // No words flash up in the moment until the rows are there.
@@ -120,17 +121,17 @@ export function createNavigation(
   const navigation: Navigation = {
     async showSession(id) {
       navigation.closeSettings();
-      // What waits is for the current chat.
-      if (id !== store.get().foregroundSession) dropQueue();
-      context.dropTriggerOpener();
-      drafts.join(id);
-      await open(id);
+      const opened = open(id);
+      focusComposer();
+      await opened;
     },
     async bringUp(id) {
       const { view, shownSession } = store.get();
       if (view === "session" && id === shownSession) return;
-      drafts.move(id);
       await open(id);
+    },
+    async offer(id) {
+      if (!isWriting()) await navigation.bringUp(id);
     },
     readEarlier: oneAtATime(async () => {
       const { earlier: known, shownSession: id } = store.get();
@@ -160,13 +161,11 @@ export function createNavigation(
         for (const end of ends) end();
       };
     },
-    async startNewChat({ isPrefilled } = { isPrefilled: false }) {
+    async startNewChat() {
       opening++;
       navigation.closeSettings();
-      dropQueue();
       context.dropTriggerOpener();
-      if (isPrefilled) drafts.putAway();
-      else drafts.join(null);
+      changeDraft({ error: "" }, newChat);
       store.set({
         composeNew: true,
         shownSession: null,
@@ -174,12 +173,11 @@ export function createNavigation(
         view: "session",
         hookActivityId: null,
         events: [],
-        composerError: "",
         emptyText: newChatText,
       });
       focusComposer();
-      await environment.chooseWorkingDirectory(null);
-      // The text that was kept may name a folder.
+      // What waits there was written for the folder that was chosen.
+      if (!draftOf(store.get(), newChat).text.trim()) await environment.chooseWorkingDirectory(null);
       await environment.resolveDraftFolder();
     },
     async newChatInProject(folder) {
@@ -191,16 +189,12 @@ export function createNavigation(
     goHome() {
       opening++;
       navigation.closeSettings();
-      context.dropTriggerOpener();
-      drafts.join(null);
-      store.set({ view: "home", hookActivityId: null, hookProvenance: null, composerError: "" });
+      store.set({ view: "home", hookActivityId: null, hookProvenance: null });
+      focusComposer();
     },
     showHookActivity(hookActivityId) {
       opening++;
       navigation.closeSettings();
-      dropQueue();
-      context.dropTriggerOpener();
-      drafts.join(null);
       store.set({
         view: "session",
         hookActivityId,
@@ -208,7 +202,6 @@ export function createNavigation(
         shownSession: null,
         hookProvenance: null,
         events: [],
-        composerError: "",
       });
     },
     openSettingsAt: (page = "account", item) => store.set({ settingsOpening: { page, item } }),

@@ -2,10 +2,11 @@
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import type { Store } from "../../../shared/state/store.ts";
 import type { DraftError } from "../../../shared/text/draftErrors.ts";
-import { type ChatWindowState, continuedSession } from "./chatState.ts";
+import { type ChatWindowState, draftOf, draftPlace } from "./chatState.ts";
+import type { Drafts } from "./drafts.ts";
 
 export const busyText =
-  "Mivo is busy with another task, so this message was not sent. Wait for it to finish, or start a new chat.";
+  "Mivo is busy with another task, so this message was not sent. Wait for it to finish, or stop it first.";
 
 /** Why a trigger's draft isn't sent yet. */
 export const draftTexts: Record<DraftError, string> = {
@@ -15,24 +16,30 @@ export const draftTexts: Record<DraftError, string> = {
   expired: "That Trigger draft expired or was replaced. Pull it again to continue.",
 };
 
-export function followNotices(api: PageApi, store: Store<ChatWindowState>): () => void {
-  let chat = continuedSession(store.get());
-  let text = store.get().draftText;
+export function followNotices(
+  api: PageApi,
+  store: Store<ChatWindowState>,
+  { changeDraft }: Pick<Drafts, "changeDraft">,
+): () => void {
+  let before = store.get();
   const onStateChange = () => {
     const state = store.get();
-    const isOther = continuedSession(state) !== chat;
+    const place = draftPlace(state);
+    const { text, error } = draftOf(state);
+    const old = draftOf(before, place);
+    before = state;
+    if (!error || error !== old.error || text === old.text) return;
     // The message that wasn't sent has been given up.
-    const isGivenUp = text.trim() !== "" && !state.draftText.trim();
-    const isMended = text !== state.draftText && Object.values(draftTexts).includes(state.composerError);
-    chat = continuedSession(state);
-    text = state.draftText;
-    if (isOther) store.set({ composerError: "", imageError: "" });
-    else if (isGivenUp || isMended) store.set({ composerError: "" });
+    const isGivenUp = old.text.trim() !== "" && !text.trim();
+    if (isGivenUp || Object.values(draftTexts).includes(error)) changeDraft({ error: "" });
   };
   const ends = [
     store.subscribe(onStateChange),
     api.onBusy(({ busy }) => {
-      if (!busy && store.get().composerError === busyText) store.set({ composerError: "" });
+      if (busy) return;
+      for (const [place, { error }] of store.get().drafts) {
+        if (error === busyText) changeDraft({ error: "" }, place);
+      }
     }),
   ];
   return () => {

@@ -36,7 +36,7 @@ function cleanGroups(keys: readonly unknown[]): string[] {
   return [...new Set(texts)].slice(-maxGroups);
 }
 
-function readStored(storage: PageStorage | undefined, key: string): string {
+export function readStored(storage: PageStorage | undefined, key: string): string {
   try {
     return storage?.getItem(key) ?? "";
   } catch {
@@ -44,7 +44,7 @@ function readStored(storage: PageStorage | undefined, key: string): string {
   }
 }
 
-function writeStored(storage: PageStorage | undefined, key: string, value: string): void {
+export function writeStored(storage: PageStorage | undefined, key: string, value: string): void {
   try {
     storage?.setItem(key, value);
   } catch {

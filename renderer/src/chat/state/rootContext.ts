@@ -14,17 +14,21 @@ export interface RootContext {
   schedule: (action: () => void, ms: number) => () => void;
   /** The rows of the current chat as they came, also while something else is shown. */
   foreground: { id: string; rows: StoredEvent[] };
-  /** The next chat that begins is one that the user has just asked for here. */
-  awaitsOwnChat: boolean;
+  /**
+   * The next chat that begins is one that the user has just asked for here. It takes the draft for a new chat along when
+   * all of that was written since.
+   */
+  ownChat: "awaited" | "takesDraft" | null;
+  /** The chat that gets a message which has waited for it: the user may be elsewhere by now, and stays there. */
+  sentAside: string | null;
   /** The current chat answers what was dictated. */
   voiceTurn: boolean;
   /** A yes/no question. */
   ask: (question: string) => Promise<boolean>;
-  /** The user goes elsewhere: what a trigger has put into the composer goes. */
+  /** The user begins anew: what a trigger has put into the composer goes. */
   dropTriggerOpener: () => void;
   focusComposer: () => void;
-  /** What is typed on goes nowhere, rather than to a chat that it isn't meant for. */
-  leaveComposer: () => void;
+  isComposerFocused: () => boolean;
   /** Whether the window has no room for the sidebar beside the conversation. */
   narrow?: NarrowWindow;
 }

@@ -1,12 +1,17 @@
-/** Hands messages to the main process. What isn't taken stays in the composer. */
+/** Hands messages to the main process. What isn't taken comes back to the chat that it was written for. */
 import { isDraftError } from "../../../shared/text/draftErrors.ts";
 import {
   type ComposerImage,
-  continuedSession,
+  type Draft,
+  draftOf,
+  draftPlace,
   isShownTurnRunning,
+  type Message,
+  newChat,
   type QueuedMessage,
   submitRoute,
 } from "./chatState.ts";
+import { type Drafts, joined } from "./drafts.ts";
 import { busyText, draftTexts } from "./notices.ts";
 import type { RootContext } from "./rootContext.ts";
 
@@ -20,159 +25,151 @@ interface NewChat {
 export interface Sends {
   /** Sends what waits when the turn before it has ended. */
   followTurns(): () => void;
-  /** Each answers whether the text was taken. */
-  submitPrompt(images?: ComposerImage[]): Promise<boolean>;
+  /** Each answers whether the text in the composer was taken. */
+  submitPrompt(): Promise<boolean>;
   /** The same for what was dictated: its answer may be read aloud. */
-  submitVoicePrompt(images?: ComposerImage[]): Promise<boolean>;
-  runInBackground(images?: ComposerImage[]): Promise<boolean>;
+  submitVoicePrompt(): Promise<boolean>;
+  runInBackground(): Promise<boolean>;
   pickReading(text: string): void;
   /** Begins a chat with a text that the user didn't type. */
   startTask(text: string, destination?: string): Promise<boolean>;
-  /** Puts waiting messages back into the composer. */
-  dropQueue(): void;
+  /** Puts a message that waits back into its chat's composer, or all of them. */
+  takeBack(id: string, message?: QueuedMessage): void;
 }
 
 const refusalText = (error: string) => (isDraftError(error) ? draftTexts[error] : error);
 
 const retryText = "Mivo could not send this message. The images are still attached so you can retry.";
 
-export function createSends(context: RootContext, changeDraft: (text: string) => void): Sends {
+export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, "changeDraft">): Sends {
   const { api, store } = context;
 
   /** Begins a chat in this window. */
   async function startChat(text: string, images: ComposerImage[] = [], { key, destination }: NewChat = {}) {
-    context.awaitsOwnChat = true;
+    const isEmpty = !draftOf(store.get(), newChat).text;
+    context.ownChat = isEmpty ? "takesDraft" : "awaited";
     const answer = await api.startChat(text, destination, key, images).catch((error) => {
-      context.awaitsOwnChat = false;
+      context.ownChat = null;
       throw error;
     });
-    if (!answer.ok) context.awaitsOwnChat = false;
+    if (!answer.ok) context.ownChat = null;
     return answer;
   }
 
-  /** Of the trigger's draft that is in the composer. */
-  function draftKey(): string | undefined {
+  /** Sends what is in the composer. Refused, with a reason, it comes back before whatever was typed meanwhile. */
+  async function sendDraft(send: (message: Message, key?: string) => Promise<string | null>) {
     const state = store.get();
-    return continuedSession(state) === null ? (state.activePrefillKey ?? undefined) : undefined;
-  }
-
-  /** A trigger's text is compared to what it was, and goes as it stands. */
-  function textToSend(): string {
-    const { draftText } = store.get();
-    return draftKey() && draftText.trim() ? draftText : draftText.trim();
-  }
-
-  /** Gives a refused text back, before whatever was typed meanwhile. */
-  function refuse(text: string, composerError: string): false {
-    changeDraft(paragraphs([text, store.get().draftText]));
-    store.set({ composerError });
+    const place = draftPlace(state);
+    const { text, images } = draftOf(state);
+    if (!text.trim()) return false;
+    const key = place === state.activePrefillKey ? place : undefined;
+    changeDraft({ text: "", images: [], error: "", imageError: "" }, place);
+    // A trigger's text is compared to what it was, and goes as it stands.
+    const message = { text: key ? text : text.trim(), images };
+    const refusal = await send(message, key).catch(() => retryText);
+    if (refusal === null) return true;
+    const isOver = key && key !== store.get().activePrefillKey;
+    changeDraft((draft) => ({ ...joined(message, draft), error: refusal }), isOver ? newChat : place);
     return false;
   }
 
-  async function startTask(text: string, images: ComposerImage[], more: NewChat): Promise<boolean> {
-    const answer = await startChat(text, images, more);
-    if (!answer.ok) return refuse(text, refusalText(answer.error));
-    store.set({ composeNew: false });
-    return true;
-  }
-
-  async function send(text: string, images: ComposerImage[]): Promise<boolean> {
+  async function send({ text, images }: Message, key?: string): Promise<string | null> {
     const state = store.get();
     const id = state.shownSession ?? "";
-    try {
-      switch (submitRoute(state)) {
-        case "follow-up":
-          return (await api.followUp(text, id, images)) !== false || refuse(text, retryText);
-        case "resume":
-          return (await api.followUpSession(id, text, images)) === true || refuse(text, busyText);
-        case "new":
-          return await startTask(text, images, { key: draftKey() });
+    switch (submitRoute(state)) {
+      case "follow-up":
+        return (await api.followUp(text, id, images)) === false ? retryText : null;
+      case "resume":
+        return (await api.followUpSession(id, text, images)) === true ? null : busyText;
+      case "new": {
+        const answer = await startChat(text, images, { key });
+        if (!answer.ok) return refusalText(answer.error);
+        store.set({ composeNew: false });
+        return null;
       }
-    } catch {
-      return refuse(text, retryText);
     }
   }
 
   function enqueue(message: QueuedMessage): void {
-    store.set(({ queue }) => ({ queue: [...queue, message] }));
+    changeDraft(({ queue }) => ({ queue: [...queue, message] }));
   }
 
-  function dropQueue(): void {
-    const { queue, draftText, images } = store.get();
-    if (queue.length === 0) return;
-    store.set({ queue: [], images: [...images, ...queue.flatMap((message) => message.images)] });
-    changeDraft(paragraphs([draftText, ...queue.map(({ text }) => text)]));
-  }
-
-  async function submit(images: ComposerImage[], isDictated: boolean): Promise<boolean> {
-    const text = textToSend();
-    if (!text) return false;
-    store.set({ composerError: "" });
-    changeDraft("");
-    if (isShownTurnRunning(store.get())) {
-      enqueue({ text, images, isDictated });
-      return true;
-    }
-    store.set(({ promptsSent }) => ({ promptsSent: promptsSent + 1 }));
-    context.voiceTurn = isDictated;
-    const isTaken = await send(text, images);
-    if (!isTaken) context.voiceTurn = false;
-    return isTaken;
-  }
-
-  return {
-    submitPrompt: (images = []) => submit(images, false),
-    submitVoicePrompt: (images = []) => submit(images, true),
-    async runInBackground(images = []) {
-      const text = textToSend();
-      if (!text) return false;
-      store.set({ composerError: "" });
-      changeDraft("");
-      try {
-        const chat = continuedSession(store.get());
-        const answer = await api.startBackground(text, draftKey(), images, chat);
-        return answer.ok || refuse(text, refusalText(answer.error));
-      } catch {
-        return refuse(text, retryText);
+  const submit = (isDictated: boolean) =>
+    sendDraft(async (message, key) => {
+      if (isShownTurnRunning(store.get())) {
+        enqueue({ ...message, isDictated });
+        return null;
       }
-    },
+      store.set(({ promptsSent }) => ({ promptsSent: promptsSent + 1 }));
+      context.voiceTurn = isDictated;
+      const refusal = await send(message, key).catch(() => retryText);
+      if (refusal !== null) context.voiceTurn = false;
+      return refusal;
+    });
+
+  const sends: Sends = {
+    submitPrompt: () => submit(false),
+    submitVoicePrompt: () => submit(true),
+    runInBackground: () =>
+      sendDraft(async ({ text, images }, key) => {
+        const state = store.get();
+        const chat = submitRoute(state) === "new" ? null : state.shownSession;
+        const answer = await api.startBackground(text, key, images, chat);
+        return answer.ok ? null : refusalText(answer.error);
+      }),
     pickReading(text) {
       const state = store.get();
       if (isShownTurnRunning(state)) return enqueue({ text, images: [] });
       const isHere = submitRoute(state) === "follow-up";
-      void (isHere ? api.followUp(text, state.shownSession) : startChat(text));
+      void (isHere ? api.followUp(text, state.shownSession) : startChat(text)).catch(() => {});
     },
-    startTask: (text, destination) =>
-      startTask(text, [], { destination }).catch(() => refuse(text, retryText)),
+    async startTask(text, destination) {
+      const answer = await startChat(text, [], { destination }).catch(() => ({
+        ok: false,
+        error: retryText,
+      }));
+      if (answer.ok) store.set({ composeNew: false });
+      // The user may rather go on with what works.
+      else if (answer.error) {
+        const error = refusalText(answer.error);
+        changeDraft((draft) => ({ ...joined({ text, images: [] }, draft), error }));
+      }
+      return answer.ok;
+    },
+    takeBack(id, message) {
+      const isTaken = (one: QueuedMessage) => !message || one === message;
+      changeDraft((draft): Partial<Draft> => {
+        const taken = draft.queue.filter(isTaken);
+        return {
+          ...taken.reduce(joined, draft),
+          queue: draft.queue.filter((one) => !isTaken(one)),
+        };
+      }, id);
+    },
     followTurns: () =>
       api.onBusy(({ state, busy, sessionId, voice }) => {
-        if (state === "stopping") dropQueue();
+        if (state === "stopping" && sessionId) sends.takeBack(sessionId);
         if (busy && voice) context.voiceTurn = true;
         if (busy || !sessionId || sessionId !== store.get().foregroundSession) return;
         context.voiceTurn = false;
-        void sendQueued();
+        void sendQueued(sessionId);
       }),
-    dropQueue,
   };
+  return sends;
 
-  /** Sends the next waiting message, when there is one, to the chat that it was written for. */
-  async function sendQueued(): Promise<void> {
-    const {
-      queue: [next, ...queue],
-      foregroundSession,
-    } = store.get();
+  /** Sends the next waiting message of a chat, when there is one. The user stays where they are. */
+  async function sendQueued(id: string): Promise<void> {
+    const [next, ...queue] = draftOf(store.get(), id).queue;
     if (!next) return;
-    store.set({ queue });
+    changeDraft({ queue }, id);
     context.voiceTurn = next.isDictated === true;
-    const isTaken = await api.followUp(next.text, foregroundSession, next.images).catch(() => false);
-    if (isTaken !== false) return;
+    context.sentAside = id;
+    const isTaken = await api.followUpSession(id, next.text, next.images).catch(() => false);
+    context.sentAside = null;
+    if (isTaken) return;
     context.voiceTurn = false;
     // No turn begins whose end would send the others.
-    store.set(({ queue: others }) => ({ queue: [next, ...others], composerError: retryText }));
-    dropQueue();
+    changeDraft((draft) => ({ queue: [next, ...draft.queue], error: retryText }), id);
+    sends.takeBack(id);
   }
-}
-
-function paragraphs(texts: readonly string[]): string {
-  return texts.filter((text) => text.trim()).join("\n\n");
 }

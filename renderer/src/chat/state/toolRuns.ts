@@ -2,7 +2,8 @@
 import { toolMention } from "../../../../common/tools/toolMention.ts";
 import { toolTitle } from "../../../shared/text/toolTitle.ts";
 import type { StarterTool } from "../tools/model/starterTools.ts";
-import { newChatText } from "./chatState.ts";
+import { draftOf, newChatText } from "./chatState.ts";
+import type { Drafts } from "./drafts.ts";
 import type { Navigation } from "./navigation.ts";
 import type { RootContext } from "./rootContext.ts";
 import type { Sends } from "./sends.ts";
@@ -20,7 +21,7 @@ export function createToolRuns(
   { api, store }: RootContext,
   { startNewChat, closeSettings }: Pick<Navigation, "startNewChat" | "closeSettings">,
   { startTask }: Pick<Sends, "startTask">,
-  changeDraft: (text: string) => void,
+  { changeDraft }: Pick<Drafts, "changeDraft">,
 ): ToolRuns {
   return {
     runToolNow(name) {
@@ -53,7 +54,8 @@ export function createToolRuns(
           : `Trying ${name} for this session. Press ⏎ to run, or edit the prompt first.`,
       });
       // What the user was writing stays.
-      if (!store.get().draftText.trim()) changeDraft(tried.examplePrompt || examplePrompt);
+      const { text } = draftOf(store.get());
+      if (!text.trim()) changeDraft({ text: tried.examplePrompt || examplePrompt });
     },
   };
 }

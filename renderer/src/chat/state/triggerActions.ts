@@ -1,7 +1,7 @@
 /** The user's triggers, and what a pulled one has put into the composer. */
 import type { PrefillMessage } from "../../../../common/pages/pageRecords.ts";
 import type { Trigger } from "../../../../common/triggers/trigger.ts";
-import { continuedSession, newChatText } from "./chatState.ts";
+import { continuedSession, draftOf, newChatText } from "./chatState.ts";
 import type { Drafts } from "./drafts.ts";
 import type { Navigation } from "./navigation.ts";
 import type { RootContext } from "./rootContext.ts";
@@ -19,23 +19,25 @@ export interface TriggerActions {
 
 export interface TriggerActionsOptions {
   startNewChat: Navigation["startNewChat"];
-  changeDraft(text: string): void;
-  drafts: Drafts;
+  drafts: Pick<Drafts, "changeDraft" | "endPrefill">;
 }
 
 export function createTriggerActions(
   context: RootContext,
-  { startNewChat, changeDraft, drafts }: TriggerActionsOptions,
+  { startNewChat, drafts }: TriggerActionsOptions,
 ): TriggerActions {
   const { api, store } = context;
   /** Drafts that came or went: an answer from before is out of date. */
   let prefillGeneration = 0;
+  /** As it came. What the user has made of it is theirs. */
+  let preparedText = "";
 
   function applyComposerPrefill({ text, prefillKey, inputRange }: PrefillMessage): void {
     if (!prefillKey || prefillKey === store.get().activePrefillKey) return;
     prefillGeneration++;
-    void startNewChat({ isPrefilled: true });
-    changeDraft(text);
+    void startNewChat();
+    preparedText = text;
+    drafts.changeDraft({ text }, prefillKey);
     store.set({
       activePrefillKey: prefillKey,
       triggerInputRange: inputRange ?? { start: text.length, end: text.length },
@@ -45,19 +47,18 @@ export function createTriggerActions(
 
   context.dropTriggerOpener = () => {
     const { activePrefillKey } = store.get();
-    // While another chat is brought up, the draft waits for the next new one.
+    // While another chat is shown, the draft waits for the next new one.
     if (!activePrefillKey || continuedSession(store.get()) !== null) return;
     void api.clearTriggerOpener(activePrefillKey).catch(() => {});
-    forget(activePrefillKey, { keepsText: false });
+    forget(activePrefillKey);
   };
 
-  function forget(key: string, { keepsText }: { keepsText: boolean }): void {
+  function forget(key: string, { keepsText = false } = {}): void {
+    const { text, images } = draftOf(store.get(), key);
+    const isChanged = text !== preparedText || images.length > 0;
     store.set({ activePrefillKey: null });
-    drafts.endPrefill(key, { keepsText });
-    // Another chat may have been brought up, with a text of its own.
-    if (keepsText || continuedSession(store.get()) !== null) return;
-    store.set({ emptyText: newChatText });
-    changeDraft("");
+    drafts.endPrefill(key, { keepsText: keepsText || isChanged });
+    if (continuedSession(store.get()) === null) store.set({ emptyText: newChatText });
   }
 
   return {
@@ -88,12 +89,14 @@ export function createTriggerActions(
         () => {},
       );
       const before = prefillGeneration;
-      api.triggerDraftBootstrap().then(
-        (prefill) => {
-          if (prefill && before === prefillGeneration) applyComposerPrefill(prefill);
-        },
-        () => {},
-      );
+      const { activePrefillKey: stored } = store.get();
+      const restore = (prefill: PrefillMessage | null) => {
+        if (before !== prefillGeneration) return;
+        // Prepared before the window closed, and void since.
+        if (stored && stored !== prefill?.prefillKey) forget(stored, { keepsText: true });
+        if (prefill) applyComposerPrefill(prefill);
+      };
+      api.triggerDraftBootstrap().then(restore, () => restore(null));
       return () => {
         for (const end of ends) end();
       };
