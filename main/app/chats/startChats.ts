@@ -31,6 +31,7 @@ import { createSessionEvents } from "./sessionEvents.ts";
 import { registerSessionHandlers, type SessionRemoval } from "./sessionHandlers.ts";
 import type { SessionsArea } from "./startSessions.ts";
 import { cancelTriggerDraft, type TriggerDrafts } from "./triggerDrafts.ts";
+import { createTurnEndQuestion } from "./turnEndQuestion.ts";
 import { registerTurnHandlers } from "./turnHandlers.ts";
 
 export interface ChatsOptions {
@@ -64,6 +65,8 @@ export interface ChatsArea {
   tasks: SeparateTasks;
   currentSession(): ChatSession | null;
   stopCurrentTurn(): void;
+  /** Whether a new chat with this prompt may end the turn that works. */
+  mayEndTurn(prompt: string): Promise<boolean>;
   /** Starts a turn once a window's page can show it. */
   startIn(window: "chat" | "mini", request: ChatTurnRequest): void;
 }
@@ -196,8 +199,16 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     for (const helper of trackedHelpers) helper.kill();
   });
 
+  const mayEndTurn = createTurnEndQuestion({
+    shell,
+    chat,
+    feedback: options.feedback,
+    sessionListRows: events.sessionListRows,
+  });
   registerTurnHandlers(pages, {
     services,
+    mayEndTurn,
+    pendingCapture: captures.pendingCapture,
     noteDestinationOutcome: context.suggestions.noteDestinationOutcome,
     takeCapture: captures.take,
     startShown(request) {
@@ -247,6 +258,7 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     tasks,
     currentSession: () => chat.currentSession,
     stopCurrentTurn: runner.stopCurrentTurn,
+    mayEndTurn,
     startIn,
   };
 }

@@ -33,6 +33,9 @@ export interface TurnHandlersOptions {
   stopJob(id: string): void;
   /** The user took a place that was offered. */
   noteDestinationOutcome(destination: unknown): void;
+  /** Whether a new chat with this prompt may end the turn that works. */
+  mayEndTurn(prompt: string): Promise<boolean>;
+  pendingCapture(): CaptureRecord | null;
   /** What the overlay asks about; it closes. */
   takeCapture(): CaptureRecord | null;
   /** Starts a turn once the chat window shows it. */
@@ -43,10 +46,13 @@ const notStartedText = "This task couldn't be started: its session can't be stor
 
 export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersOptions): void {
   const { services, store, events, chat, runner, approvals, triggerDraftStore, tasks, stopJob } = options;
+  const { mayEndTurn } = options;
 
-  pages.handle("startChat", (_, prompt, destination, prefillKey, attachments) => {
+  pages.handle("startChat", async (_, prompt, destination, prefillKey, attachments) => {
     const images = validateImageAttachments(attachments);
     if (!images.ok) return images;
+    // What a trigger has prepared runs beside the turn.
+    if (!prefillKey && !(await mayEndTurn(textOf(prompt)))) return { ok: false, error: "" };
     const place = isRecord(destination) ? destination.locator : destination;
     options.noteDestinationOutcome(destination);
     const drafted = claimTriggerDraft(triggerDraftStore, textOf(prompt), prefillKey);
@@ -62,7 +68,11 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     );
   });
 
-  pages.handle("submit", (_, prompt, given) => {
+  pages.handle("submit", async (_, prompt, given) => {
+    const waiting = options.pendingCapture();
+    // The overlay stays as it is until the user has agreed; an investigation runs beside the turn.
+    const endsTurn = waiting && waiting.intent?.kind !== "investigation";
+    if (endsTurn && !(await mayEndTurn(textOf(prompt)))) return true as const;
     const capture = options.takeCapture();
     const voice = isRecord(given) && Boolean(given.voice);
     options.startShown({ ...overlayTurnRequest(textOf(prompt), capture), voice });
@@ -79,10 +89,11 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     return { ...started(runner.startChatTurn({ ...drafted.request, forceNew })), busy };
   });
 
-  pages.handle("followUp", (_, prompt, sessionId, attachments) => {
+  pages.handle("followUp", async (_, prompt, sessionId, attachments) => {
     const images = validateImageAttachments(attachments);
     if (!images.ok) return false;
     const forceNew = typeof sessionId !== "string" || sessionId !== chat.currentSession?.id;
+    if (forceNew && !(await mayEndTurn(textOf(prompt)))) return false;
     return started(
       runner.startChatTurn({
         prompt: textOf(prompt),

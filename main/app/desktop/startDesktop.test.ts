@@ -41,6 +41,33 @@ test("a shortcut asks over the desktop, and the answer is a new chat", async () 
   expect(JSON.stringify(program.service.chats().at(-1)?.messages.at(-1))).toContain("What is this?");
 });
 
+test("a new chat ends what works only with the user's word, from wherever it begins", async () => {
+  const page = await program.start();
+  await work(page);
+  // Who only closes the question has cancelled.
+  expect(await page.startChat("Something else")).toEqual({ ok: false, error: "" });
+  expect(await page.followUp("Something else", "2030-old")).toBe(false);
+  expect(await page.ambientRun("Something else")).toBe(false);
+  program.shell.pressShortcut("Alt+Shift+T");
+  const overlay = await pageOf("overlay");
+  await overlay.submit("Something else");
+  expect(await overlay.bootstrapOverlay()).toMatchObject({ mode: "text" });
+  const question = {
+    message: "Mivo is still working on “Take your time”. Stop it and start this instead?",
+    buttons: ["Stop it", "Cancel"],
+    defaultButton: 1,
+  };
+  expect(program.shell.dialogsShown).toMatchObject([question, question, question, question]);
+  expect(await page.pendingApprovals()).toMatchObject({ busy: true });
+  expect(await page.listSessions()).toHaveLength(1);
+
+  program.shell.answers.push(0);
+  const stopped = next(page.onBusy, ({ state }) => state === "stopping");
+  await overlay.submit("Something else");
+  await stopped;
+  await isGone("overlay");
+});
+
 test("a screen that can't be captured is told, and no overlay opens", async () => {
   const page = await program.start();
   const told = next(page.onNotifications, ({ notifications }) => notifications[0]?.kind === "CAPTURE_FAILED");

@@ -51,11 +51,12 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
   registerMiniHandlers(program, withMini);
   const triggers = startTriggers(program, withMini);
   const ambientWindow = createAmbientWindow(program, withMini);
-  pages.handle("ambientRun", (_, given, place) => {
+  pages.handle("ambientRun", async (_, given, place) => {
     const prompt = trimmed(given);
     if (!prompt) return false;
-    suggestions.noteDestinationOutcome(place);
     showChatWindow();
+    if (!(await chats.mayEndTurn(prompt))) return false;
+    suggestions.noteDestinationOutcome(place);
     const destination = textOf(place);
     chats.startIn("chat", { prompt, destination, forceNew: true, speculationSurface: "ambient" });
     return true;
