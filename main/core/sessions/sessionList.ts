@@ -11,6 +11,7 @@ export interface SessionMeta {
   project?: { path: string; label: string } | null;
   trigger?: { id: string; icon: string };
   model?: string;
+  folder?: string;
   deniedApprovals?: string[];
   hookId?: string;
   hookInvocationId?: string;

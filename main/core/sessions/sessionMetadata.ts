@@ -65,8 +65,7 @@ export abstract class SessionMetadata {
 
   /** Answers what was stored. */
   setModel(id: string, model: unknown): string {
-    const path = this.metaPath(id);
-    if (!path || !fs.existsSync(dirname(path))) return "";
+    if (!this.#isKept(id)) return "";
     const name = clipModelName(model);
     this.updateMeta(id, { model: name });
     return name;
@@ -76,10 +75,24 @@ export abstract class SessionMetadata {
     return textOf(this.metadata(id).model);
   }
 
+  /** The one that the user picked; empty for none. */
+  setFolder(id: string, folder: string): void {
+    if (this.#isKept(id)) this.updateMeta(id, { folder });
+  }
+
+  folder(id: string): string {
+    return textOf(this.metadata(id).folder);
+  }
+
   rename(id: string, title: unknown): string {
     const text = clipTitle(textOf(title).trim(), maxTitleCharacters);
     this.updateMeta(id, { title: text });
     return text;
+  }
+
+  #isKept(id: string): boolean {
+    const path = this.metaPath(id);
+    return path !== null && fs.existsSync(dirname(path));
   }
 
   /** Fails when the session's folder is gone. */

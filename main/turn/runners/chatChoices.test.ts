@@ -4,7 +4,10 @@ import { createChatChoices } from "./chatChoices.ts";
 
 function start({ fails = false } = {}) {
   const stored = new Map([["old", "small"]]);
+  const folders = new Map<string, string>();
   const sessions = {
+    folder: (id: string) => folders.get(id) ?? "",
+    setFolder: (id: string, folder: string) => void folders.set(id, folder),
     model: (id: string) => stored.get(id) ?? "",
     setModel(id: string, model: unknown) {
       if (fails) throw new Error("disk full");
@@ -13,22 +16,23 @@ function start({ fails = false } = {}) {
     },
   };
   const logged: string[] = [];
-  return { stored, logged, choices: createChatChoices({ sessions, log: (text) => void logged.push(text) }) };
+  const restart = () => createChatChoices({ sessions, log: (text) => void logged.push(text) });
+  return { stored, logged, restart, choices: restart() };
 }
 
 const nothing = { folder: "", model: "", approval: defaultSessionApproval };
 
 it("what is chosen for the next chat becomes that chat's own, and no other's", () => {
-  const { choices } = start();
+  const { choices, restart } = start();
   const approval = makeSessionApproval("plan");
   choices.set(null, { folder: "/shop", model: "large", approval });
   choices.adopt("new");
   expect(choices.of("new")).toEqual({ folder: "/shop", model: "large", approval });
   expect(choices.of(null)).toEqual(nothing);
+  expect(restart().of("new").folder).toBe("/shop");
   choices.set("new", { folder: "/site" });
   expect([choices.of(null), choices.of("old")]).toEqual([nothing, { ...nothing, model: "small" }]);
-  choices.forget("new");
-  expect(choices.of("new")).toEqual(nothing);
+  expect(restart().of("new").folder).toBe("/site");
 });
 
 it("accepted edits of the next chat follow its folder; those of a chat stay where they were accepted", () => {

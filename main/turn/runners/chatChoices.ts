@@ -27,16 +27,20 @@ export interface ChatChoices {
 const nothingChosen: ChatChoice = { folder: "", model: "", approval: defaultSessionApproval };
 
 export interface ChatChoicesOptions {
-  sessions: Pick<SessionStore, "model" | "setModel">;
+  sessions: Pick<SessionStore, "model" | "setModel" | "folder" | "setFolder">;
   log(text: string): void;
 }
 
-/** Only the model outlives the program: it is kept with the session. */
+/** Folder and model outlive the program: they are kept with the session. */
 export function createChatChoices({ sessions, log }: ChatChoicesOptions): ChatChoices {
   const chats = new Map<string, ChatChoice>();
   let next = nothingChosen;
   const of = (id: string | null) =>
-    id === null ? next : (chats.get(id) ?? { ...nothingChosen, model: sessions.model(id) });
+    id === null
+      ? next
+      : (chats.get(id) ?? { ...nothingChosen, folder: sessions.folder(id), model: sessions.model(id) });
+  const storeFolder = (id: string, folder: string) =>
+    attempt(log, "folder not stored", () => sessions.setFolder(id, folder));
 
   return {
     of,
@@ -51,10 +55,12 @@ export function createChatChoices({ sessions, log }: ChatChoicesOptions): ChatCh
       if (choice.model !== before.model) {
         attempt(log, "model not stored", () => void sessions.setModel(id, choice.model));
       }
+      if (choice.folder !== before.folder) storeFolder(id, choice.folder);
       return choice;
     },
     adopt(id) {
       chats.set(id, next);
+      if (next.folder) storeFolder(id, next.folder);
       next = nothingChosen;
     },
     forget: (id) => void chats.delete(id),
