@@ -61,9 +61,13 @@ test("the small window goes on with the chat, and gives its place back", async (
   await desktop.user("type", "And this?");
   await desktop.user("key", "Return");
   await until(() => program.service.chats().length > 1, "the second question to arrive");
+  await desktop.user("type", "One more");
   await desktop.user("key", "Escape");
   await until(async () => (await focused()).includes("Morvane Mivo"), "the chat window");
   expect(await chatText()).toContain("And this?");
+  const written = () => program.chat.$eval("textarea", (box) => (box as { value: string }).value);
+  await until(async () => (await written()) === "One more", "what was written to come along");
+  await program.chat.locator("textarea").fill("");
 }, 60_000);
 
 test("what waits for the user's word brings the minimised window back, and leaves them the keyboard", async () => {

@@ -41,6 +41,8 @@ export const chatRequests = {
   closeMini: request<[prefillKey?: string], true>(),
   clearTriggerOpener: request<[prefillKey: string], boolean>(),
   miniBootstrap: request<[], MiniBootstrap>(),
+  /** What the user has written into the small window, told at each change: the chat window gets it in the end. */
+  keepMiniLine: request<[text: string], true>(),
   triggerDraftBootstrap: request<[], PrefillMessage | null>(),
   pendingApprovals: request<[], PendingApprovalsView>(),
   miniSubmit: request<
@@ -90,6 +92,8 @@ export const chatEvents = {
   approvalResolved: event<ApprovalResolvedMessage>("chat", "mini"),
   sessionApprovalChanged: event<SessionApprovalView & { id: string }>(),
   composerPrefill: eventOnceLoaded<PrefillMessage>("chat"),
+  /** What the user wrote in the small window, for a chat or, without one, for a new chat. */
+  composerLine: eventOnceLoaded<{ text: string; sessionId: string | null }>("chat"),
   miniPrefill: event<PrefillMessage>("mini"),
   newChat: event("chat"),
 };

@@ -1,4 +1,5 @@
 import type { PrefillMessage } from "../../../common/pages/pageRecords.ts";
+import { textOf } from "../../../common/records.ts";
 import type { ChatsArea } from "../chats/startChats.ts";
 import { cancelTriggerDraft, prefillOf } from "../chats/triggerDrafts.ts";
 import type { Program } from "../process/programFrame.ts";
@@ -22,13 +23,20 @@ export function registerMiniHandlers(
   });
   pages.handle("exitMini", () => {
     const prefill = waitingPrefill();
-    if (prefill) miniWindow.prefillComposer(prefill);
+    // The user may have filled in some of it.
+    const text = prefill && miniWindow.takeLine();
+    if (text) miniWindow.prefillComposer({ ...prefill, text, inputRange: null });
+    else if (prefill) miniWindow.prefillComposer(prefill);
     else miniWindow.exitMiniMode();
     return true as const;
   });
   pages.handle("closeMini", (_, key) => {
     if (key) cancelTriggerDraft(triggerDraftStore, key);
     miniWindow.closeMiniWindow();
+    return true as const;
+  });
+  pages.handle("keepMiniLine", (_, text) => {
+    miniWindow.keepLine(textOf(text));
     return true as const;
   });
   pages.handle("miniBootstrap", () => {

@@ -106,8 +106,12 @@ test("the small window takes the chat's place and gives it back, also when somet
   const { id } = await asked;
   expect(chat?.visible).toBe(false);
   expect(await mini.miniBootstrap()).toMatchObject({ busy: true, needsApproval: true });
+  await mini.keepMiniLine("and then");
+  const line = next(page.onComposerLine);
   await mini.closeMini();
   expect(chat?.visible).toBe(true);
+  const [{ id: sessionId } = {}] = await page.listSessions();
+  expect(await line).toEqual({ text: "and then", sessionId });
   await page.deny(id);
 });
 
@@ -168,8 +172,9 @@ test("a trigger with something to fill in waits in a composer, and goes along to
   expect([prefill, inputRange]).toEqual(["File ", { start: 5, end: 5 }]);
 
   const prefilled = next(page.onComposerPrefill);
+  await mini.keepMiniLine("File a le");
   await mini.exitMini();
-  expect(await prefilled).toMatchObject({ text: "File ", prefillKey });
+  expect(await prefilled).toMatchObject({ text: "File a le", prefillKey });
   expect(await page.startChat("Close it", undefined, prefillKey)).toEqual({
     ok: false,
     error: "draft-mismatch",

@@ -46,6 +46,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
   const miniWindow = createMiniWindow(program, {
     chatWindow,
     hasApprovals: () => chats.approvals.list().length > 0,
+    currentSessionId: () => chats.currentSession()?.id ?? null,
   });
   const withMini = { ...options, miniWindow };
   registerMiniHandlers(program, withMini);

@@ -19,6 +19,10 @@ export interface MiniWindow {
   prefillMini(message: PrefillMessage): void;
   /** The same in the chat window, which takes the place of the small one. */
   prefillComposer(message: PrefillMessage): void;
+  /** Knows what the user has written in it: the chat window gets that once the small one can't keep it. */
+  keepLine(text: string): void;
+  /** The same, for who brings it there otherwise. */
+  takeLine(): string;
   /** Runs when it has appeared, and when it is gone. */
   onMoved(run: () => void): void;
 }
@@ -27,16 +31,32 @@ export interface MiniWindowOptions {
   chatWindow: ChatWindow;
   /** Something waits for the user's word, which only the chat window can ask for. */
   hasApprovals(): boolean;
+  /** The chat that goes on with what is written there. */
+  currentSessionId(): string | null;
 }
 
 export function createMiniWindow(
   { shell, windows, tell }: Program,
-  { chatWindow: { showChatWindow }, hasApprovals }: MiniWindowOptions,
+  { chatWindow: { showChatWindow }, hasApprovals, currentSessionId }: MiniWindowOptions,
 ): MiniWindow {
   const followers: (() => void)[] = [];
   const tellMoved = () => followers.forEach((run) => void run());
   /** The chat window stepped aside for it, and comes back after it. */
   let replacesChat = false;
+  let line = "";
+
+  function takeLine(): string {
+    const text = line;
+    line = "";
+    return text;
+  }
+
+  function passLineOn(): void {
+    const text = takeLine();
+    if (!text.trim()) return;
+    if (!windows.get("chat")) showChatWindow({ show: false });
+    tell("composerLine", { text, sessionId: currentSessionId() });
+  }
 
   function create(): void {
     const chatWasVisible = windows.get("chat")?.visible === true;
@@ -73,7 +93,10 @@ export function createMiniWindow(
       replacesChat = false;
       if (bringsBack) showChatWindow();
     });
-    window.on("closed", tellMoved);
+    window.on("closed", () => {
+      passLineOn();
+      tellMoved();
+    });
     void window.loadPage("mini");
   }
 
@@ -108,6 +131,8 @@ export function createMiniWindow(
     closeMiniWindow,
     prefillMini(message) {
       const isOpen = windows.get("mini") !== null;
+      // It takes the place of what stands there.
+      passLineOn();
       showMiniWindow();
       // A new window asks for it.
       if (isOpen) tell("miniPrefill", message);
@@ -116,6 +141,10 @@ export function createMiniWindow(
       exitMiniMode();
       tell("composerPrefill", message);
     },
+    keepLine(text) {
+      line = text;
+    },
+    takeLine,
     onMoved: (run) => void followers.push(run),
   };
 }

@@ -31,7 +31,9 @@ export function ChatApp() {
           setTimeout(() => composerRef.current?.focus());
         },
         isComposerFocused: () =>
-          composerRef.current !== null && document.activeElement === composerRef.current,
+          !document.hidden &&
+          document.activeElement !== null &&
+          document.activeElement === composerRef.current,
         narrow: new NarrowPage(560),
       }),
     [questions],

@@ -70,6 +70,7 @@ export function MiniWindow() {
           aria-label="Message Morvane"
           placeholder={busy ? "Type the next task…" : "Describe a task…"}
           onFocus={() => void api.warm().catch(() => {})}
+          onInput={root.keepLine}
           onKeyDown={onKeyDown}
         />
         <IconButton

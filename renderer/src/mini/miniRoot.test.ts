@@ -96,3 +96,12 @@ test("an answer from before an event is out of date", async () => {
   await root.refresh();
   expect(root.store.get()).toMatchObject({ busy: true, needsApproval: true });
 });
+
+test("what the user writes is kept for the chat window, a trigger's own text isn't", async () => {
+  line.text = "half a thought";
+  root.keepLine();
+  main.send("onMiniPrefill", draft);
+  line.text = "File a leak";
+  root.keepLine();
+  expect(main.called("keepMiniLine")).toEqual([["half a thought"], [""], ["File a leak"]]);
+});

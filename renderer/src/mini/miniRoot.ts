@@ -23,6 +23,8 @@ export interface MiniRoot {
   store: Store<MiniState>;
   send(options: { separately: boolean }): Promise<void>;
   close(): void;
+  /** What the user has written outlives the window. */
+  keepLine(): void;
   /** Asks anew how things stand. */
   refresh(): Promise<void>;
   start(): () => void;
@@ -49,6 +51,8 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
   });
   /** Of the trigger's draft in the line; empty for what the user wrote. */
   let draftKey = "";
+  /** The trigger's text as it came; the main process has that. */
+  let preparedText = "";
   let sendingKey = "";
   /** Drafts that came or went: an answer from before is out of date. */
   let prefillGeneration = 0;
@@ -56,11 +60,23 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
   let heardBusy = false;
   let heardOfApprovals = false;
 
+  function keepLine(): void {
+    const text = composer.read();
+    const isPrepared = draftKey !== "" && text === preparedText;
+    void api.keepMiniLine(isPrepared ? "" : text).catch(() => {});
+  }
+
+  function write(text: string): void {
+    composer.write(text);
+    keepLine();
+  }
+
   function applyPrefill({ text, prefillKey, inputRange }: Omit<PrefillMessage, "triggerId">): void {
     if (!prefillKey || prefillKey === draftKey) return;
     prefillGeneration++;
     draftKey = prefillKey;
-    composer.write(text);
+    preparedText = text;
+    write(text);
     composer.focus();
     const { start, end } = inputRange ?? { start: text.length, end: text.length };
     composer.select(start, end);
@@ -83,7 +99,7 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
   /** The line is emptied when it still holds what was sent, and the draft's key goes with it. */
   function sent(text: string, key: string, note: string): void {
     if (draftKey && draftKey !== key) return;
-    if (composer.read() === text) composer.write("");
+    if (composer.read() === text) write("");
     store.set({ note });
     if (draftKey === key) draftKey = "";
   }
@@ -120,6 +136,7 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
     store,
     send,
     refresh,
+    keepLine,
     close: () => void api.closeMini(draftKey || undefined),
     start() {
       const ends = [
@@ -142,7 +159,7 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
           if (token !== draftKey) return;
           draftKey = "";
           // What the user has typed isn't lost because they took their time.
-          if (status !== "expired") composer.write("");
+          if (status !== "expired") write("");
         }),
       ];
       void refresh().catch(() => {});

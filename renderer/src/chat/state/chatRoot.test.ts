@@ -5,7 +5,7 @@ import type { SessionListRow } from "../../../../common/sessions/sessionRecords.
 import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
 import { type Answers, fakeMain } from "../../../../testing/fakeMain.ts";
 import { type ChatRoot, createChatRoot } from "./chatRoot.ts";
-import { approvalsElsewhere, draftOf, newChat, pickedFolder } from "./chatState.ts";
+import { approvalsElsewhere, draftOf, draftPlace, newChat, pickedFolder } from "./chatState.ts";
 
 const settled = () => new Promise((done) => setTimeout(done, 0));
 const prompt = (text: string): StoredEvent => ({ type: "user_prompt", text });
@@ -281,6 +281,14 @@ describe("what the user writes", () => {
     await settled();
     expect(state().shownSession).toBe("task");
     expect([draft().text, draft("b").text, approvalsElsewhere(state())]).toEqual(["", "half a sen", []]);
+  });
+
+  it("comes along from the small window, to the chat that it is for", async () => {
+    await root.showSession("b");
+    main.send("onComposerLine", { text: "and then", sessionId: "a" });
+    expect([state().shownSession, draft().text]).toEqual(["a", "and then"]);
+    main.send("onComposerLine", { text: "something new", sessionId: null });
+    expect([draftPlace(state()), draft().text]).toEqual([newChat, "something new"]);
   });
 
   it("goes on in the chat that they have just begun", async () => {

@@ -5,9 +5,9 @@ import { errorText } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { oneAtATime } from "../../../shared/state/oneAtATime.ts";
 import type { SettingsPageId } from "../settings/model/settingsNav.ts";
-import { beginsTurn, draftOf, newChat, newChatText, startText } from "./chatState.ts";
+import { beginsTurn, continuedSession, draftOf, newChat, newChatText, startText } from "./chatState.ts";
 import type { ComposerEnvironment } from "./composerEnvironment.ts";
-import type { Drafts } from "./drafts.ts";
+import { type Drafts, joined } from "./drafts.ts";
 import type { RootContext } from "./rootContext.ts";
 
 export interface Navigation {
@@ -148,6 +148,12 @@ export function createNavigation(
       const ends = [
         api.onEvent(onEvent),
         api.onNewChat(() => void navigation.startNewChat()),
+        api.onComposerLine(({ text, sessionId }) => {
+          if (sessionId) void navigation.bringUp(sessionId);
+          else if (continuedSession(store.get())) navigation.goHome();
+          changeDraft((draft) => joined(draft, { text, images: [] }), sessionId ?? newChat);
+          focusComposer();
+        }),
         api.onSuggestions(({ suggestions }) => store.set({ suggestions })),
         api.onShowSettings(() => navigation.openSettingsAt()),
         api.onShowTools(() => navigation.openSettingsAt("tools:installed")),
