@@ -325,12 +325,18 @@ describe("texts", () => {
 
   it("outlive the window: what waits goes on waiting as long as its chat works", async () => {
     answers.getSettings = () => settings(30);
+    answers.setWorkingDirectory = (path: string) => ({ source: "chosen", path });
     await open();
+    await root.chooseWorkingDirectory("/shop");
     write("for a new chat");
     root.changeDraft({ text: "typed", queue: [{ text: "waits", images: [] }] }, "a");
     root.changeDraft({ queue: [{ text: "with a picture", images: [image] }] }, "b");
     root.saveDrafts();
     await open(true);
+    expect(main.called("setWorkingDirectory").at(-1)).toEqual([
+      "/shop",
+      { forNextChat: true, sessionId: null },
+    ]);
     expect(draft("a")).toMatchObject({ text: "typed", queue: [{ text: "waits" }] });
     expect([draft(newChat).text, draft("b").text]).toEqual(["for a new chat", "with a picture"]);
     await open();

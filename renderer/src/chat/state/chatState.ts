@@ -43,6 +43,8 @@ export interface QueuedMessage extends Message {
 /** All that the user has written for one chat, and what became of it so far. */
 export interface Draft extends Message {
   queue: readonly QueuedMessage[];
+  /** Chosen for a chat that doesn't exist yet; empty for none. */
+  folder: string;
   /** Why the message wasn't taken. */
   error: string;
   /** Why an image isn't attached. */
@@ -113,7 +115,7 @@ export const newChatText = "New chat — describe a task and press ⏎.";
 
 export const askMode: SessionApprovalView = { mode: "default", folder: null };
 
-export const emptyDraft: Draft = { text: "", images: [], queue: [], error: "", imageError: "" };
+export const emptyDraft: Draft = { text: "", images: [], queue: [], folder: "", error: "", imageError: "" };
 
 /** Where the draft for a chat stands that doesn't exist yet. */
 export const newChat = "";

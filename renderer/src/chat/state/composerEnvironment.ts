@@ -1,6 +1,6 @@
 /** Where and how the next message runs: folder, model, effort and how much is asked. */
 import type { SessionModelView } from "../../../../common/sessions/sessionRecords.ts";
-import { askMode, continuedSession, draftOf, pickedFolder } from "./chatState.ts";
+import { askMode, continuedSession, draftOf, newChat, pickedFolder } from "./chatState.ts";
 import type { Drafts } from "./drafts.ts";
 import type { RootContext } from "./rootContext.ts";
 
@@ -68,6 +68,8 @@ export function createComposerEnvironment(
         // What was asked before the choice is out of date.
         draftFolderAsk();
         // What couldn't be done without a folder can be tried again.
+        const folder = draftFolder?.source === "chosen" ? (draftFolder.path ?? "") : "";
+        if (sessionId === null) changeDraft({ folder }, newChat);
         if (path !== null) changeDraft({ error: "" });
         store.set({ draftFolder });
       } catch {
@@ -153,6 +155,10 @@ export function createComposerEnvironment(
           if (id === (target() ?? "")) store.set({ sessionApproval: { mode, folder } });
         }),
       ];
+      // Where the text that waits for a new chat was to run, should the program have started anew since.
+      const { folder } = draftOf(store.get(), newChat);
+      const choice = { forNextChat: true, sessionId: null };
+      if (folder) void api.setWorkingDirectory(folder, choice).catch(() => {});
       refreshPickers();
       return () => {
         for (const end of ends) end();

@@ -106,14 +106,15 @@ function countCharacters(drafts: Iterable<Draft>): number {
   return count;
 }
 
-function isEmpty({ text, images, queue, error, imageError }: Draft): boolean {
-  return !text && images.length === 0 && queue.length === 0 && !error && !imageError;
+function isEmpty({ text, images, queue, folder, error, imageError }: Draft): boolean {
+  return !text && images.length === 0 && queue.length === 0 && !folder && !error && !imageError;
 }
 
 interface StoredDraft {
   place: string;
   text: string;
   queue: string[];
+  folder: string;
   isPrefill: boolean;
 }
 
@@ -131,7 +132,7 @@ function saveDrafts(storage: PageStorage | undefined, state: ChatWindowState): v
     room -= countCharacters([draft]);
     if (room < 0) break;
     if (text.trim() || queue.length > 0)
-      stored.unshift({ place, text, queue, isPrefill: place === activePrefillKey });
+      stored.unshift({ place, text, queue, folder: draft.folder, isPrefill: place === activePrefillKey });
   }
   writeStored(storage, draftsKey, stored.length > 0 ? JSON.stringify(stored) : "");
 }
@@ -139,12 +140,15 @@ function saveDrafts(storage: PageStorage | undefined, state: ChatWindowState): v
 export function loadDrafts(storage?: PageStorage): Pick<ChatWindowState, "drafts" | "activePrefillKey"> {
   const stored = parseJson(readStored(storage, draftsKey));
   const rows = Array.isArray(stored) ? stored.filter(isRecord) : [];
-  const drafts = rows.map(({ place, text, queue }): [string, Draft] => {
+  const drafts = rows.map(({ place, text, queue, folder }): [string, Draft] => {
     const waiting = Array.isArray(queue) ? queue.filter((one) => typeof one === "string") : [];
-    return [
-      textOf(place),
-      { ...emptyDraft, text: textOf(text), queue: waiting.map((one) => ({ text: one, images: [] })) },
-    ];
+    const draft = {
+      ...emptyDraft,
+      text: textOf(text),
+      queue: waiting.map((one) => ({ text: one, images: [] })),
+      folder: textOf(folder),
+    };
+    return [textOf(place), draft];
   });
   const prefill = rows.find(({ isPrefill }) => isPrefill === true);
   return { drafts: new Map(drafts), activePrefillKey: prefill ? textOf(prefill.place) : null };

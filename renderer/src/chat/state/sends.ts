@@ -5,6 +5,7 @@ import {
   type Draft,
   draftOf,
   draftPlace,
+  emptyDraft,
   isShownTurnRunning,
   type Message,
   newChat,
@@ -60,10 +61,10 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
   async function sendDraft(send: (message: Message, key?: string) => Promise<string | null>) {
     const state = store.get();
     const place = draftPlace(state);
-    const { text, images } = draftOf(state);
+    const { text, images, queue } = draftOf(state);
     if (!text.trim()) return false;
     const key = place === state.activePrefillKey ? place : undefined;
-    changeDraft({ text: "", images: [], error: "", imageError: "" }, place);
+    changeDraft({ ...emptyDraft, queue }, place);
     // A trigger's text is compared to what it was, and goes as it stands.
     const message = { text: key ? text : text.trim(), images };
     const refusal = await send(message, key).catch(() => retryText);
