@@ -96,4 +96,6 @@ export const chatEvents = {
   composerLine: eventOnceLoaded<{ text: string; sessionId: string | null }>("chat"),
   miniPrefill: event<PrefillMessage>("mini"),
   newChat: event("chat"),
+  /** The chat that begins next is one that another program asked for. */
+  unaskedChat: eventOnceLoaded("chat"),
 };

@@ -42,7 +42,7 @@ export interface McpOperationsOptions {
 }
 
 export function createMcpOperations(
-  { shell, home, pages: { ask } }: Program,
+  { shell, home, tell, pages: { ask } }: Program,
   { settings, chats, chatWindow, context, connectors, toolbelts, personalAgent }: McpOperationsOptions,
 ): McpOperations {
   const skills = createSkillLibrary(home);
@@ -79,6 +79,7 @@ export function createMcpOperations(
         if (id === null) return { ok: false, error: "the task can't be stored" };
       } else {
         chatWindow.showChatWindow({ quiet: true });
+        tell("unaskedChat");
         chats.startIn("chat", { ...task, forceNew: true });
       }
       return { ok: true, background };

@@ -271,7 +271,10 @@ describe("what the user writes", () => {
     await root.showSession("b");
     write("half a sen");
     main.approval({ id: "ap", sessionId: "task" });
-    main.event({ sessionId: "a", event: { type: "session_started" }, foreground: true });
+    main.tell("onUnaskedChat", undefined);
+    for (const event of [{ type: "session_started" }, prompt("from a program")]) {
+      main.event({ sessionId: "a", event, foreground: true });
+    }
     main.event({ sessionId: "device", event: prompt("from afar") });
     await settled();
     expect(state()).toMatchObject({ shownSession: "b", foregroundSession: "a", approvals: [{ id: "ap" }] });
@@ -345,7 +348,7 @@ describe("texts", () => {
 
   it("aren't stored while chats aren't kept, and go with a chat that is deleted", async () => {
     answers.getSettings = () => settings(30);
-    answers.listArchivedSessions = () => [{ id: "archived" }];
+    answers.loadSession = (id: string) => ({ events: id === "deleted" ? [{ type: "error" }] : [] });
     await open();
     for (const id of ["archived", "deleted", "b"]) root.changeDraft({ text: id }, id);
     main.tell("onSessionsChanged", { sessions: [{ id: "b" }] });

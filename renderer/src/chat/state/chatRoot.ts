@@ -82,7 +82,7 @@ export function createChatRoot({
     storage,
     schedule,
     foreground: { id: "", rows: [] },
-    ownChat: null,
+    nextChat: null,
     sentAside: null,
     voiceTurn: false,
     ask,
@@ -160,7 +160,7 @@ export function createChatRoot({
         feedback.follow(),
         api.onShowFeedback(() => {
           // A message that asked for the form begins no chat.
-          context.ownChat = null;
+          context.nextChat = null;
         }),
         navigation.followConversation(),
         sends.followTurns(),

@@ -18,6 +18,8 @@ const maxQuickCharacters = 20_000;
 const saveDelayMs = 300;
 /** The page's storage holds little more, and would then take nothing. */
 const maxStoredCharacters = 2_000_000;
+/** Before it stands nothing: the answer only tells whether there is a log. */
+const logStart = 1;
 
 export interface Drafts {
   /** Without a place it is the draft in the composer. */
@@ -68,22 +70,21 @@ export function createDrafts({ api, store, storage, schedule }: RootContext): Dr
         }),
         api.onSessionsChanged(({ sessions }) => void forgetDeleted(sessions).catch(() => {})),
       ];
+      void forgetDeleted([]).catch(() => {});
       return () => {
         for (const end of ends) end();
       };
     },
   };
 
-  /** A chat that is deleted takes along what was written for it. */
+  /** A chat that is deleted takes along what was written for it. The list lacks others, too: runs of hooks, for one. */
   async function forgetDeleted(sessions: readonly { id: string }[]): Promise<void> {
-    const { shownSession, foregroundSession, activePrefillKey, drafts: kept } = store.get();
-    const known = new Set([newChat, activePrefillKey, shownSession, foregroundSession]);
-    for (const { id } of sessions) known.add(id);
-    const missing = [...kept.keys()].filter((place) => !known.has(place));
-    if (missing.length === 0) return;
-    const archived = await api.listArchivedSessions();
-    for (const place of missing) {
-      if (!archived.some(({ id }) => id === place)) drafts.changeDraft(emptyDraft, place);
+    const { activePrefillKey, drafts: kept } = store.get();
+    const known = new Set([newChat, activePrefillKey, ...sessions.map(({ id }) => id)]);
+    for (const place of kept.keys()) {
+      if (known.has(place)) continue;
+      const { events } = await api.loadSession(place, logStart);
+      if (events[0]?.type === "error") drafts.changeDraft(emptyDraft, place);
     }
   }
   return drafts;

@@ -59,15 +59,17 @@ export function createNavigation(
     if (!isForeground) return;
     store.set({ foregroundSession: sessionId });
     if (!beginsTurn(event) || context.sentAside === sessionId) return;
-    const { ownChat } = context;
-    context.ownChat = null;
-    if (!ownChat && isWriting()) return;
+    // A new chat is shown when it begins, or not: the prompt that it begins with changes nothing.
+    if (event.type === "user_prompt" && rows.length === 2 && isWhole(rows)) return;
+    const { nextChat } = context;
+    context.nextChat = null;
+    if (nextChat === "unasked" && isWriting()) return;
     if (!isWhole(rows)) {
       // A resumed chat: the window hasn't seen how it began.
       void navigation.bringUp(sessionId);
       return;
     }
-    if (ownChat === "takesDraft") adoptDraft(sessionId);
+    if (nextChat === "takesDraft") adoptDraft(sessionId);
     store.set({
       shownSession: sessionId,
       view: "session",
@@ -148,6 +150,9 @@ export function createNavigation(
       const ends = [
         api.onEvent(onEvent),
         api.onNewChat(() => void navigation.startNewChat()),
+        api.onUnaskedChat(() => {
+          context.nextChat = "unasked";
+        }),
         api.onComposerLine(({ text, sessionId }) => {
           if (sessionId) void navigation.bringUp(sessionId);
           else if (continuedSession(store.get())) navigation.goHome();

@@ -15,10 +15,10 @@ export interface RootContext {
   /** The rows of the current chat as they came, also while something else is shown. */
   foreground: { id: string; rows: StoredEvent[] };
   /**
-   * The next chat that begins is one that the user has just asked for here. It takes the draft for a new chat along when
-   * all of that was written since.
+   * The next chat that begins: one that the user has just asked for here, and whose are all words written since for a
+   * new chat, or one that another program asked for. Null for any other.
    */
-  ownChat: "awaited" | "takesDraft" | null;
+  nextChat: "takesDraft" | "unasked" | null;
   /** The chat that gets a message which has waited for it: the user may be elsewhere by now, and stays there. */
   sentAside: string | null;
   /** The current chat answers what was dictated. */

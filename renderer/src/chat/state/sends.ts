@@ -5,7 +5,6 @@ import {
   type Draft,
   draftOf,
   draftPlace,
-  emptyDraft,
   isShownTurnRunning,
   type Message,
   newChat,
@@ -47,13 +46,12 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
 
   /** Begins a chat in this window. */
   async function startChat(text: string, images: ComposerImage[] = [], { key, destination }: NewChat = {}) {
-    const isEmpty = !draftOf(store.get(), newChat).text;
-    context.ownChat = isEmpty ? "takesDraft" : "awaited";
+    context.nextChat = draftOf(store.get(), newChat).text ? null : "takesDraft";
     const answer = await api.startChat(text, destination, key, images).catch((error) => {
-      context.ownChat = null;
+      context.nextChat = null;
       throw error;
     });
-    if (!answer.ok) context.ownChat = null;
+    if (!answer.ok) context.nextChat = null;
     return answer;
   }
 
@@ -61,10 +59,10 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
   async function sendDraft(send: (message: Message, key?: string) => Promise<string | null>) {
     const state = store.get();
     const place = draftPlace(state);
-    const { text, images, queue } = draftOf(state);
+    const { text, images } = draftOf(state);
     if (!text.trim()) return false;
     const key = place === state.activePrefillKey ? place : undefined;
-    changeDraft({ ...emptyDraft, queue }, place);
+    changeDraft({ text: "", images: [], error: "", imageError: "" }, place);
     // A trigger's text is compared to what it was, and goes as it stands.
     const message = { text: key ? text : text.trim(), images };
     const refusal = await send(message, key).catch(() => retryText);
