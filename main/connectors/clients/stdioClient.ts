@@ -1,5 +1,6 @@
 /** Speaks MCP with a program that it starts: JSON-RPC over the program's input and output, a message a line. */
 import { type ChildProcess, spawn as spawnChild } from "node:child_process";
+import type { Writable } from "node:stream";
 import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 import { clipText, indentText } from "../../../common/text/text.ts";
 import { LineSplitter } from "../../core/files/lineSplitter.ts";
@@ -26,6 +27,8 @@ export interface StdioMcpClientOptions extends McpClientEffects {
   cwd?: string;
   /** The whole environment of the program. */
   env?: Record<string, string | undefined>;
+  /** What a sandbox around the program reads before it starts it. */
+  callFilter?: Uint8Array;
   spawn?: typeof spawnChild;
   platform?: NodeJS.Platform;
 }
@@ -50,6 +53,7 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
     args = [],
     cwd,
     env,
+    callFilter,
     spawn = spawnChild,
     platform = process.platform,
     timeoutMs = defaultRequestTimeoutMs,
@@ -230,7 +234,7 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
       if (isClosed) throw new Error(`mcp client (${label}) is closed`);
       isStarted = true;
       tell({ type: "status", status: "starting" });
-      child = startProgram({ command, args, cwd, env, spawn, platform });
+      child = startProgram({ command, args, cwd, env, callFilter, spawn, platform });
       attach(child);
       const answer = await request("initialize", {
         protocolVersion: offeredProtocol,
@@ -269,20 +273,26 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
 }
 
 type Launch = Required<Pick<StdioMcpClientOptions, "command" | "args" | "spawn" | "platform">> &
-  Pick<StdioMcpClientOptions, "cwd" | "env">;
+  Pick<StdioMcpClientOptions, "cwd" | "env" | "callFilter">;
 
-function startProgram({ command, args, cwd, env, spawn, platform }: Launch): ChildProcess {
+function startProgram({ command, args, cwd, env, callFilter, spawn, platform }: Launch): ChildProcess {
   // Windows runs batch files only in its shell, which takes words apart by rules of its own.
   const isBatch = platform === "win32" && /\.(?:cmd|bat)$/i.test(command);
   const quoted = (word: string) => (/[\s"^&|<>()]/.test(word) ? `"${word.replaceAll('"', '""')}"` : word);
   const child = spawn(isBatch ? `"${command}"` : command, isBatch ? args.map(quoted) : [...args], {
     cwd,
     env: env as NodeJS.ProcessEnv | undefined,
-    stdio: ["pipe", "pipe", "pipe"],
+    stdio: ["pipe", "pipe", "pipe", ...(callFilter ? (["pipe"] as const) : [])],
     shell: isBatch,
     windowsHide: true,
   });
   if (!child) throw new Error("mcp client: spawn function is unavailable");
+  if (callFilter) {
+    const pipe = child.stdio[3] as Writable;
+    // A sandbox that ends before it has read this is told by its exit.
+    pipe.on("error", () => {});
+    pipe.end(callFilter);
+  }
   return child;
 }
 

@@ -205,8 +205,8 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       await disposeQuietly(prepared.networkBrokerDispose);
       return null;
     }
-    const start = ({ command, args, cwd, env }: LaunchRequest, events?: McpClientEffects["onEvent"]) =>
-      clientFactory({ command, args, cwd, env, ...effects, onEvent: events });
+    const start = (launch: LaunchRequest, events?: McpClientEffects["onEvent"]) =>
+      clientFactory({ ...launch, ...effects, onEvent: events });
     if (connector.mcpRuntime?.execution === "per-call") {
       const target = createPerCallTarget({
         connector,

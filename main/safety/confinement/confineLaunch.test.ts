@@ -1,11 +1,14 @@
 import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import {
   chmodSync,
+  closeSync,
   copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -157,18 +160,23 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     policy: ConfinementPolicy,
     { command: shell = "/bin/sh", ...env }: Record<string, string> = {},
   ) {
-    const result = confineLaunch({
+    const result = confineLaunch<LaunchRequest>({
       launch: { command: shell, args: ["-c", script], env: { PATH: "/usr/bin:/bin", ...env } },
       policy,
       controlSocket: socket,
     });
     expect(result.enforcement.level).toBe("partial");
-    const { command, args } = result.launch;
+    const { command, args, callFilter = "" } = result.launch;
+    const filter = join(home, "filter");
+    writeFileSync(filter, callFilter);
+    const pipe = openSync(filter, "r");
     const { stdout, stderr, status } = spawnSync(command, args, {
       env: result.launch.env,
       encoding: "utf8",
       timeout: 15_000,
+      stdio: ["pipe", "pipe", "pipe", pipe],
     });
+    closeSync(pipe);
     return { stdout, stderr, status };
   }
 
@@ -268,6 +276,24 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     expect((await errors).match(/Read-only file system/g)).toHaveLength(2);
     expect(readFileSync(join(inner, "in"), "utf8")).toBe("a\n");
     other.close();
+  });
+
+  it("lets commands open sockets without a file, but nobody who doesn't see the host", async () => {
+    const name = `mivo-${randomUUID()}`;
+    const other = spawn(process.execPath, [
+      "-e",
+      `require("net").createServer((c) => c.end("reached")).listen("\\0${name}", () => console.log("listening"))`,
+    ]);
+    try {
+      await once(other.stdout, "data");
+      const connect = `const c = require("net").connect("\\0${name}"); c.on("data", (d) => console.log(String(d))); c.on("error", (e) => console.log(e.code))`;
+      const script = `${process.execPath} -e '${connect}'`;
+      expect(run(script, commandSandboxPolicy({ cwd: work, tmpdir: inTmp })).stdout).toBe("reached\n");
+      const bundle = { filesystem: { readOnlyRoots: [process.execPath], writableRoots: [work] } };
+      expect(run(script, bundle).stdout).toBe("EPERM\n");
+    } finally {
+      other.kill();
+    }
   });
 
   it("loads a launch's libraries only inside", () => {

@@ -6,7 +6,7 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import type { ConfinementEnforcement, ConfinementPolicy } from "../../../common/tools/confinement.ts";
 import { realPathOf } from "../../core/files/paths.ts";
-import type { ConfinementBackend, LaunchRequest, ProbeState } from "./confinementBackend.ts";
+import type { ConfinedLaunch, ConfinementBackend, LaunchRequest, ProbeState } from "./confinementBackend.ts";
 import { backendFor, describeConfinement } from "./confinementBackends.ts";
 import { confinementProbeState, findConfinementHelper, type HelperOptions } from "./confinementProbes.ts";
 import { localMcpEndpoint } from "./localMcpEndpoint.ts";
@@ -73,7 +73,7 @@ export function confineLaunch<Launch extends LaunchRequest>(
 
   const network = policy.network !== false;
   const { process: descendants, networkBroker } = policy;
-  const args = backend.wrap({
+  const confined: ConfinedLaunch = {
     launch,
     readOnlyRoots,
     writableRoots,
@@ -85,13 +85,16 @@ export function confineLaunch<Launch extends LaunchRequest>(
     env,
     exists,
     realpath,
-  });
+  };
+  const args = backend.wrap(confined);
+  const callFilter = backend.callFilter?.(confined);
   const allowed = backend.networkScope === "policy" ? "allowed" : "outbound-no-loopback";
   return {
     launch: {
       ...launch,
       command: helper,
       args,
+      ...(callFilter && { callFilter }),
       ...(launch.env && backend.helperEnv && { env: backend.helperEnv(launch.env) }),
     },
     enforcement: {

@@ -6,6 +6,8 @@ export interface LaunchRequest {
   args: string[];
   cwd?: string;
   env?: Record<string, string | undefined>;
+  /** Which system calls are refused: whoever starts the command writes this into the pipe with the number 3. */
+  callFilter?: Uint8Array;
 }
 
 export type ProbeState = "pending" | "usable" | "failed" | "timed_out";
@@ -49,6 +51,8 @@ export interface ConfinementBackend {
   unusable(state: ProbeState | undefined): string;
   /** The helper's arguments. */
   wrap(confined: ConfinedLaunch): string[];
+  /** For `callFilter` of the wrapped launch, where the arguments name one. */
+  callFilter?(confined: ConfinedLaunch): Uint8Array | undefined;
   /** The environment of the helper itself, where it may not be the launch's own. */
   helperEnv?(env: LaunchRequest["env"]): LaunchRequest["env"];
 }

@@ -46,6 +46,7 @@ export const linuxBubblewrap: ConfinementBackend = {
     ];
     return [
       ...["--die-with-parent", "--new-session", ...namespaces],
+      ...(callFilterOf(confined) ? ["--seccomp", "3"] : []),
       ...systemBinds,
       ...(host
         ? bind(host, "/")
@@ -61,20 +62,23 @@ export const linuxBubblewrap: ConfinementBackend = {
       ...["--", launch.command, ...launch.args],
     ];
   },
+  callFilter: callFilterOf,
   helperEnv(env) {
     const loaders = new Set(loaderVariables(env).map(([name]) => name));
     return env && Object.fromEntries(Object.entries(env).filter(([name]) => !loaders.has(name)));
   },
 };
 
-/** How the whole host is bound, if it is, and the roots that need binds of their own. */
-function boundRoots({ readOnlyRoots, writableRoots, readAll, realpath }: ConfinedLaunch): {
-  host: "--bind" | "--ro-bind-try" | null;
-  readOnly: string[];
-  writable: string[];
-} {
-  const isReadable = readAll || readOnlyRoots.includes("/");
-  const host = writableRoots.includes("/") ? "--bind" : isReadable ? "--ro-bind-try" : null;
+/** How the whole host is bound, if it is. */
+function hostBind({ readOnlyRoots, writableRoots, readAll }: ConfinedLaunch) {
+  if (writableRoots.includes("/")) return "--bind";
+  return readAll || readOnlyRoots.includes("/") ? "--ro-bind-try" : null;
+}
+
+/** The same, and the roots that need binds of their own. */
+function boundRoots(confined: ConfinedLaunch) {
+  const { readOnlyRoots, writableRoots, realpath } = confined;
+  const host = hostBind(confined);
   const isReal = (root: string) => (realpath(root) ?? root) === root;
   const shown = [...systemRuntimeDirs, ...readOnlyRoots, ...writableRoots].filter(isReal);
   // Nothing can be mounted on a link. Where one is shown, it leads to its real folder, which is a root as well.
@@ -140,6 +144,47 @@ function hiddenControlSocket(
     // What is written here would be lost, and is better refused.
     ...["--remount-ro", real],
   ];
+}
+
+/** How the kernel marks the calls of a processor, and the number that `socket` has there. */
+const processors: Partial<Record<string, [mark: number, socket: number]>> = {
+  x64: [0xc000003e, 41],
+  arm64: [0xc00000b7, 198],
+};
+
+/**
+ * No mount hides the sockets without a file, such as that of the X server, through which a program types and clicks in
+ * the user's desktop. So nobody may open local sockets who isn't to see the host; commands need them for the agents that
+ * hold the user's keys. Pairs of sockets, by which programs talk with their own children, are another call.
+ */
+function callFilterOf(confined: ConfinedLaunch): Uint8Array | undefined {
+  const processor = processors[process.arch];
+  if (!processor || hostBind(confined)) return undefined;
+  const [mark, socket] = processor;
+  const [load, ifEqual, ifAtLeast, answer] = [0x20, 0x15, 0x35, 0x06];
+  const [firstOfX32, ioUringSetup, localSocket] = [0x4000_0000, 425, 1];
+  const [allowed, notPermitted] = [0x7fff_0000, 0x0005_0001];
+  // Each with the steps to leave out after it when it holds, and when it doesn't.
+  const steps = [
+    [load, 0, 0, 4],
+    [ifEqual, 0, 7, mark],
+    [load, 0, 0, 0],
+    [ifAtLeast, 5, 0, firstOfX32],
+    [ifEqual, 4, 0, ioUringSetup],
+    [ifEqual, 0, 2, socket],
+    [load, 0, 0, 16],
+    [ifEqual, 1, 0, localSocket],
+    [answer, 0, 0, allowed],
+    [answer, 0, 0, notPermitted],
+  ] as const;
+  const bytes = Buffer.alloc(steps.length * 8);
+  for (const [at, [code, holds, fails, value]] of steps.entries()) {
+    bytes.writeUInt16LE(code, at * 8);
+    bytes.writeUInt8(holds, at * 8 + 2);
+    bytes.writeUInt8(fails, at * 8 + 3);
+    bytes.writeUInt32LE(value, at * 8 + 4);
+  }
+  return bytes;
 }
 
 /** Variables that make the dynamic loader run code, which in the helper would run before anything is confined. */
