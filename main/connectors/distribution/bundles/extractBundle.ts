@@ -14,7 +14,7 @@ const maxUnpackedBytes = 200 * 1024 ** 2;
 /** Answers the paths of the files, in the order of the archive. */
 export async function extractBundle(archive: Buffer, folder: string): Promise<string[]> {
   try {
-    const zip = await open(archive);
+    const zip = await open(withoutSignature(archive));
     const files = await safeFiles(zip, folder);
     for (const [path, entry] of files) {
       const target = join(folder, path);
@@ -28,6 +28,13 @@ export async function extractBundle(archive: Buffer, folder: string): Promise<st
     if (isDiskFull || error instanceof DistributionError) throw error;
     throw unsafe("The MCPB archive could not be safely extracted");
   }
+}
+
+/** The format's own tool signs by a block behind the archive, where readers of archives expect nothing. */
+function withoutSignature(file: Buffer): Buffer {
+  const [start, end] = ["MCPB_SIG_V1", "MCPB_SIG_END"] as const;
+  const at = file.subarray(-end.length).equals(Buffer.from(end)) ? file.lastIndexOf(start) : -1;
+  return at < 0 ? file : file.subarray(0, at);
 }
 
 function open(archive: Buffer): Promise<ZipFile> {

@@ -64,6 +64,7 @@ test.each<[string, string, Uint8Array]>([
   ["no archive", "could not be safely extracted", strToU8("hello")],
   ["no manifest", "no root manifest.json", zipSync({ "a/manifest.json": strToU8("{}") })],
   ["a manifest that is none", "does not match a supported", bundle({ author: 1 })],
+  ["a manifest without end", "manifest is too large", bundle({ description: "x".repeat(1024 ** 2) })],
   ["another version", "does not match the pinned", bundle({ version: "1.0.1" })],
   ["Python", "bundled Node.js and native binary", bundle(server({}, { type: "python" }))],
   ["another system", "does not support this device", bundle({ compatibility: { platforms: ["win32"] } })],
@@ -148,6 +149,15 @@ test("a bundle is started by the program itself, from its place, with its settin
       confinement: { filesystem: { readOnlyRoots: [path] }, enforcement: "required" },
     },
   });
+});
+
+test("a signed bundle is unpacked without its signature, and kept with it", async () => {
+  const archive = Buffer.concat([bundle(), Buffer.from("MCPB_SIG_V1\0\0\0\x01xMCPB_SIG_END")]);
+  const adapter = adapterFor(archive);
+  const request = requestFor(archive);
+  const installed = await adapter.finalize(await adapter.stage(request));
+  expect(installed.contentFiles).toEqual(["manifest.json", "server/index.js"]);
+  expect((await adapter.restore({ ...request, ...installed })).connector).toEqual(installed.connector);
 });
 
 test("an installed bundle that was changed isn't started, and is replaced when it is installed again", async () => {

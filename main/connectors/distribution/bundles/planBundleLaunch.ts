@@ -1,7 +1,7 @@
 /** Checks an unpacked bundle, and makes of it a connector that can be started confined. */
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, readFile, rm } from "node:fs/promises";
+import { chmod, mkdir, readFile, rm, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import type { ConnectorCatalogEntry } from "../../../../common/connectors/connectorEntry.ts";
 import type { BundleManifestSummary, DistributionCode } from "../../../../common/connectors/distribution.ts";
@@ -11,6 +11,9 @@ import { DistributionError } from "../keys/distributionError.ts";
 import { bundleContentDigest, isStrictlyInside, runtimeName, safeBundlePath } from "./bundleFiles.ts";
 import { isSecretVariable } from "./secretValues.ts";
 import { hasPlaceholder, resolveServerConfig } from "./serverConfig.ts";
+
+/** It is read in one go at each start. */
+const maxManifestBytes = 1024 ** 2;
 
 export interface BundleMachine {
   platform: NodeJS.Platform;
@@ -123,7 +126,10 @@ function manifestSummary(manifest: Awaited<ReturnType<typeof readManifest>>): Bu
 }
 
 async function readManifest(folder: string) {
-  const value = parseJson(await readFile(join(folder, "manifest.json"), "utf8").catch(() => ""));
+  const file = join(folder, "manifest.json");
+  const { size } = await stat(file).catch(() => ({ size: 0 }));
+  if (size > maxManifestBytes) throw refusal("invalid-manifest", "The MCPB manifest is too large");
+  const value = parseJson(await readFile(file, "utf8").catch(() => ""));
   if (value === undefined) throw refusal("invalid-manifest", "The MCPB manifest is not valid JSON");
   // Only who installs bundles needs the schemas.
   const { vAny } = await import("@anthropic-ai/mcpb/browser");
