@@ -75,6 +75,12 @@ test("only what was reviewed is installed, and only once", async () => {
   await expect(distribution.apply({ kind: "install" })).rejects.toMatchObject({ code: "unsupported-intent" });
 });
 
+test("pages are told no more than the beginning of what a registry says", async () => {
+  registry.offer("a/tool", bundle, { version: `1.${"0".repeat(1_000_000)}` });
+  const { packages } = await (await withCatalog()).list();
+  expect(packages.map(({ version }) => version.length)).toEqual([1000]);
+});
+
 test("a catalog keeps what it listed while it can't be read, and takes it along when it is removed", async () => {
   const distribution = await withCatalog();
   await installFirst(distribution);

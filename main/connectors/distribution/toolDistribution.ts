@@ -34,6 +34,9 @@ export interface ToolDistributionOptions {
   now?: () => number;
 }
 
+/** Of each text of a package: a registry may send as much as it likes. */
+const maxShownCharacters = 1000;
+
 export class ToolDistribution {
   readonly #options: Required<ToolDistributionOptions>;
   readonly #installations: Installations;
@@ -208,6 +211,7 @@ export class ToolDistribution {
   }
 
   #adopt(snapshot: CatalogSnapshot): void {
+    const { artifactAdapter } = this.#options;
     this.#snapshot = snapshot;
     this.#listed = snapshot.packages.map((offered) => {
       const { key, keyId, source, title, description, version, remotes, packages } = offered;
@@ -215,21 +219,15 @@ export class ToolDistribution {
         key,
         keyId,
         source,
-        title,
-        description,
-        version,
+        title: title.slice(0, maxShownCharacters),
+        description: description.slice(0, maxShownCharacters),
+        version: version.slice(0, maxShownCharacters),
         form: remotes.length > 0 ? "remote" : packages.length > 0 ? "packaged" : "metadata",
-        availability: this.#descriptorOf(offered)
+        availability: artifactAdapter.bundleOf(packages)
           ? { state: "available", action: "install", format: "mcpb" }
           : { state: "discoverable", reason: "unsupported-artifact" },
       };
     });
-  }
-
-  #descriptorOf({ packages }: CatalogPackage): InstallableDescriptor | undefined {
-    const { artifactAdapter } = this.#options;
-    const descriptor = packages.find((candidate) => artifactAdapter.supports(candidate));
-    return descriptor?.fileSha256 ? (descriptor as InstallableDescriptor) : undefined;
   }
 
   #findInstallable(key: unknown): { offered: CatalogPackage; descriptor: InstallableDescriptor } {
@@ -239,7 +237,7 @@ export class ToolDistribution {
       const message = "That exact source-pinned package is not in the local catalog snapshot";
       throw new DistributionError("package-not-found", message);
     }
-    const descriptor = this.#descriptorOf(offered);
+    const descriptor = this.#options.artifactAdapter.bundleOf(offered.packages);
     if (descriptor) return { offered, descriptor };
     const message = "This release can install digest-pinned MCPB packages only";
     throw new DistributionError("unsupported-artifact", message);

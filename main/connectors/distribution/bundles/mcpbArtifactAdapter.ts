@@ -8,6 +8,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import type { InstallationRecord, PackageDescriptor } from "../../../../common/connectors/distribution.ts";
 import { DistributionError } from "../keys/distributionError.ts";
 import { archiveName, bundleContentDigest, digestOf, fileDigest, isStrictlyInside } from "./bundleFiles.ts";
+import { bundleForMachine } from "./bundleForMachine.ts";
 import { downloadArtifact } from "./downloadArtifact.ts";
 import { extractBundle } from "./extractBundle.ts";
 import { type BundleMachine, type McpbLaunchPlan, planBundleLaunch } from "./planBundleLaunch.ts";
@@ -15,6 +16,8 @@ import { type BundleMachine, type McpbLaunchPlan, planBundleLaunch } from "./pla
 export interface McpbArtifactAdapterOptions extends BundleMachine {
   /** The folder of all bundles. */
   root: string;
+  /** The processor. */
+  arch?: string;
   fetch?: typeof globalThis.fetch;
   /** For a whole download. */
   fetchTimeoutMs?: number;
@@ -62,6 +65,7 @@ export class McpbArtifactAdapter {
     this.#options = {
       fetch: globalThis.fetch,
       fetchTimeoutMs: 120_000,
+      arch: process.arch,
       root: resolve(root),
       ...options,
     };
@@ -71,7 +75,13 @@ export class McpbArtifactAdapter {
   supports(descriptor: PackageDescriptor): descriptor is InstallableDescriptor {
     const { registryType, transport, identifier, fileSha256 } = descriptor;
     const isBundle = registryType.toLowerCase() === "mcpb" && transport.type === "stdio";
-    return isBundle && identifier !== "" && typeof fileSha256 === "string";
+    return isBundle && identifier !== "" && Boolean(fileSha256);
+  }
+
+  /** The bundle of a release that can be installed here. */
+  bundleOf(packages: readonly PackageDescriptor[]): InstallableDescriptor | undefined {
+    const bundles = packages.filter((descriptor) => this.supports(descriptor));
+    return bundleForMachine(bundles, this.#options);
   }
 
   /** Downloads and unpacks a bundle beside the installed ones. A failure leaves nothing behind. */
