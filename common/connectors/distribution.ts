@@ -261,5 +261,5 @@ export type AppliedChange =
 /** What a page is told after it asked for a change, with all that there is then. */
 export type CatalogMutationResult = { failures: SyncFailure[]; snapshot: CatalogView } & (
   | { ok: true; applied: AppliedChange | { kind: "plan"; plan: InstallProposal } | null }
-  | { ok: false; error: { code: string } }
+  | { ok: false; error: { code: string; message: string } }
 );

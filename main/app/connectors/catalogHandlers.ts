@@ -5,7 +5,8 @@ import {
   emptyCatalogView,
   type SyncFailure,
 } from "../../../common/connectors/distribution.ts";
-import { recordOf, trimmed } from "../../../common/records.ts";
+import { errorText, recordOf, trimmed } from "../../../common/records.ts";
+import { indentText } from "../../../common/text/text.ts";
 import { codeOf, DistributionError } from "../../connectors/distribution/keys/distributionError.ts";
 import type { ToolDistribution } from "../../connectors/distribution/toolDistribution.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
@@ -34,10 +35,16 @@ export function registerCatalogIpc(
     }
   }
 
-  async function refused(noun: string, error: unknown): Promise<CatalogMutationResult> {
+  /** Answers its code. */
+  function logFailure(noun: string, error: unknown): string {
     const code = codeOf(error, "distribution-failed");
-    warn(`morvane-mivo: ${noun} failed: ${code}`);
-    return { ok: false, error: { code }, failures: failuresOf(error), snapshot: await viewNow() };
+    warn(`morvane-mivo: ${noun} failed: ${code} — ${indentText(errorText(error)).trimStart()}`);
+    return code;
+  }
+
+  async function refused(noun: string, error: unknown): Promise<CatalogMutationResult> {
+    const reason = { code: logFailure(noun, error), message: errorText(error) };
+    return { ok: false, error: reason, failures: failuresOf(error), snapshot: await viewNow() };
   }
 
   /** A change of the catalogs stands also when they can't be read after it. */
@@ -50,8 +57,7 @@ export function registerCatalogIpc(
       return { ok: true, applied, failures, snapshot: await distribution.list() };
     } catch (error) {
       if (!applied) return refused(noun, error);
-      const code = codeOf(error, "distribution-failed");
-      warn(`morvane-mivo: ${noun} failed: ${code}`);
+      const code = logFailure(noun, error);
       const listed = failuresOf(error);
       const own = error instanceof DistributionError ? error.sourceId : null;
       const sourceId = own ?? (trimmed(recordOf(applied).sourceId) || null);

@@ -1,9 +1,15 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
+import { strToU8, zipSync } from "fflate";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { CatalogMutationResult, InstallProposal } from "../../../common/connectors/distribution.ts";
+import type {
+  CatalogMutationResult,
+  InstallProposal,
+  PackageKey,
+} from "../../../common/connectors/distribution.ts";
 import { programForTests } from "../../../testing/runningProgram.ts";
 import {
+  bundleManifest,
   publishedBundle,
   startToolRegistryService,
   type ToolRegistryService,
@@ -67,6 +73,20 @@ test("a published bundle is found, reviewed, installed, used confined, there aft
   const removed = await page.catalogUninstall(planOf(await page.catalogPlanRemove(found.key)));
   expect(removed).toMatchObject({ ok: true, snapshot: { installations: [] } });
   expect((await page.listTools()).some(({ name }) => name === echo)).toBe(false);
+  expect(bundles()).toEqual([]);
+});
+
+test("what a server said before it failed its trial is told to the user and logged", async () => {
+  const files = { "manifest.json": JSON.stringify(bundleManifest), "server/index.js": "throw 'no database'" };
+  const texts = Object.entries(files).map(([name, text]) => [name, strToU8(text)]);
+  registry.offer("example/broken", zipSync(Object.fromEntries(texts)));
+  const page = await running.start();
+  const { snapshot } = await page.catalogAdd({ url: registry.url });
+  const key = snapshot.packages.find(({ title }) => title === "example/broken")?.key;
+  const result = await page.catalogInstall(planOf(await page.catalogPlanInstall(key as PackageKey)));
+  const message = expect.stringMatching(/exited \(code 1.*no database/s);
+  expect(result).toMatchObject({ ok: false, error: { code: "runtime-start-failed", message } });
+  expect(console.log).toHaveBeenCalledWith(message);
   expect(bundles()).toEqual([]);
 });
 

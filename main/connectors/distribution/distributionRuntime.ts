@@ -57,6 +57,9 @@ export interface InstalledRuntime extends DistributionRuntime {
   confinementOverride(connector: ConnectorCatalogEntry): ConfinementOverride | null;
 }
 
+/** Of what a server said before its trial failed, the end. */
+const maxLoggedCharacters = 1000;
+
 export function createInstalledRuntime({
   manager,
   ready,
@@ -86,7 +89,9 @@ export function createInstalledRuntime({
         await trial.connectAll();
         const [state] = trial.state();
         if (state?.status === "connected") return;
-        throw startFailed(state?.error || "MCPB server failed its isolated health check");
+        const reason = state?.error || "MCPB server failed its isolated health check";
+        const logged = state?.errorDetail?.slice(-maxLoggedCharacters);
+        throw startFailed(logged ? `${reason}\n${logged}` : reason);
       } finally {
         await trial.disposeAll();
       }

@@ -1,7 +1,7 @@
 import type { DistributionCode, SyncFailure } from "../../../../common/connectors/distribution.ts";
 import { isRecord } from "../../../../common/records.ts";
 
-/** The one error of everything about catalogs and installed bundles; its message is for logs. */
+/** The one error of everything about catalogs and installed bundles; its message tells why, beside the words for its code. */
 export class DistributionError extends Error {
   override readonly name = "DistributionError";
   readonly code: DistributionCode;

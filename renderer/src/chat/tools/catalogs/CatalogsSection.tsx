@@ -33,7 +33,7 @@ export function CatalogsSection({
   catalogs: Catalogs;
   shown: ShownCatalogs;
 }) {
-  const { loaded, catalog, busy, notice, review } = useStore(catalogs.store, (state) => state);
+  const { loaded, catalog, busy, notice, reason, review } = useStore(catalogs.store, (state) => state);
   const [limit, setLimit] = useState(rowsAtOnce);
   const isBusy = busy !== "";
   const installed = new Map(catalog.installations.map((installation) => [installation.keyId, installation]));
@@ -49,9 +49,10 @@ export function CatalogsSection({
       </SectionHeading>
       {!isHit && <AddCatalogForm catalogs={catalogs} />}
       {notice && (
-        <p role="status" className={styles.notice}>
+        <div role="status" className={styles.notice}>
           {notice}
-        </p>
+          {reason && <pre>{reason}</pre>}
+        </div>
       )}
       {catalog.errors?.some(({ code }) => code === "source-store-corrupt") && (
         <Warning>

@@ -11,7 +11,7 @@ import { catalogResultText, packageState } from "./catalogWords.ts";
 const snapshot = emptyCatalogView;
 const failed = (code: string): CatalogMutationResult => ({
   ok: false,
-  error: { code },
+  error: { code, message: `Because of ${code}` },
   failures: [],
   snapshot,
 });
@@ -34,6 +34,7 @@ test("a review stays open until its change went well, and what was typed until i
   expect(catalogs.store.get()).toMatchObject({
     form: { url: " http://a.test " },
     notice: expect.stringMatching(/^Use an HTTPS/),
+    reason: "Because of invalid-source",
     busy: "",
   });
   const done = { ok: true as const, failures: [], snapshot };
@@ -46,7 +47,11 @@ test("a review stays open until its change went well, and what was typed until i
   });
   answers.push({ ...done, applied: null });
   await catalogs.confirm();
-  expect(catalogs.store.get()).toMatchObject({ review: null, notice: "Tool installed and connected." });
+  expect(catalogs.store.get()).toMatchObject({
+    review: null,
+    notice: "Tool installed and connected.",
+    reason: "",
+  });
   expect(installed).toBe(1);
 });
 

@@ -22,6 +22,8 @@ export interface CatalogsState {
   busy: string;
   /** How the last change went. */
   notice: string;
+  /** Why it failed, in the words of whoever refused it. */
+  reason: string;
   /** What the user is to agree to. */
   review: InstallProposal | null;
 }
@@ -48,6 +50,7 @@ export function createCatalogs(api: PageApi, onInstalled: () => void): Catalogs 
     form: { label: "", url: "" },
     busy: "",
     notice: "",
+    reason: "",
     review: null,
   });
 
@@ -57,10 +60,15 @@ export function createCatalogs(api: PageApi, onInstalled: () => void): Catalogs 
     request: () => Promise<CatalogMutationResult>,
   ): Promise<CatalogMutationResult | null> {
     if (store.get().busy) return null;
-    store.set({ busy, notice: "" });
+    store.set({ busy, notice: "", reason: "" });
     try {
       const result = await request();
-      store.set({ loaded: true, catalog: result.snapshot, notice: catalogResultText(result, done) });
+      store.set({
+        loaded: true,
+        catalog: result.snapshot,
+        notice: catalogResultText(result, done),
+        reason: result.ok ? "" : result.error.message,
+      });
       return result;
     } catch {
       store.set({ notice: "Catalogs could not be updated." });
@@ -111,7 +119,7 @@ export function createCatalogs(api: PageApi, onInstalled: () => void): Catalogs 
       store.set({ review: null });
       onInstalled();
     },
-    cancel: () => store.set({ review: null, notice: "" }),
+    cancel: () => store.set({ review: null, notice: "", reason: "" }),
     async setConfinementOverride(keyId, isGranted) {
       const result = await change(
         keyId,
