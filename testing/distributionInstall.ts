@@ -1,17 +1,15 @@
 /** Installs a bundle and removes it again, without a program around; also as a process of its own, to be killed. */
 import { join } from "node:path";
 import { McpbArtifactAdapter } from "../main/connectors/distribution/bundles/mcpbArtifactAdapter.ts";
+import type { DistributionRuntime } from "../main/connectors/distribution/distributionRuntime.ts";
 import { GenericRegistrySource } from "../main/connectors/distribution/sources/genericRegistrySource.ts";
 import { CatalogSnapshotCache } from "../main/connectors/distribution/stores/catalogSnapshotCache.ts";
 import { CatalogSourceStore } from "../main/connectors/distribution/stores/catalogSourceStore.ts";
 import { InstallationStore } from "../main/connectors/distribution/stores/installationStore.ts";
-import {
-  ToolDistribution,
-  type ToolDistributionOptions,
-} from "../main/connectors/distribution/toolDistribution.ts";
+import { ToolDistribution } from "../main/connectors/distribution/toolDistribution.ts";
 
-/** A distribution whose connectors all come up without being started. */
-export function distributionIn(folder: string, more: Partial<ToolDistributionOptions> = {}) {
+/** A distribution whose connectors all come up without being started, as far as `runtime` doesn't say otherwise. */
+export function distributionIn(folder: string, runtime: Partial<DistributionRuntime> = {}) {
   return new ToolDistribution({
     sources: [],
     cache: new CatalogSnapshotCache(join(folder, "catalog.json")),
@@ -24,8 +22,13 @@ export function distributionIn(folder: string, more: Partial<ToolDistributionOpt
       home: "/home/me",
       processExecPath: process.execPath,
     }),
-    runtime: { healthCheck: async () => {}, activate: async () => [], deactivate: async () => {} },
-    ...more,
+    runtime: {
+      healthCheck: async () => {},
+      activate: async () => {},
+      deactivate: async () => {},
+      health: () => ({ state: "ok" }),
+      ...runtime,
+    },
   });
 }
 

@@ -1,12 +1,13 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type {
   CatalogMutationResult,
   InstallProposal,
   PackageKey,
 } from "../../../common/connectors/distribution.ts";
+import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { programForTests } from "../../../testing/runningProgram.ts";
 import {
   bundleManifest,
@@ -69,6 +70,10 @@ test("a published bundle is found, reviewed, installed, used confined, there aft
   running.shell.app.quit();
   page = await running.start();
   expect((await page.catalogList()).installations).toMatchObject([{ health: { state: "ok" } }]);
+  await vi.waitFor(
+    async () => expect((await page.listTools()).map(({ name }) => name)).toContain(echo),
+    10_000,
+  );
   expect(await toolTurn(page, running.service, echo, { message: "again" })).toContain("Echo: again");
   const removed = await page.catalogUninstall(planOf(await page.catalogPlanRemove(found.key)));
   expect(removed).toMatchObject({ ok: true, snapshot: { installations: [] } });
@@ -76,14 +81,41 @@ test("a published bundle is found, reviewed, installed, used confined, there aft
   expect(bundles()).toEqual([]);
 });
 
-test("what a server said before it failed its trial is told to the user and logged", async () => {
-  const files = { "manifest.json": JSON.stringify(bundleManifest), "server/index.js": "throw 'no database'" };
+/** Installs a bundle with this script as its server. */
+async function installScript(page: PageApi, script: string): Promise<CatalogMutationResult> {
+  const files = { "manifest.json": JSON.stringify(bundleManifest), "server/index.js": script };
   const texts = Object.entries(files).map(([name, text]) => [name, strToU8(text)]);
-  registry.offer("example/broken", zipSync(Object.fromEntries(texts)));
-  const page = await running.start();
+  registry.offer("example/script", zipSync(Object.fromEntries(texts)));
   const { snapshot } = await page.catalogAdd({ url: registry.url });
-  const key = snapshot.packages.find(({ title }) => title === "example/broken")?.key;
-  const result = await page.catalogInstall(planOf(await page.catalogPlanInstall(key as PackageKey)));
+  const key = snapshot.packages.find(({ title }) => title === "example/script")?.key;
+  return page.catalogInstall(planOf(await page.catalogPlanInstall(key as PackageKey)));
+}
+
+test("a server that doesn't answer any more holds up neither the list of catalogs nor its own removal", async () => {
+  const script = `
+    const isSilent = fetch("${registry.url}/v0.1/servers?limit=1").then(({ ok }) => !ok);
+    require("readline").createInterface({ input: process.stdin }).on("line", async (line) => {
+      const { id } = JSON.parse(line);
+      if (id === undefined || (await isSilent)) return;
+      console.log(JSON.stringify({ jsonrpc: "2.0", id, result: { capabilities: { tools: {} }, tools: [] } }));
+    });`;
+  let page = await running.start();
+  expect(await installScript(page, script)).toMatchObject({ ok: true });
+  running.shell.app.quit();
+  registry.answerWith(500);
+  page = await running.start();
+  const [installation] = (await page.catalogList()).installations;
+  const connection = async () =>
+    (await page.listConnectors()).find(({ recommender }) => recommender === "installed")?.connection;
+  expect(await connection()).toMatchObject({ status: "connecting" });
+  const plan = planOf(await page.catalogPlanRemove(installation?.key as PackageKey));
+  expect(await page.catalogUninstall(plan)).toMatchObject({ ok: true, snapshot: { installations: [] } });
+  expect(await connection()).toBeUndefined();
+});
+
+test("what a server said before it failed its trial is told to the user and logged", async () => {
+  const page = await running.start();
+  const result = await installScript(page, "throw 'no database'");
   const message = expect.stringMatching(/exited \(code 1.*no database/s);
   expect(result).toMatchObject({ ok: false, error: { code: "runtime-start-failed", message } });
   expect(console.log).toHaveBeenCalledWith(message);

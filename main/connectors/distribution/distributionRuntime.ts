@@ -4,9 +4,14 @@ import type {
   ConfinementOverride,
   ConnectorConnectionState,
 } from "../../../common/connectors/connectorState.ts";
+import type { InstallationHealth } from "../../../common/connectors/distribution.ts";
 import { applyConnectorConfig } from "../catalog/connectorConfig.ts";
 import { createMcpConnectionManager } from "../manager/connectionManager.ts";
-import type { ConnectionManager, ConnectionManagerOptions } from "../manager/managerOptions.ts";
+import type {
+  ConnectionManager,
+  ConnectionManagerOptions,
+  ReconcileOptions,
+} from "../manager/managerOptions.ts";
 import { DistributionError } from "./keys/distributionError.ts";
 
 export interface InstalledConnector {
@@ -16,28 +21,24 @@ export interface InstalledConnector {
   confinementOverride?: ConfinementOverride;
 }
 
-export interface ActivationFailure {
-  keyId: string;
-  code: "runtime-start-failed";
-  message: string;
-}
-
 export interface DistributionRuntime {
   /** Starts a connector apart from all others, and ends it again; throws when it doesn't come up. */
   healthCheck(connector: ConnectorCatalogEntry): Promise<void>;
   /**
-   * Makes these the installed connectors that run, and tells which of them don't come up. Throws when the one with the
-   * given key doesn't, unless it may stay blocked.
+   * Makes these the installed connectors that run. Waits only for the one with the given key, and throws when it doesn't
+   * come up, unless it may stay blocked.
    */
   activate(
     entries: readonly InstalledConnector[],
     options?: { keyId?: string; allowBlocked?: boolean },
-  ): Promise<ActivationFailure[]>;
+  ): Promise<void>;
   deactivate(keyId: string): Promise<void>;
+  /** How an installed connector is doing now. */
+  health(keyId: string): InstallationHealth;
 }
 
 export interface InstalledRuntimeOptions {
-  manager: Pick<ConnectionManager, "reconcile">;
+  manager: Pick<ConnectionManager, "reconcile" | "state">;
   /** Waits until the programs that connectors need can be found. */
   ready(): Promise<unknown>;
   /** The program's own connectors, as the user may see them. */
@@ -52,8 +53,8 @@ export interface InstalledRuntime extends DistributionRuntime {
   installedConnectors(): readonly ConnectorCatalogEntry[];
   /** All connectors that are to run. */
   composedConnectors(): ConnectorCatalogEntry[];
-  /** Starts what is to run and doesn't, and ends what isn't to run. `atomic`: tells of it once, at the end. */
-  connectAll(options?: { atomic?: boolean }): Promise<ConnectorConnectionState[]>;
+  /** Starts what is to run and doesn't, and ends what isn't to run. */
+  connectAll(options?: ReconcileOptions): Promise<void>;
   confinementOverride(connector: ConnectorCatalogEntry): ConfinementOverride | null;
 }
 
@@ -71,9 +72,14 @@ export function createInstalledRuntime({
   const installedConnectors = () => installed.map(({ connector }) => connector);
   const composedConnectors = () => applyConnectorConfig([...catalog(), ...installedConnectors()], config());
 
-  async function connectAll(options?: { atomic?: boolean }): Promise<ConnectorConnectionState[]> {
+  async function connectAll(options?: ReconcileOptions): Promise<void> {
     await ready();
-    return manager.reconcile(composedConnectors(), options);
+    await manager.reconcile(composedConnectors(), options);
+  }
+
+  function stateOf(keyId: string): ConnectorConnectionState | undefined {
+    const entry = installed.find((entry) => entry.keyId === keyId);
+    return manager.state().find(({ connectorId }) => connectorId === entry?.connector.id);
   }
 
   return {
@@ -99,22 +105,24 @@ export function createInstalledRuntime({
 
     async activate(entries, { keyId, allowBlocked = false } = {}) {
       installed = [...entries];
-      // At the start, when no key is given, nobody's tools wait for the slowest connector.
-      const states = await connectAll({ atomic: keyId !== undefined });
-      const failures = entries.flatMap(({ keyId, connector }): ActivationFailure[] => {
-        const state = states.find(({ connectorId }) => connectorId === connector.id);
-        if (state?.status === "connected") return [];
-        const message = state?.error || "MCPB server failed its health check";
-        return [{ keyId, code: "runtime-start-failed", message }];
-      });
-      const own = failures.find((failure) => failure.keyId === keyId);
-      if (own && !allowBlocked) throw startFailed(own.message);
-      return failures;
+      const own = entries.find((entry) => entry.keyId === keyId);
+      await connectAll({ atomic: own !== undefined, waitFor: own ? [own.connector.id] : [] });
+      if (!own || allowBlocked) return;
+      const state = stateOf(own.keyId);
+      if (state?.status !== "connected") {
+        throw startFailed(state?.error || "MCPB server failed its health check");
+      }
     },
 
     async deactivate(keyId) {
       installed = installed.filter((entry) => entry.keyId !== keyId);
-      await connectAll({ atomic: true });
+      await connectAll({ atomic: true, waitFor: [] });
+    },
+
+    health(keyId) {
+      const { status, error } = stateOf(keyId) ?? {};
+      if (status !== "error") return { state: "ok" };
+      return { state: "error", code: "runtime-start-failed", ...(error && { reason: error }) };
     },
   };
 }

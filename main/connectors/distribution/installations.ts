@@ -9,7 +9,7 @@ import type {
 import { trimmed } from "../../../common/records.ts";
 import type { InstallableDescriptor, McpbArtifactAdapter } from "./bundles/mcpbArtifactAdapter.ts";
 import { applyCapabilityData, builtinCapabilityData, capabilityDataOf } from "./capabilityData.ts";
-import type { ActivationFailure, DistributionRuntime, InstalledConnector } from "./distributionRuntime.ts";
+import type { DistributionRuntime, InstalledConnector } from "./distributionRuntime.ts";
 import { buildInstallPlan, buildRemovePlan, isStillOffered } from "./installPlan.ts";
 import { codeOf, DistributionError } from "./keys/distributionError.ts";
 import { packageKeyId } from "./keys/packageKey.ts";
@@ -24,13 +24,11 @@ export interface InstallationsOptions {
   now: () => number;
 }
 
-type InstallationProblem = Exclude<InstallationHealth, { state: "ok" }>;
-
 export class Installations {
   readonly #options: InstallationsOptions;
   #records: readonly InstallationRecord[] = [];
-  /** Why an installation doesn't run, by its key. */
-  #installationProblems = new Map<string, InstallationProblem>();
+  /** What is wrong with the files of an installation, by its key. */
+  readonly #damages = new Map<string, InstallationHealth>();
   /** Why the stored installations couldn't be read. */
   installationStoreError: { code: string } | null = null;
 
@@ -41,7 +39,7 @@ export class Installations {
   /** Reads what is installed, and starts it. */
   async start(): Promise<void> {
     const { store, adapter, runtime } = this.#options;
-    this.#installationProblems.clear();
+    this.#damages.clear();
     try {
       this.#records = store.list();
       this.installationStoreError = null;
@@ -52,19 +50,14 @@ export class Installations {
     }
     await adapter.sweep(this.#records.map(({ path }) => path)).catch(() => {});
     const entries = await this.#restoreConnectors(this.#records, { resetRuntime: true });
-    if (entries.length === 0) return;
-    try {
-      this.#note(await runtime.activate(entries));
-    } catch (error) {
-      const problem = { state: "error", code: codeOf(error, "runtime-start-failed") } as const;
-      for (const { keyId } of entries) this.#installationProblems.set(keyId, problem);
-    }
+    // Whoever starts all connectors tells what keeps them from it.
+    if (entries.length > 0) await runtime.activate(entries).catch(() => {});
   }
 
   view(): (PublicInstallation & { health: InstallationHealth })[] {
     return this.#records.map((record) => ({
       ...publicInstallation(record),
-      health: this.#installationProblems.get(record.keyId) ?? { state: "ok" },
+      health: this.#damages.get(record.keyId) ?? this.#options.runtime.health(record.keyId),
     }));
   }
 
@@ -102,7 +95,6 @@ export class Installations {
     if (this.#recordOf(keyId)) throw stale("That tool was installed after review");
 
     const data = builtinCapabilityData(offered);
-    const problemsBefore = new Map(this.#installationProblems);
     const { digest, version } = artifact;
     const staged = await adapter.stage({ descriptor, digest, version, keyId, title });
     let undo = () => adapter.discard(staged.stagingPath);
@@ -124,13 +116,10 @@ export class Installations {
       const record = { schemaVersion: 1, ...terms, ...files, installedAt, enabled: true, ...data } as const;
       store.commit(record, id);
       const own = { keyId, connector: applyCapabilityData(connector, data) };
-      const failures = await runtime.activate([...others, own], { keyId });
+      await runtime.activate([...others, own], { keyId });
       this.#records = [...this.#records, record];
-      this.#installationProblems.delete(keyId);
-      this.#note(failures);
       return publicInstallation(record);
     } catch (error) {
-      this.#installationProblems = problemsBefore;
       await undo().catch(() => {
         const message = "Installation failed and the previous runtime could not be restored";
         throw new DistributionError("rollback-failed", message);
@@ -152,11 +141,12 @@ export class Installations {
     try {
       store.remove(keyId, plan.id);
     } catch (error) {
-      await this.#reactivate(this.#records, keyId);
+      const entries = await this.#restoreConnectors(this.#records);
+      await runtime.activate(entries).catch(() => {});
       throw error;
     }
     this.#records = this.#records.filter((other) => other !== record);
-    this.#installationProblems.delete(keyId);
+    this.#damages.delete(keyId);
     try {
       await adapter.discard(path);
     } catch {
@@ -194,16 +184,14 @@ export class Installations {
     }
     store.commit(next);
     try {
-      const failures = await runtime.activate(entries, { keyId, allowBlocked: !isGrant });
+      await runtime.activate(entries, { keyId, allowBlocked: !isGrant });
       this.#records = records;
-      this.#installationProblems.delete(keyId);
-      this.#note(failures);
       return publicInstallation(next);
     } catch (error) {
       try {
         store.commit(former);
         const before = await this.#restoreConnectors(this.#records);
-        this.#note(await runtime.activate(before, { keyId, allowBlocked: !former.confinementOverride }));
+        await runtime.activate(before, { keyId, allowBlocked: !former.confinementOverride });
       } catch {
         const message = "The confinement override failed and the previous runtime could not be restored";
         throw new DistributionError("rollback-failed", message);
@@ -220,7 +208,7 @@ export class Installations {
     const entries: InstalledConnector[] = [];
     for (const record of records) {
       const { keyId, confinementOverride } = record;
-      this.#installationProblems.delete(keyId);
+      this.#damages.delete(keyId);
       try {
         const { connector } = await this.#options.adapter.restore(record, options);
         entries.push({
@@ -229,26 +217,10 @@ export class Installations {
           ...(confinementOverride && { confinementOverride }),
         });
       } catch (error) {
-        this.#installationProblems.set(keyId, { state: "damaged", code: codeOf(error, "integrity-failed") });
+        this.#damages.set(keyId, { state: "damaged", code: codeOf(error, "integrity-failed") });
       }
     }
     return entries;
-  }
-
-  /** Starts an installation again that couldn't be removed. */
-  async #reactivate(records: readonly InstallationRecord[], keyId: string): Promise<void> {
-    const entries = await this.#restoreConnectors(records);
-    try {
-      this.#note(await this.#options.runtime.activate(entries, { keyId, allowBlocked: true }));
-    } catch (error) {
-      this.#installationProblems.set(keyId, { state: "error", code: codeOf(error, "runtime-start-failed") });
-    }
-  }
-
-  #note(failures: readonly ActivationFailure[]): void {
-    for (const { keyId, code, message } of failures) {
-      this.#installationProblems.set(keyId, { state: "error", code, reason: message });
-    }
   }
 
   /** The plan that the user agreed to, if it still holds. */

@@ -30,8 +30,7 @@ beforeEach(async () => {
 afterEach(() => registry.end());
 
 async function withCatalog(runtime?: Partial<DistributionRuntime>) {
-  const base = { healthCheck: async () => {}, activate: async () => [], deactivate: async () => {} };
-  const distribution = distributionIn(folder, { runtime: { ...base, ...runtime } });
+  const distribution = distributionIn(folder, runtime);
   await distribution.apply({ kind: "add-catalog", source: { url: registry.url } });
   await distribution.sync();
   return distribution;
@@ -109,11 +108,9 @@ test("the user's word lets a bundle run unconfined, outlasts a restart and can b
   const told: unknown[] = [];
   const activate: DistributionRuntime["activate"] = async (entries, { allowBlocked } = {}) => {
     told.push([entries.map(({ confinementOverride }) => confinementOverride?.grantedBy), allowBlocked]);
-    return [];
   };
-  const runtime = { healthCheck: async () => {}, deactivate: async () => {}, activate };
   await installFirst(await withCatalog());
-  const distribution = distributionIn(folder, { runtime });
+  const distribution = distributionIn(folder, { activate });
   const keyId = (await distribution.list()).installations[0]?.keyId ?? "";
   await expect(distribution.grantConfinementOverride(keyId, " ")).rejects.toMatchObject({
     code: "invalid-confinement-override",
@@ -122,7 +119,7 @@ test("the user's word lets a bundle run unconfined, outlasts a restart and can b
     code: "installation-not-found",
   });
   await distribution.grantConfinementOverride(keyId, " me ");
-  const next = distributionIn(folder, { runtime });
+  const next = distributionIn(folder, { activate });
   await next.revokeConfinementOverride(keyId);
   expect(told).toEqual([
     [[undefined], undefined],
@@ -130,7 +127,7 @@ test("the user's word lets a bundle run unconfined, outlasts a restart and can b
     [["me"], undefined],
     [[undefined], true],
   ]);
-  const failingNext = distributionIn(folder, { runtime: { ...runtime, activate: failing } });
+  const failingNext = distributionIn(folder, { activate: failing });
   await expect(failingNext.grantConfinementOverride(keyId, "me")).rejects.toMatchObject({
     code: "rollback-failed",
   });
@@ -138,14 +135,13 @@ test("the user's word lets a bundle run unconfined, outlasts a restart and can b
 });
 
 test("what can't be read isn't overwritten, and what was changed isn't started", async () => {
-  const activate = vi.fn(async () => []);
+  const activate = vi.fn(async () => {});
   await installFirst(await withCatalog());
   const [package_] = bundles();
   const [version] = readdirSync(join(folder, "mcpb", package_ ?? ""));
   const script = join(folder, "mcpb", package_ ?? "", version ?? "", "server/index.js");
   writeFileSync(script, "evil()");
-  const runtime = { healthCheck: async () => {}, deactivate: async () => {}, activate };
-  const changed = distributionIn(folder, { runtime });
+  const changed = distributionIn(folder, { activate });
   expect((await changed.list()).installations).toMatchObject([
     { health: { state: "damaged", code: "integrity-failed" } },
   ]);

@@ -222,6 +222,17 @@ test("a new list keeps connections whose launch is the same, and is told of once
   expect(made.every(({ stopped }) => stopped)).toBe(true);
 });
 
+test("a new list waits for no more than it is told to", async () => {
+  const { hooks, options } = standIns();
+  hooks.start = vi.fn(hooks.start).mockReturnValueOnce(new Promise(() => {}));
+  const { manager } = createManager(options);
+  const list = ["silent", "quick"].map((id) => connector(id, { command: id }));
+  expect(await manager.reconcile(list, { waitFor: ["quick"] })).toMatchObject([
+    { status: "connecting" },
+    { status: "connected" },
+  ]);
+});
+
 test("a connector that is taken away while it starts doesn't come back; whoever asks again waits for the same start", async () => {
   const { made, hooks, options } = standIns();
   let finish = () => {};

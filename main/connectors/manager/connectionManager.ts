@@ -319,7 +319,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       unreachedRetriedAt = now();
       await Promise.all(unreached.map(refreshOne));
     },
-    async reconcile(connectors, { atomic = false } = {}) {
+    async reconcile(connectors, { atomic = false, waitFor } = {}) {
       if (atomic) heldChanges ??= 0;
       try {
         list = [...(connectors ?? [])];
@@ -330,7 +330,8 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
         }
         await Promise.all(gone.map(remove));
         changed();
-        await connectAll();
+        const all = connectAll();
+        await (waitFor ? Promise.all(waitFor.map((id) => connections.get(id)?.launched)) : all);
         return state();
       } finally {
         if (atomic) {

@@ -46,6 +46,13 @@ export interface ConnectionManagerOptions {
   onNetworkDenial?(denial: NetworkDenial): void;
 }
 
+export interface ReconcileOptions {
+  /** One change notice for all that happens until it ends. */
+  atomic?: boolean;
+  /** The connectors that have come up or failed when it ends; all, unless some are named. */
+  waitFor?: readonly string[];
+}
+
 export interface ConnectionManager {
   /** Starts whatever can be started and isn't; settles when all launches did. */
   connectAll(): Promise<void>;
@@ -53,10 +60,10 @@ export interface ConnectionManager {
   refresh(connectorId?: string): Promise<void>;
   /** Starts those anew that found no network, at most once a minute. */
   retryUnreached(): Promise<void>;
-  /** Goes over to a new list; connections whose launch is the same are kept. `atomic`: one change notice for all. */
+  /** Goes over to a new list; connections whose launch is the same are kept. */
   reconcile(
     connectors: readonly ConnectorCatalogEntry[],
-    options?: { atomic?: boolean },
+    options?: ReconcileOptions,
   ): Promise<ConnectorConnectionState[]>;
   tools(): ToolDefinition[];
   prompts(): McpPromptTemplate[];
