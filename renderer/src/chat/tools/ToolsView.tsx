@@ -185,7 +185,12 @@ export function ToolsView({
             />
           )}
           {isCatalogsShown && (
-            <CatalogsSection isHit={search !== ""} catalogs={catalogs} shown={inCatalogs} />
+            <CatalogsSection
+              isHit={search !== ""}
+              catalogs={catalogs}
+              shown={inCatalogs}
+              connectors={connectors}
+            />
           )}
           {search &&
             section !== "hooks" &&

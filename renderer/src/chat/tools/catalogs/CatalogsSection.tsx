@@ -1,5 +1,6 @@
 /** The catalogs that the user has added, and the tools that can be installed from them. */
 import { memo, useState } from "react";
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import type { CatalogSourceState, ListedPackage } from "../../../../../common/connectors/distribution.ts";
 import { neutraliseLabel } from "../../../../../common/text/labels.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
@@ -13,11 +14,13 @@ import type { Catalogs, ShownCatalogs } from "./catalogs.ts";
 import {
   bundleRuntimeWord,
   formWords,
+  type InstalledConnection,
   type ListedInstallation,
   orphanState,
   packageState,
   type RowState,
   sourceBadge,
+  versionText,
 } from "./catalogWords.ts";
 import { InstallReview } from "./InstallReview.tsx";
 
@@ -28,15 +31,21 @@ export function CatalogsSection({
   isHit,
   catalogs,
   shown: { sources, packages, orphans },
+  connectors,
 }: {
   isHit: boolean;
   catalogs: Catalogs;
   shown: ShownCatalogs;
+  /** They tell whether what is installed runs. */
+  connectors: readonly ConnectorListEntry[];
 }) {
   const { loaded, catalog, busy, notice, reason, review } = useStore(catalogs.store, (state) => state);
   const [limit, setLimit] = useState(rowsAtOnce);
   const isBusy = busy !== "";
   const installed = new Map(catalog.installations.map((installation) => [installation.keyId, installation]));
+  const connections = new Map(
+    connectors.map(({ distribution, connection }) => [distribution?.keyId, connection]),
+  );
   return (
     <section aria-label="Private catalogs" className={styles.section}>
       <SectionHeading
@@ -92,6 +101,7 @@ export function CatalogsSection({
           <OrphanInstallationRow
             key={installation.keyId}
             installation={installation}
+            connection={connections.get(installation.keyId)}
             busy={isBusy}
             onPlan={catalogs.plan}
           />
@@ -101,6 +111,7 @@ export function CatalogsSection({
             key={offered.keyId}
             offered={offered}
             installation={installed.get(offered.keyId)}
+            connection={connections.get(offered.keyId)}
             busy={isBusy}
             onPlan={catalogs.plan}
           />
@@ -188,16 +199,21 @@ interface PlanningRowProps {
 const CatalogPackageRow = memo(function CatalogPackageRow({
   offered,
   installation,
+  connection,
   ...planning
-}: PlanningRowProps & { offered: ListedPackage; installation: ListedInstallation | undefined }) {
+}: PlanningRowProps & {
+  offered: ListedPackage;
+  installation: ListedInstallation | undefined;
+  connection: InstalledConnection;
+}) {
   const runtime = installation?.manifest.runtime;
   return (
     <ToolRow
       tool={offered}
       description={offered.description}
-      state={packageState(offered, installation)}
+      state={packageState(offered, installation, connection)}
       facts={[
-        `Version ${offered.version}`,
+        versionText(offered, installation),
         ...(runtime ? [bundleRuntimeWord(runtime)] : []),
         formWords[offered.form],
       ]}
@@ -208,13 +224,14 @@ const CatalogPackageRow = memo(function CatalogPackageRow({
 
 function OrphanInstallationRow({
   installation,
+  connection,
   ...planning
-}: PlanningRowProps & { installation: ListedInstallation }) {
+}: PlanningRowProps & { installation: ListedInstallation; connection: InstalledConnection }) {
   const { version, manifest } = installation;
   return (
     <ToolRow
       tool={installation}
-      state={orphanState(installation)}
+      state={orphanState(installation, connection)}
       facts={[`Installed version ${version}`, bundleRuntimeWord(manifest.runtime)]}
       {...planning}
     />

@@ -1,8 +1,10 @@
 /** What the pages say of catalogs and of what was installed from them. */
+import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
 import type {
   CatalogMutationResult,
   CatalogSourceState,
   CatalogView,
+  InstallationHealth,
   ListedPackage,
 } from "../../../../../common/connectors/distribution.ts";
 
@@ -57,21 +59,34 @@ export interface RowState {
   action?: "install" | "remove";
 }
 
+export type InstalledConnection = ConnectorListEntry["connection"];
+
+/** Connections come and go, while the catalogs are only told anew when they change. */
+function healthNow({ health }: ListedInstallation, connection: InstalledConnection): InstallationHealth {
+  if (health.state === "damaged") return health;
+  if (connection?.status !== "error") return { state: "ok" };
+  return { state: "error", code: "runtime-start-failed", reason: connection.error ?? "" };
+}
+
 /** How it stands with a package that a catalog lists. */
 export function packageState(
   { availability }: ListedPackage,
-  installation: ListedInstallation | undefined,
+  installation?: ListedInstallation,
+  connection?: InstalledConnection,
 ): RowState {
-  const { health } = installation ?? {};
+  const health = installation && healthNow(installation, connection);
   if (health?.state === "damaged") {
     const text = `Installed files failed verification (${health.code}). Remove and reinstall this tool.`;
     return { badge: "needs repair", isWarning: true, text, action: "remove" };
   }
   if (health?.state === "error") {
-    const text = `Installed but not connected (${health.code}). Restart Mivo or remove and reinstall.`;
+    const text = `Installed but not connected (${health.code}). ${health.reason}`;
     return { badge: "connection error", isWarning: true, text, action: "remove" };
   }
-  if (health) return { badge: "installed", text: "Pinned MCPB installed and connected.", action: "remove" };
+  if (health) {
+    const text = `Pinned MCPB installed${connection?.status === "connected" ? " and connected" : ""}.`;
+    return { badge: "installed", text, action: "remove" };
+  }
   if (availability.state === "available") {
     const text = "Digest-pinned MCPB. Review required before Mivo downloads or runs it.";
     return { badge: "available", text, action: "install" };
@@ -80,13 +95,21 @@ export function packageState(
 }
 
 /** How it stands with an installation that no catalog lists any more. */
-export function orphanState({ health }: ListedInstallation): RowState {
+export function orphanState(installation: ListedInstallation, connection?: InstalledConnection): RowState {
+  const health = healthNow(installation, connection);
   if (health.state === "ok") {
-    const text = "Still installed and connected, but its catalog is no longer available.";
+    const state = connection?.status === "connected" ? "installed and connected" : "installed";
+    const text = `Still ${state}, but its catalog is no longer available.`;
     return { badge: "source unavailable", isWarning: true, text, action: "remove" };
   }
-  const text = `Installed but unavailable (${health.code}).`;
+  const text = `Installed but unavailable (${health.code}). ${health.reason ?? ""}`.trim();
   return { badge: "connection error", isWarning: true, text, action: "remove" };
+}
+
+/** The version that a catalog lists, and the installed one where that is another. */
+export function versionText({ version }: ListedPackage, installation?: ListedInstallation): string {
+  const isOther = installation && installation.version !== version;
+  return `Version ${version}${isOther ? `, installed ${installation.version}` : ""}`;
 }
 
 export function sourceBadge({ status }: CatalogSourceState): Pick<RowState, "badge" | "isWarning"> {

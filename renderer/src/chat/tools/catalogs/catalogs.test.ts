@@ -3,10 +3,18 @@ import {
   type CatalogMutationResult,
   type CatalogView,
   emptyCatalogView,
+  type ListedPackage,
 } from "../../../../../common/connectors/distribution.ts";
 import { fakeMain } from "../../../../../testing/fakeMain.ts";
 import { createCatalogs, shownCatalogs } from "./catalogs.ts";
-import { catalogResultText, packageState } from "./catalogWords.ts";
+import {
+  catalogResultText,
+  type InstalledConnection,
+  type ListedInstallation,
+  orphanState,
+  packageState,
+  versionText,
+} from "./catalogWords.ts";
 
 const snapshot = emptyCatalogView;
 const failed = (code: string): CatalogMutationResult => ({
@@ -85,13 +93,31 @@ test("only catalogs of others are listed, with what is installed and in none of 
   expect(names("synced")).toEqual([["a"], [], []]);
 });
 
-test("catalogs that couldn't be read are counted, and a damaged tool is told before all else", () => {
+test("catalogs that couldn't be read are counted", () => {
   const failures = [{ code: "unreachable", sourceId: "a" }];
   expect(catalogResultText({ ok: true, applied: null, failures, snapshot }, "Done.")).toBe(
     "Done. 1 source could not refresh.",
   );
-  const offered = { availability: { state: "available" } } as never;
-  expect(packageState(offered, undefined).action).toBe("install");
-  const damaged = { health: { state: "damaged", code: "integrity-failed" } } as never;
-  expect(packageState(offered, damaged)).toMatchObject({ badge: "needs repair", action: "remove" });
+});
+
+test("the card of an installed tool tells how it is doing now, and of both versions", () => {
+  const offered = { availability: { state: "available" }, version: "2.0.0" } as ListedPackage;
+  const installed = (state: string) =>
+    ({ health: { state, code: "integrity-failed" }, version: "1.0.0" }) as ListedInstallation;
+  const connection = (status: string) => ({ status, error: "No bwrap" }) as InstalledConnection;
+  expect(packageState(offered).action).toBe("install");
+  for (const [state, status, badge, text] of [
+    ["damaged", "error", "needs repair", "failed verification (integrity-failed)"],
+    ["ok", "error", "connection error", "not connected (runtime-start-failed). No bwrap"],
+    ["error", "connected", "installed", "installed and connected."],
+    ["ok", "connecting", "installed", "MCPB installed."],
+  ] as const) {
+    const shown = packageState(offered, installed(state), connection(status));
+    expect(shown).toMatchObject({ badge, text: expect.stringContaining(text), action: "remove" });
+  }
+  expect(orphanState(installed("ok"), connection("error")).text).toContain(
+    "unavailable (runtime-start-failed)",
+  );
+  expect(versionText(offered, installed("ok"))).toBe("Version 2.0.0, installed 1.0.0");
+  expect(versionText(offered, { ...installed("ok"), version: "2.0.0" })).toBe("Version 2.0.0");
 });
