@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => service.end());
 
-test("delivered rules and connectors are used at once and after a restart, and replacing them is told once", async () => {
+test("delivered rules and connectors are used at once, after a restart and while the user lets them, and replacing them is told once", async () => {
   const guidance = (note: string) => ({ format: 1, revision: 1, guidance: [{ tool: "grep", note }] });
   const entries = [{ id: "shop", title: "Shop", summary: "Sells things", trust: "publisher" }];
   service.deliver("intelligence/tools", guidance("Ask twice."));
@@ -33,6 +33,11 @@ test("delivered rules and connectors are used at once and after a restart, and r
   await vi.waitFor(async () => expect(await noteOf()).toContain("Ask thrice."), { timeout: 10_000 });
   await page.checkFeeds();
   expect(await notices()).toMatchObject([{ kind: "FEED_ITEM_APPLIED", title: "Tools updated to v2" }]);
+
+  await page.saveSettings({ feedUpdates: { intelligence: "off" } });
+  expect(await noteOf()).not.toContain("Ask thrice.");
+  await page.saveSettings({ feedUpdates: { intelligence: "inherit" } });
+  expect(await noteOf()).toContain("Ask thrice.");
 
   service.deliver("models/served", { format: 1, entries: [] });
   await page.saveSettings({ feedUpdates: { models: "manual" } });

@@ -3,7 +3,6 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { textOf } from "../../../common/records.ts";
-import type { FeedUpdate } from "../../../common/settings/feedStatus.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import {
   DeliveryFeeds,
@@ -28,9 +27,6 @@ export interface FeedsOptions {
 export interface FeedsArea {
   /** Runs whenever something else of a feed is in force. */
   follow(feed: string, run: () => void): void;
-  check(): Promise<FeedCheckResult>;
-  update(key: string): Promise<FeedUpdate>;
-  status: DeliveryFeeds["status"];
 }
 
 const feedCheckInterval = 6 * 3_600_000;
@@ -51,13 +47,12 @@ export function startFeeds(
     readScope: () => scopeOf(store.load()),
     readToken: () => store.load().managementToken,
     choices: () => store.load().feedUpdates,
-    onDropped: applyFeedChanges,
+    onChange: tellFollowers,
     log: writeLog,
   });
   const followers: [feed: string, run: () => void][] = [];
 
-  function applyFeedChanges(changed: readonly string[]): void {
-    if (changed.length === 0) return;
+  function tellFollowers(changed: readonly string[]): void {
     for (const [feed, run] of followers) if (changed.includes(feed)) attempt(`${feed} feed`, run);
     tell("feedsChanged", deliveryFeeds.status());
   }
@@ -88,7 +83,6 @@ export function startFeeds(
 
   async function check(): Promise<FeedCheckResult> {
     const result = await deliveryFeeds.check();
-    applyFeedChanges(result.changed);
     raiseFeedNotices(result);
     return result;
   }
@@ -106,19 +100,13 @@ export function startFeeds(
     if (applied.length > 0) writeLog(`morvane-mivo: applied from cache — ${applied.join(", ")}`);
   }
 
-  async function update(key: string): Promise<FeedUpdate> {
-    const outcome = await deliveryFeeds.update(key);
-    if (outcome.status === "applied") applyFeedChanges([key.split("/")[0] ?? ""]);
-    return outcome;
-  }
-
   pages.handle("feedsStatus", () => deliveryFeeds.status());
   pages.handle("checkFeeds", async () => {
     await check();
     return deliveryFeeds.status();
   });
   pages.handle("updateFeedItem", async (_, key) => ({
-    ...(await update(textOf(key))),
+    ...(await deliveryFeeds.update(textOf(key))),
     state: deliveryFeeds.status(),
   }));
 
@@ -126,18 +114,14 @@ export function startFeeds(
     loadCachedFeeds();
     setImmediate(() => void checkFeedsNow());
     setInterval(() => void checkFeedsNow(), feedCheckInterval).unref();
+    changes.on("feeds", () => deliveryFeeds.loadCached());
     // Each change of the account leads the remote devices anew, also when the console ends the sign-in.
     changes.on("remote devices", ({ before, after }) => {
       // Without it, who signs in or out would be left without any documents for hours.
       if (scopeOf(before) !== scopeOf(after)) void checkFeedsNow();
     });
   }
-  return {
-    follow: (feed, run) => void followers.push([feed, run]),
-    check,
-    update,
-    status: () => deliveryFeeds.status(),
-  };
+  return { follow: (feed, run) => void followers.push([feed, run]) };
 }
 
 /** Whose documents count. */

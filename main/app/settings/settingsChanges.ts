@@ -34,6 +34,7 @@ const effectRules = {
   "ambient window": { keys: ["ambientOverlay"] },
   tools: { keys: ["frontier", "frontierModelByHarness", "frontierEffort", "userTools"] },
   connectors: { keys: ["connectorConfig"] },
+  feeds: { keys: ["feedUpdates"] },
   notice: {},
   hooks: { keys: ["showHooksInHistory", "hookDeletionDisposition"] },
   "agent server": { keys: ["mcpServer"] },

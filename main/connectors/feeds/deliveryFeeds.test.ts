@@ -43,7 +43,7 @@ test("documents are taken, outlast a restart, are replaced by newer ones and wit
   service.deliver("news/a", { text: "one" });
   service.deliver("news/later", { text: "no" }, { minAppVersion: "1.3" });
   const feeds = started();
-  expect(await feeds.check()).toMatchObject({ applied: ["news/a"], changed: ["news"], errors: [] });
+  expect(await feeds.check()).toMatchObject({ applied: ["news/a"], errors: [] });
   service.requests.length = 0;
   await feeds.check();
   expect(service.requests).toEqual([expect.stringMatching(/^\/feeds - "\d+"$/)]);
@@ -56,7 +56,7 @@ test("documents are taken, outlast a restart, are replaced by newer ones and wit
   expect(await next.check()).toMatchObject({ applied: ["news/a"] });
   expect(row(next)).toMatchObject({ status: "installed", history: [{ previousVersion: "1.1" }, {}] });
   service.deliver("news/a", null);
-  expect(await next.check()).toMatchObject({ withdrawn: ["news/a"], changed: ["news"] });
+  expect(await next.check()).toMatchObject({ withdrawn: ["news/a"] });
   expect(applied()).toEqual([]);
   expect(row(next)).toMatchObject({ status: "withdrawn", title: "a" });
 });
@@ -121,7 +121,7 @@ test("nothing is stored for who signed out while a document was on its way", asy
       return response;
     },
   });
-  expect(await feeds.check()).toMatchObject({ applied: [], changed: [] });
+  expect(await feeds.check()).toMatchObject({ applied: [] });
   expect(feeds.status().feeds[0]?.items).toEqual([]);
 });
 

@@ -30,8 +30,8 @@ export interface DeliveryFeedsOptions extends Omit<FeedEndpoint, "fetch"> {
   /** The account's token, or empty. */
   readToken(): string;
   choices(): Record<string, FeedPolicy>;
-  /** Nothing of these feeds is in force any more, since somebody else has signed in, or nobody. */
-  onDropped?(feeds: readonly string[]): void;
+  /** Something else of these feeds is in force, whatever led to it. */
+  onChange?(feeds: readonly string[]): void;
   fetch?: typeof globalThis.fetch;
   now?: () => number;
   log(line: string): void;
@@ -44,8 +44,6 @@ export interface FeedCheckResult {
   applied: string[];
   available: string[];
   withdrawn: string[];
-  /** Feeds of which something else is in force now. */
-  changed: string[];
   errors: string[];
 }
 
@@ -65,13 +63,15 @@ export class DeliveryFeeds {
   #token = "";
   /** Another version of the program may have left out what this one takes. */
   #mayTrustEtag = false;
+  /** What each feed's handler got last. */
+  readonly #inForce = new Map<string, string>();
 
   constructor(options: DeliveryFeedsOptions) {
-    this.#options = { fetch: globalThis.fetch, now: Date.now, onDropped() {}, ...options };
+    this.#options = { fetch: globalThis.fetch, now: Date.now, onChange() {}, ...options };
     this.enabled = secureUrl(options.url) !== null;
   }
 
-  /** Puts in force what was taken in earlier runs. */
+  /** Puts in force what was taken so far, as far as the user lets it. */
   loadCached(): { applied: string[]; errors: string[] } {
     const { items } = this.#current();
     const errors = this.#applyAll().map(failureText);
@@ -88,7 +88,6 @@ export class DeliveryFeeds {
       applied: [],
       available: [],
       withdrawn: [],
-      changed: [],
       errors: [],
     });
     const result = nothing();
@@ -118,16 +117,12 @@ export class DeliveryFeeds {
         if (error) {
           isEverythingSeen = false;
           result.errors.push(`${key}: ${error}`);
-        } else {
-          result.applied.push(key);
-          result.changed.push(item.feed);
-        }
+        } else result.applied.push(key);
       } else isEverythingSeen = false;
     }
     state.indexEtag = isEverythingSeen && !this.#token ? index.etag : "";
     this.#mayTrustEtag = true;
     result.errors.push(...this.#applyAll().map(failureText));
-    result.changed = [...new Set(result.changed)];
     this.#persist(state);
     for (const key of result.applied) log(`morvane-mivo: ${key} updated to ${state.items[key]?.version}`);
     return result;
@@ -154,7 +149,6 @@ export class DeliveryFeeds {
       if (listed.has(key)) continue;
       delete state.items[key];
       result.withdrawn.push(key);
-      result.changed.push(item.feed);
       noteFeedEvent(state, item, { at: this.#options.now(), event: "withdrawn", previousVersion: "" });
     }
     for (const key of Object.keys(state.available)) if (!listed.has(key)) delete state.available[key];
@@ -274,11 +268,9 @@ export class DeliveryFeeds {
 
   #replace(scope: string): FeedState {
     const state = emptyFeedState(scope);
-    const dropped = new Set(Object.values(this.#state?.items ?? {}).map(({ feed }) => feed));
     this.#state = state;
     this.#applyAll();
     this.#persist(state);
-    if (dropped.size > 0) this.#options.onDropped([...dropped]);
     return state;
   }
 
@@ -301,18 +293,20 @@ export class DeliveryFeeds {
   }
 
   #applyAll(): FeedFailure[] {
-    const { handlers, appVersion, log } = this.#options;
+    const { handlers, appVersion, log, onChange } = this.#options;
+    const changed: string[] = [];
     const installed = Object.entries(this.#state?.items ?? {})
       .filter(([key]) => this.#policyOf(key) !== "off")
       .map(([, { document, ...item }]) => ({ item, document }))
       .sort((one, other) => other.item.revision - one.item.revision);
-    return handlers.flatMap(({ feed, apply }) => {
+    const failures = handlers.flatMap(({ feed, apply }) => {
+      const own = installed.filter(({ item }) => item.feed === feed);
+      const inForce = own.map(({ item }) => `${item.id} ${item.revision} ${item.digest}`).join();
+      if (inForce !== (this.#inForce.get(feed) ?? "")) changed.push(feed);
+      this.#inForce.set(feed, inForce);
       let text: string;
       try {
-        text = apply(
-          installed.filter(({ item }) => item.feed === feed),
-          { appVersion },
-        );
+        text = apply(own, { appVersion });
       } catch (error) {
         text = errorText(error);
       }
@@ -320,6 +314,8 @@ export class DeliveryFeeds {
       log(`morvane-mivo: ${feed} feed not applied — ${text}`);
       return [{ feed, text }];
     });
+    if (changed.length > 0) onChange(changed);
+    return failures;
   }
 
   #persist(state: FeedState): void {
