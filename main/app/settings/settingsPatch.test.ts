@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { setGateOverrides } from "../../safety/commands/commandClassification.ts";
 import { baseChecks, checkedAllowlist, onboardingPatch, sanitizeSettingsPatch } from "./settingsPatch.ts";
 
 test.each([
@@ -36,6 +37,10 @@ test("a page's changes to the allowed commands leave those of other windows", ()
   const change = { added: ["make", "make", "# no"], removed: ["ls", "unknown"] };
   expect(checkedAllowlist(change, ["ls", "pwd"])).toEqual(["pwd", "make"]);
   expect(checkedAllowlist({ added: "make" }, ["pwd"])).toEqual(["pwd"]);
+  const deploy = "./deploy now (in /p)";
+  setGateOverrides({ dangerPhrases: [{ phrase: "deploy now", why: "It deploys" }] });
+  onTestFinished(() => setGateOverrides({}));
+  expect(checkedAllowlist({ added: ["make", "./deploy now (in /q)"] }, [deploy])).toEqual([deploy, "make"]);
 });
 
 test("what other areas check is taken as far as they accept it", () => {

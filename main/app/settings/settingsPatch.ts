@@ -18,7 +18,8 @@ export function checkedAllowlist(value: unknown, stored: readonly string[]): str
   if (!isRecord(value)) return cleanAllowlistRules(value);
   const { added, removed } = value;
   const kept = stored.filter((rule) => !Array.isArray(removed) || !removed.includes(rule));
-  return cleanAllowlistRules([...kept, ...(Array.isArray(added) ? added : [])]);
+  // What the user allowed before may only be refused for now, while a feed warns of it.
+  return [...new Set([...kept, ...cleanAllowlistRules(Array.isArray(added) ? added : [])])];
 }
 
 export const baseChecks: Readonly<UpperChecks> = { allowlist: cleanAllowlistRules };
