@@ -288,9 +288,10 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
       await once(other.stdout, "data");
       const connect = `const c = require("net").connect("\\0${name}"); c.on("data", (d) => console.log(String(d))); c.on("error", (e) => console.log(e.code))`;
       const script = `${process.execPath} -e '${connect}'`;
-      expect(run(script, commandSandboxPolicy({ cwd: work, tmpdir: inTmp })).stdout).toBe("reached\n");
-      const bundle = { filesystem: { readOnlyRoots: [process.execPath], writableRoots: [work] } };
-      expect(run(script, bundle).stdout).toBe("EPERM\n");
+      const writableRoots = [work];
+      expect(run(script, { filesystem: { readAll: true, writableRoots } }).stdout).toBe("reached\n");
+      const readOnlyRoots = [process.execPath];
+      expect(run(script, { filesystem: { readOnlyRoots, writableRoots } }).stdout).toBe("EPERM\n");
     } finally {
       other.kill();
     }

@@ -46,7 +46,6 @@ export const linuxBubblewrap: ConfinementBackend = {
     ];
     return [
       ...["--die-with-parent", "--new-session", ...namespaces],
-      ...(callFilterOf(confined) ? ["--seccomp", "3"] : []),
       ...systemBinds,
       ...(host
         ? bind(host, "/")
@@ -58,6 +57,7 @@ export const linuxBubblewrap: ConfinementBackend = {
       ...hiddenControlSocket(confined, rootBinds),
       ...["--chdir", startFolder(confined)],
       ...(network ? [] : ["--unshare-net"]),
+      ...(callFilterOf(confined) ? ["--seccomp", "3"] : []),
       ...loaderVariables(launch.env).flatMap(([name, value]) => ["--setenv", name, value]),
       ...["--", launch.command, ...launch.args],
     ];
