@@ -115,8 +115,8 @@ test("a server that doesn't answer any more holds up neither the list of catalog
 
 test("what a server said before it failed its trial is told to the user and logged", async () => {
   const page = await running.start();
-  const result = await installScript(page, "throw 'no database'");
-  const message = expect.stringMatching(/exited \(code 1.*no database/s);
+  const result = await installScript(page, "require('./database')");
+  const message = expect.stringMatching(/exited \(code 1.*Cannot find module '.\/database'/s);
   expect(result).toMatchObject({ ok: false, error: { code: "runtime-start-failed", message } });
   expect(console.log).toHaveBeenCalledWith(message);
   expect(bundles()).toEqual([]);

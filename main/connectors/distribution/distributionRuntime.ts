@@ -60,6 +60,8 @@ export interface InstalledRuntime extends DistributionRuntime {
 
 /** Of what a server said before its trial failed, the end. */
 const maxLoggedCharacters = 1000;
+/** They would push the error itself out of that. */
+const stackFrames = /^[ \t]+at .*:\d+:\d+\)?\n?/gm;
 
 export function createInstalledRuntime({
   manager,
@@ -96,7 +98,7 @@ export function createInstalledRuntime({
         const [state] = trial.state();
         if (state?.status === "connected") return;
         const reason = state?.error || "MCPB server failed its isolated health check";
-        const logged = state?.errorDetail?.slice(-maxLoggedCharacters);
+        const logged = state?.errorDetail?.replace(stackFrames, "").slice(-maxLoggedCharacters);
         throw startFailed(logged ? `${reason}\n${logged}` : reason);
       } finally {
         await trial.disposeAll();
