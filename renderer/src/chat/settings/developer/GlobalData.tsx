@@ -12,8 +12,8 @@ export interface GlobalDataProps {
 
 export function GlobalData({ report, onRead }: GlobalDataProps) {
   const panel = useSettingsPanel();
-  const { value: profile } = useSetting("awsProfile");
-  const { value: region } = useSetting("awsRegion");
+  const { value: profile, inactive: profileHeld } = useSetting("awsProfile");
+  const { value: region, inactive: regionHeld } = useSetting("awsRegion");
   const found = typeof report === "string" ? [] : report.profiles;
   const profiles = [...new Set([...found, profile])].filter(Boolean).sort();
   return (
@@ -25,20 +25,27 @@ export function GlobalData({ report, onRead }: GlobalDataProps) {
       <div className={styles.bar}>
         <label>
           AWS profile
-          <select value={profile} onChange={({ target }) => panel.onSetNow("awsProfile", target.value)}>
+          <select
+            value={profile}
+            disabled={profileHeld !== undefined}
+            onChange={({ target }) => panel.onSetNow("awsProfile", target.value)}
+          >
             <option value="">None — read nothing</option>
             {profiles.map((name) => (
               <option key={name}>{name}</option>
             ))}
           </select>
+          {profileHeld}
         </label>
         <label>
           Region
           <input
             spellCheck={false}
             value={region}
+            disabled={regionHeld !== undefined}
             onChange={({ target }) => panel.onSetNow("awsRegion", target.value)}
           />
+          {regionHeld}
         </label>
         <Button kind="primary" disabled={report === "loading"} onClick={onRead}>
           {report === "loading" ? "Reading AWS…" : "Read global data"}

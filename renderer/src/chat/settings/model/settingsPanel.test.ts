@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { type Answers, fakeMain } from "../../../../../testing/fakeMain.ts";
-import { createSettingsPanel, type SettingsPanel } from "./settingsPanel.ts";
+import { createSettingsPanel, markFor, retentionLabel, type SettingsPanel } from "./settingsPanel.ts";
 
 const settled = () => new Promise((done) => setTimeout(done, 0));
 const stored = {
@@ -109,6 +109,25 @@ test("of the allowed commands only changes are sent, again with each save in cas
   expect(saved().at(-1)).toEqual({ allowlist: { added: ["ls"], removed: ["ma", "make"] } });
 });
 
+test("allowed commands that were no rules stay as typed, and are named", async () => {
+  answers.saveSettings = () => ({ ...stored, allowlist: ["ls", "make"] });
+  panel.onSetText("allowlist", "ls\nmake\nmake build (in ~/shop)\ncat notes.txt");
+  pause();
+  await settled();
+  expect(form().allowlist).toContain("make build (in ~/shop)");
+  expect(panel.store.get().refusedRules).toEqual(["make build (in ~/shop)", "cat notes.txt"]);
+});
+
+test("what the organisation's policy holds can't be reset; its lists can be changed", async () => {
+  const settingsSources = { roundBudget: "policy", allowlist: "policy" };
+  const modified = () =>
+    (["roundBudget", "allowlist"] as const).map((key) => markFor(panel.store.get(), key).modified);
+  answers.getSettings = () => ({ ...stored, roundBudget: 8, settingsSources });
+  panel.start();
+  await settled();
+  expect(modified()).toEqual([false, true]);
+});
+
 test("the applications stand as they were stored, but what is typed on stays", async () => {
   let answer = (_: unknown) => {};
   answers.saveSettings = () => new Promise((resolve) => (answer = resolve));
@@ -126,10 +145,12 @@ test("the applications stand as they were stored, but what is typed on stays", a
   expect(form().activityHistoryApps).toBe("Slack\nTer");
 });
 
-test("a first retention is asked about, as nothing was removed before", async () => {
+test("a first retention is asked about, as nothing was removed before; until then none is shown as chosen", async () => {
   answers.getSettings = () => ({ ...stored, settingsSources: {} });
   panel.start();
   await settled();
+  expect(retentionLabel(form().sessionRetentionDays)).toBe("Not chosen: everything is kept");
+  panel.onSetNow("sessionRetentionDays", form().sessionRetentionDays);
   await panel.setRetention("365");
   expect(questions).toHaveLength(1);
   expect(saved()).toEqual([]);

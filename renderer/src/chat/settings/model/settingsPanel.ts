@@ -45,9 +45,12 @@ export interface SettingsPanelState {
   /** There is a key, from wherever. */
   connected: boolean;
   recovery: SettingsRecovery | null;
+  /** Lines of the allowed commands that the last save didn't take as rules. */
+  refusedRules: readonly string[];
   baseHint: string;
   keyHint: string;
   models: readonly string[];
+  /** What "Automatic" comes to; empty while a model is chosen. */
   resolvedModel: string;
   /** What stands in the boxes of the page about other devices. */
   remote: { deviceName: string; relayUrl: string; usualRelay: string };
@@ -119,6 +122,9 @@ const activityHistoryKeys = ["activityHistoryEnabled", "activityHistoryApps"] as
 
 const limits: Partial<Record<FieldKey, { min?: number }>> = settingLimits;
 
+/** While no period is stored, and nothing removed. Never to pass for a number: 0 would remove all. */
+const retentionNotChosen = "not chosen";
+
 export const retentionChoices: readonly (readonly [days: string, label: string])[] = [
   ["0", "Never — do not persist sessions"],
   ["7", "7 days"],
@@ -128,6 +134,7 @@ export const retentionChoices: readonly (readonly [days: string, label: string])
 ];
 
 export function retentionLabel(days: string): string {
+  if (days === retentionNotChosen) return "Not chosen: everything is kept";
   return retentionChoices.find(([value]) => value === days)?.[1] ?? `${days} days`;
 }
 
@@ -145,6 +152,7 @@ export function createSettingsPanel({
     status: { text: "", kind: "" },
     connected: false,
     recovery: null,
+    refusedRules: [],
     baseHint: "",
     keyHint: "",
     models: [],
@@ -178,6 +186,7 @@ export function createSettingsPanel({
     for (const key of waiting.keys()) Object.assign(form, { [key]: store.get().form[key] });
     storedRetention =
       "sessionRetentionDays" in settings.settingsSources ? settings.sessionRetentionDays : null;
+    if (storedRetention === null) form.sessionRetentionDays = retentionNotChosen;
     rules.read(settings.allowlist);
     store.set({
       loaded: true,
@@ -222,8 +231,8 @@ export function createSettingsPanel({
     };
   }
 
-  /** The key is that of the row that was changed, if the form has one. */
-  async function saveKey(patch: UnknownRecord, key?: FieldKey): Promise<void> {
+  /** The key is that of the row that was changed, if the form has one. Answers null when the save failed. */
+  async function saveKey(patch: UnknownRecord, key?: FieldKey): Promise<SettingsSnapshot | null> {
     const isPrivacy = isOneOf(key, privacySettingKeys);
     const isActivityHistory = isOneOf(key, activityHistoryKeys);
     const endSpinner = key && startSpinner(key);
@@ -234,13 +243,23 @@ export function createSettingsPanel({
       if (key === "sessionRetentionDays") storedRetention = settings.sessionRetentionDays;
       if (isActivityHistory) showActivityHistory(settings);
       store.set({ ...hintsOf(settings), status: savedStatus });
+      return settings;
     } catch {
       store.set({ status: notSavedStatus });
       if (isActivityHistory) await api.getSettings().then(showActivityHistory, () => {});
+      return null;
     } finally {
       if (isPrivacy) privacySaves--;
       if (isActivityHistory) onActivityHistorySaved();
       endSpinner?.();
+    }
+  }
+
+  async function saveAllowlist(text: string): Promise<void> {
+    const allowlist = rules.changes(text);
+    const settings = await saveKey({ allowlist }, "allowlist");
+    if (settings) {
+      store.set({ refusedRules: allowlist.added.filter((rule) => !settings.allowlist.includes(rule)) });
     }
   }
 
@@ -261,7 +280,7 @@ export function createSettingsPanel({
       if (text !== "" && Number.isFinite(number) && number >= min) void saveKey({ [key]: number }, key);
       return;
     }
-    void saveKey({ [key]: key === "allowlist" ? rules.changes(form.allowlist) : form[key] }, key);
+    void (key === "allowlist" ? saveAllowlist(form.allowlist) : saveKey({ [key]: form[key] }, key));
   }
 
   /** All but an address that may be half typed. */
@@ -361,8 +380,12 @@ export function createSettingsPanel({
         store.set({ status: notSavedStatus });
       }
     },
-    onCommitDeepgramKey: (deepgramApiKey) => saveKey({ deepgramApiKey }),
-    onSaveCustomModels: (customModels) => saveKey({ customModels }),
+    async onCommitDeepgramKey(deepgramApiKey) {
+      await saveKey({ deepgramApiKey });
+    },
+    async onSaveCustomModels(customModels) {
+      await saveKey({ customModels });
+    },
     async setRetention(days) {
       if (storedRetention === null || Number(days) < storedRetention) {
         const question =
@@ -388,10 +411,16 @@ export function createSettingsPanel({
 
 /** What the row of a field shows of its state. */
 export function markFor(
-  { form, baseline, saving }: SettingsPanelState,
+  { form, baseline, saving, settings }: SettingsPanelState,
   key: FieldKey,
 ): Omit<RowMark, "onReset"> {
-  return { modified: isFieldModified(form, baseline, key), saving: saving.includes(key) };
+  const modified = isFieldModified(form, baseline, key) && !isHeldByPolicy(settings, key);
+  return { modified, saving: saving.includes(key) };
+}
+
+/** Whether the organisation's policy decides a setting. Its lists are only added to those of the user. */
+export function isHeldByPolicy(settings: SettingsSnapshot | null, key: keyof SettingsSnapshot): boolean {
+  return settings?.settingsSources[key] === "policy" && !Array.isArray(settings[key]);
 }
 
 /** What the rows say about the values beside them. */
@@ -411,7 +440,7 @@ function hintsOf(settings: SettingsSnapshot): Partial<SettingsPanelState> {
       ? `A key is set (${origin}${sealed}) — it stays set until you disconnect.`
       : "No API key — connect your Morvane account to get one.",
     models: settings.models.filter((model) => typeof model === "string" && model !== ""),
-    resolvedModel: textOf(settings.resolvedModel),
+    resolvedModel: settings.model ? "" : textOf(settings.resolvedModel),
     voices: settings.voices,
     voiceKey: settings.deepgramKeySource,
     customModels: settings.customModels,

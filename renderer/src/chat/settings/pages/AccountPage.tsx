@@ -93,10 +93,10 @@ function AccountControl({ signIn }: { signIn: SignIn }) {
 
 function BaseUrlRow() {
   const panel = useSettingsPanel();
-  const { value, mark } = useSetting("baseUrl");
+  const { value, ...state } = useSetting("baseUrl");
   const help = useStore(panel.store, ({ baseHint }) => baseHint);
   return (
-    <SettingRow row="baseUrl" label="Base URL" htmlFor="setting-baseUrl" help={help} mark={mark}>
+    <SettingRow row="baseUrl" label="Base URL" htmlFor="setting-baseUrl" help={help} {...state}>
       <input
         id="setting-baseUrl"
         className={styles.field}

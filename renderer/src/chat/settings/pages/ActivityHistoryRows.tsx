@@ -38,14 +38,14 @@ export function ActivityHistoryRows({ history }: { history: ActivityHistoryView 
 }
 
 function ApplicationsRow({ disabled }: { disabled: boolean }) {
-  const { box, mark } = useTypedList("activityHistoryApps");
+  const { box, state } = useTypedList("activityHistoryApps");
   return (
     <SettingField
       row="activityHistoryApps"
       label="Include only these applications"
       htmlFor="setting-activityHistoryApps"
       help="Leave blank to include ordinary applications (Mivo and known sensitive/system surfaces are excluded). Enter one application name per line or separate names with commas."
-      mark={mark}
+      {...state}
     >
       <textarea
         id="setting-activityHistoryApps"

@@ -36,7 +36,7 @@ export function CustomizationPage() {
 
 function CustomInstructionsRow() {
   const panel = useSettingsPanel();
-  const { value, mark } = useSetting("customInstructions");
+  const { value, ...state } = useSetting("customInstructions");
   const clipped = useStore(panel.store, (state) => state.clipped);
   const budget = customInstructionsBudget(value);
   const level = budget.full ? "full" : budget.nearLimit ? "near" : "free";
@@ -46,7 +46,7 @@ function CustomInstructionsRow() {
       label="Custom instructions"
       htmlFor="setting-customInstructions"
       help="Applied to every turn: how you want Mivo to answer, what it should assume, what it should never do. Every turn pays for this text, so it has a fixed size budget."
-      mark={mark}
+      {...state}
     >
       <textarea
         id="setting-customInstructions"

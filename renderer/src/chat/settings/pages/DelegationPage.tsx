@@ -48,7 +48,7 @@ export function DelegationPage() {
 }
 
 function StrategyRow({ delegation }: { delegation: DelegationPanel }) {
-  const { value, mark } = useSetting("delegationStrategy");
+  const { value, mark, inactive } = useSetting("delegationStrategy");
   const label = "How Mivo picks a model";
   return (
     <SettingField
@@ -56,6 +56,7 @@ function StrategyRow({ delegation }: { delegation: DelegationPanel }) {
       label={label}
       help="Fixed is predictable; Smart is where adaptive routing will land. Read both — they are not equivalent today."
       mark={{ ...mark, onReset: () => delegation.onSetDelegationStrategy("fixed") }}
+      inactive={inactive}
     >
       <div className={styles.strategies} role="radiogroup" aria-label={label}>
         {strategies.map(([strategy, title, text]) => (

@@ -14,6 +14,7 @@ import {
   feedPolicyLabels,
   feedVersionText,
 } from "../model/feedsPanel.ts";
+import { useHeldSetting } from "../rows/panelContext.ts";
 import rows from "../rows/SettingRows.module.css";
 import { SettingField } from "../rows/SettingRows.tsx";
 import styles from "./FeedsRow.module.css";
@@ -24,6 +25,7 @@ export function FeedsRow() {
   useEffect(() => panel.start(), [panel]);
   const { status, busy, message } = useStore(panel.store, (state) => state);
   const now = useSyncExternalStore(nowTicker.subscribe, nowTicker.now);
+  const held = useHeldSetting("feedUpdates");
   if (!status) return null;
   const { enabled, globalPolicy, feeds, lastError, lastCheckedAt } = status;
   const isLocked = busy || !enabled;
@@ -43,6 +45,7 @@ export function FeedsRow() {
           <div>
             <b>All feeds</b>
             <p>What Mivo does with newer data unless a feed or an item says otherwise.</p>
+            {held && <b>{held}</b>}
           </div>
           <FeedPolicySelect
             label="Updates for all feeds"
@@ -177,12 +180,13 @@ function FeedPolicySelect({
   disabled: boolean;
   onChoose(policy: FeedPolicy): void;
 }) {
+  const held = useHeldSetting("feedUpdates");
   return (
     <select
       aria-label={label}
       className={`${rows.field} ${styles.policy}`}
       value={value}
-      disabled={disabled}
+      disabled={disabled || held !== undefined}
       onChange={({ target }) => onChoose(target.value as FeedPolicy)}
     >
       {inherited && <option value="inherit">{inherited}</option>}

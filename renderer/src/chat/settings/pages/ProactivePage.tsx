@@ -24,7 +24,7 @@ export function ProactivePage() {
         label="Personal agent event sources"
         htmlFor="setting-personalSources"
         help={`Which sources it polls for events. Off by default — leave blank to poll nothing; enter source names separated by commas ("github" is the one available today).`}
-        mark={sources.mark}
+        {...sources.state}
       >
         <input
           id="setting-personalSources"

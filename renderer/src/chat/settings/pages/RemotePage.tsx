@@ -2,7 +2,7 @@
 import { useRemoteStatus } from "../../../../shared/slices/remoteStatus.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { deviceLabel, relayHostLabel } from "../../../../shared/text/deviceLabels.ts";
-import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useHeldSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
 import { CheckboxRow, SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import { Tooltip } from "../rows/Tooltip.tsx";
@@ -23,6 +23,7 @@ export function RemotePage() {
       <CheckboxRow
         row="remoteEnabled"
         checked={status?.enabled ?? isStoredAsOn}
+        inactive={useHeldSetting("remoteEnabled")}
         onChange={(remoteEnabled) => void panel.onSetRemoteField({ remoteEnabled })}
       >
         Let my other devices run tasks on this computer (they use its apps, sign-ins, and tools; anything
@@ -33,6 +34,7 @@ export function RemotePage() {
         label="This device's name"
         htmlFor="setting-deviceName"
         help="How this computer appears in the device picker on your other devices."
+        inactive={useHeldSetting("deviceName")}
       >
         <input
           id="setting-deviceName"
@@ -53,6 +55,7 @@ export function RemotePage() {
         label="Relay URL"
         htmlFor="setting-relayUrl"
         help="Where your devices meet. Leave blank for the default Morvane relay."
+        inactive={useHeldSetting("remoteRelayUrl")}
       >
         <input
           id="setting-relayUrl"

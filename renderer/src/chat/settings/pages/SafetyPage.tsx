@@ -1,6 +1,8 @@
 /** What the agent may do without asking. */
 import { readConsentLabels } from "../../../../../common/settings/readConsentLabels.ts";
 import { settingLimits } from "../../../../../common/settings/settingDefaults.ts";
+import { useStore } from "../../../../shared/state/store.ts";
+import { linesOf } from "../model/settingsForm.ts";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SettingField, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
@@ -35,14 +37,14 @@ export function SafetyPage() {
 
 function RoundBudgetRow() {
   const panel = useSettingsPanel();
-  const { value, mark } = useSetting("roundBudget");
+  const { value, ...state } = useSetting("roundBudget");
   return (
     <SettingRow
       row="roundBudget"
       label="Tool-use rounds per message"
       htmlFor="setting-roundBudget"
       help="How many times Mivo may go back to the model for another tool call while answering one message. Raise it for long investigations; the ceiling is 100, because a turn keeps everything it has read and eventually stops fitting."
-      mark={mark}
+      {...state}
     >
       <input
         id="setting-roundBudget"
@@ -59,14 +61,18 @@ function RoundBudgetRow() {
 
 function AllowlistRow() {
   const panel = useSettingsPanel();
-  const { value, mark } = useSetting("allowlist");
+  const { value, ...state } = useSetting("allowlist");
+  const lines = linesOf(value);
+  const refused = useStore(panel.store, ({ refusedRules }) => refusedRules).filter((rule) =>
+    lines.includes(rule),
+  );
   return (
     <SettingField
       row="allowlist"
       label="Always-allowed commands"
       htmlFor="setting-allowlist"
       help="These run without asking. A rule has to describe the whole command, so “make” allows only bare “make”; to stop being asked about a command with arguments, name the whole line and the folder it runs in. Common read-only commands are always allowed, and picking “Always allow” on an approval adds the right rule here for you."
-      mark={mark}
+      {...state}
     >
       <textarea
         id="setting-allowlist"
@@ -78,6 +84,16 @@ function AllowlistRow() {
         aria-describedby="setting-allowlist-help"
         onChange={({ target }) => panel.onSetText("allowlist", target.value)}
       />
+      <div role="status">
+        {refused.length > 0 && (
+          <p className={styles.refused}>
+            Not saved as a rule:
+            {refused.map((rule) => (
+              <code key={rule}>{rule}</code>
+            ))}
+          </p>
+        )}
+      </div>
     </SettingField>
   );
 }

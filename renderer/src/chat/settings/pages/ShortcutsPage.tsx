@@ -89,10 +89,10 @@ interface ChordRowProps {
 function ChordRow({ field, label, accelerator, help, failure }: ChordRowProps) {
   const { platform } = usePageApi();
   const panel = useSettingsPanel();
-  const { value, mark } = useSetting(field);
+  const { value, ...state } = useSetting(field);
   const id = `setting-${field}`;
   return (
-    <SettingRow row={field} label={label} htmlFor={id} help={help} mark={mark}>
+    <SettingRow row={field} label={label} htmlFor={id} help={help} {...state}>
       <ShortcutRecorder
         id={id}
         label={label}

@@ -71,7 +71,7 @@ function SpeakRateRow() {
 function SpeakVoiceRow() {
   const panel = useSettingsPanel();
   const voices = useStore(panel.store, (state) => state.voices);
-  const { value, mark, inactive } = useSetting("voiceSpeakVoice");
+  const { value, ...state } = useSetting("voiceSpeakVoice");
   const canChoose = voices.length > 1;
   return (
     <SettingRow
@@ -83,15 +83,13 @@ function SpeakVoiceRow() {
           ? "Which voice reads replies aloud. Changing it while a reply is playing takes effect at the next sentence."
           : "Your speech provider publishes one voice to Mivo, so there is nothing to choose yet. A picker appears here, and on the player, as soon as it publishes more."
       }
-      mark={mark}
-      inactive={inactive}
+      {...state}
     >
       {canChoose ? (
         <select
           id="setting-voiceSpeakVoice"
           className={styles.field}
           value={value || voices[0]?.id}
-          disabled={inactive !== undefined}
           aria-describedby="setting-voiceSpeakVoice-help"
           onChange={({ target }) => panel.onSetNow("voiceSpeakVoice", target.value)}
         >
@@ -117,15 +115,14 @@ function LiveHeading() {
 
 function IdleTimeoutRow() {
   const panel = useSettingsPanel();
-  const { value, mark, inactive } = useSetting("liveIdleTimeoutMins");
+  const { value, ...state } = useSetting("liveIdleTimeoutMins");
   return (
     <SettingRow
       row="liveIdleTimeoutMins"
       label="End Live after silence"
       htmlFor="setting-liveIdleTimeoutMins"
       help="End a Live conversation after this many minutes of silence."
-      mark={mark}
-      inactive={inactive}
+      {...state}
     >
       <input
         id="setting-liveIdleTimeoutMins"
@@ -133,7 +130,6 @@ function IdleTimeoutRow() {
         type="number"
         {...settingLimits.liveIdleTimeoutMins}
         value={value}
-        disabled={inactive !== undefined}
         aria-describedby="setting-liveIdleTimeoutMins-help"
         onChange={({ target }) => panel.onSetText("liveIdleTimeoutMins", target.value)}
       />

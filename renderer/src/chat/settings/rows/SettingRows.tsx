@@ -5,7 +5,7 @@ import type { FieldOf } from "../model/settingsForm.ts";
 import { settingsPageLabels } from "../model/settingsNav.ts";
 import type { RowMark } from "../model/settingsPanel.ts";
 import { type SettingsRowId, type SettingsSectionId, settingsSearchIndex } from "../model/settingsSearch.ts";
-import { useSetting, useSettingsPanel, useShownSettings } from "./panelContext.ts";
+import { type InactiveReason, useSetting, useSettingsPanel, useShownSettings } from "./panelContext.ts";
 import styles from "./SettingRows.module.css";
 import { Tooltip } from "./Tooltip.tsx";
 
@@ -56,8 +56,8 @@ export interface SettingRowProps {
   htmlFor?: string;
   help?: ReactNode;
   mark?: RowMark;
-  /** Why it isn't in force, such as "Voice is off". */
-  inactive?: string;
+  inactive?: InactiveReason;
+  /** None of its controls can be used while the row is inactive. */
   children: ReactNode;
 }
 
@@ -93,7 +93,9 @@ function LabeledRow({
         )}
         {help && <p id={htmlFor && `${htmlFor}-help`}>{help}</p>}
       </div>
-      <div className={styles.control}>{children}</div>
+      <fieldset role="presentation" className={styles.control} disabled={inactive !== undefined}>
+        {children}
+      </fieldset>
     </RowFrame>
   );
 }
@@ -103,7 +105,7 @@ export interface CheckboxRowProps {
   checked: boolean;
   disabled?: boolean;
   mark?: RowMark;
-  inactive?: string;
+  inactive?: InactiveReason;
   onChange(checked: boolean): void;
   children: ReactNode;
 }
@@ -181,6 +183,7 @@ export function SelectSetting({
 }: SelectSettingProps) {
   const panel = useSettingsPanel();
   const { value, mark, inactive } = useSetting(field);
+  // What isn't among the choices can stay, but not be chosen.
   const isKnown = choices.some(([known]) => known === value);
   const shown = isKnown ? choices : [...choices, [value, labelOf(value)] as const];
   const id = `setting-${field}`;
@@ -196,14 +199,13 @@ export function SelectSetting({
     >
       <select
         id={id}
-        disabled={inactive !== undefined}
         className={styles.field}
         value={value}
         aria-describedby={`${id}-help`}
         onChange={({ target }) => (onChoose ?? ((chosen) => panel.onSetNow(field, chosen)))(target.value)}
       >
         {shown.map(([choice, text]) => (
-          <option key={choice} value={choice}>
+          <option key={choice} value={choice} disabled={!isKnown && choice === value}>
             {text}
           </option>
         ))}
@@ -227,6 +229,7 @@ function RowFrame({
       {tone === "modified" && <ResetMark mark={mark} />}
       {tone === "inactive" && <RowEdge tone={tone} title={`Inactive — ${inactive}`} />}
       {children}
+      {inactive === "Set by your organisation" && <p className={styles.held}>{inactive}</p>}
     </div>
   );
 }
@@ -250,7 +253,10 @@ function SavingMark({ mark }: { mark: RowMark | undefined }) {
 }
 
 /** That a row isn't as it came outweighs that it isn't in force. */
-function rowEdgeTone(modified: boolean, inactive: string | undefined): "modified" | "inactive" | "none" {
+function rowEdgeTone(
+  modified: boolean,
+  inactive: InactiveReason | undefined,
+): "modified" | "inactive" | "none" {
   if (modified) return "modified";
   return inactive === undefined ? "none" : "inactive";
 }

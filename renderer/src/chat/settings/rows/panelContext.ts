@@ -1,5 +1,6 @@
 /** Hands the settings' state to their rows, so that each row reads only its own part. */
 import { createContext, useContext, useState } from "react";
+import type { SettingsSnapshot } from "../../../../../common/settings/settingsSnapshot.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import {
   type FieldKey,
@@ -7,7 +8,7 @@ import {
   isVoiceSettingActive,
   type SettingsForm,
 } from "../model/settingsForm.ts";
-import { markFor, type RowMark, type SettingsPanel } from "../model/settingsPanel.ts";
+import { isHeldByPolicy, markFor, type RowMark, type SettingsPanel } from "../model/settingsPanel.ts";
 import type { ShownSettings } from "../model/settingsSearch.ts";
 
 const PanelContext = createContext<SettingsPanel | null>(null);
@@ -28,11 +29,15 @@ export function useSettingsPanel(): SettingsPanel {
   return panel;
 }
 
+/** Why what a row sets isn't for the user to change now. */
+export type InactiveReason = "Voice is off" | "Set by your organisation";
+
 /** The value of a setting, and what its row shows beside it. */
 export function useSetting<Key extends FieldKey>(
   key: Key,
-): { value: SettingsForm[Key]; mark: RowMark; inactive: string | undefined } {
+): { value: SettingsForm[Key]; mark: RowMark; inactive: InactiveReason | undefined } {
   const panel = useSettingsPanel();
+  const held = useHeldSetting(key);
   const { value, isActive, ...mark } = useStore(panel.store, (state) => ({
     value: state.form[key],
     isActive: isVoiceSettingActive(state.form, key),
@@ -41,17 +46,23 @@ export function useSetting<Key extends FieldKey>(
   return {
     value,
     mark: { ...mark, onReset: () => panel.reset(key) },
-    inactive: isActive ? undefined : "Voice is off",
+    inactive: held ?? (isActive ? undefined : "Voice is off"),
   };
+}
+
+/** Also for settings that aren't edited as fields of the form. */
+export function useHeldSetting(key: keyof SettingsSnapshot): InactiveReason | undefined {
+  const isHeld = useStore(useSettingsPanel().store, ({ settings }) => isHeldByPolicy(settings, key));
+  return isHeld ? "Set by your organisation" : undefined;
 }
 
 /** For a list that is stored otherwise than it is typed: it stays as it is until its box is left. */
 export function useTypedList(field: FieldOf<string>) {
   const panel = useSettingsPanel();
-  const { value, mark } = useSetting(field);
+  const { value, ...state } = useSetting(field);
   const [typed, setTyped] = useState<string | null>(null);
   return {
-    mark,
+    state,
     box: {
       value: typed ?? value,
       spellCheck: false,
