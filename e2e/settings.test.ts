@@ -48,3 +48,13 @@ test("a developer's own model is stored by the base of its address, and what is 
   await chat.locator("aria/Save models[role='button']").click();
   await chat.waitForSelector("input[value='https://models.example/mine']");
 });
+
+test("in a small window the last page is scrolled to", async () => {
+  const { chat } = program;
+  await chat.setViewport({ width: 720, height: 480 });
+  await openSettings();
+  await chat.locator("aria/Account[role='button']").hover();
+  await chat.mouse.wheel({ deltaY: 2000 });
+  const last = "document.querySelector(\"[aria-label='Local data']\").getBoundingClientRect().bottom";
+  await until(async () => Number(await chat.evaluate(last)) <= 480, "the last page to be seen");
+});

@@ -66,21 +66,23 @@ export function SettingsNav({
       ) : (
         <SearchBox search={search} onSearch={onSearch} />
       )}
-      {groups.map(({ group, pages }, index) => (
-        <Fragment key={group}>
-          {!collapsed && <p className={styles.group}>{group}</p>}
-          {collapsed && index > 0 && <hr />}
-          {pages.map((id) => (
-            <PageButton
-              key={id}
-              id={id}
-              collapsed={collapsed}
-              isActive={id === activeCat && !searching}
-              onSelect={select}
-            />
-          ))}
-        </Fragment>
-      ))}
+      <div className={styles.pageList}>
+        {groups.map(({ group, pages }, index) => (
+          <Fragment key={group}>
+            {!collapsed && <p className={styles.group}>{group}</p>}
+            {collapsed && index > 0 && <hr />}
+            {pages.map((id) => (
+              <PageButton
+                key={id}
+                id={id}
+                collapsed={collapsed}
+                isActive={id === activeCat && !searching}
+                onSelect={select}
+              />
+            ))}
+          </Fragment>
+        ))}
+      </div>
     </nav>
   );
 }
