@@ -13,6 +13,8 @@ export const windowMessages = {
   windowMaximizeToggle: request<[], void>(),
   windowClose: request<[], void>(),
   popupAppMenu: request<[position?: Partial<PagePoint>], void>(),
+  /** Whether a field waits for the keys of a shortcut. */
+  recordShortcut: request<[isRecording: boolean], void>(),
 };
 
 export const windowEvents = {

@@ -32,6 +32,8 @@ export interface GlobalShortcutsOptions {
   runToolShortcut(target: ShortcutTarget): void;
   /** By the setting of a shortcut, or the id of a tool's or trigger's. */
   onRegistered(failures: Record<string, HotkeyFailure>): void;
+  /** Then none is registered. */
+  isResting(): boolean;
   log(text: string): void;
 }
 
@@ -59,6 +61,7 @@ export function createGlobalShortcuts(options: GlobalShortcutsOptions): () => Pr
     }
 
     shortcuts.unregisterAll();
+    if (options.isResting()) return;
     for (const { id, field, bound } of boundModeHotkeys(settings)) {
       await registerOwn(field, id, bound, options.modes[id]);
     }

@@ -136,6 +136,23 @@ test("shortcuts that can't be had are named, and bound again as soon as they are
   });
 });
 
+test("the shortcuts rest while a page records one, until it ends, loads anew or is closed", async () => {
+  const page = await program.start();
+  const { shortcuts, pressShortcut, windowOf } = program.shell;
+  const chat = windowOf("chat");
+  const ends = [() => page.recordShortcut(false), () => void chat?.loadPage("chat"), () => chat?.close()];
+  for (const end of ends) {
+    page.recordShortcut(true);
+    await until(() => shortcuts.register("Alt+Shift+T", () => {}), "the keys to be free");
+    end();
+    await until(() => {
+      pressShortcut("Alt+Shift+T");
+      return windowOf("overlay")?.visible === true;
+    }, "the overlay");
+    windowOf("overlay")?.close();
+  }
+});
+
 test("a trigger starts beside a busy chat, and says so", async () => {
   const page = await program.start();
   const { triggers } = await page.saveTrigger({ name: "Stand-up", prompt: "Write it", hotkey: "Alt+F7" });

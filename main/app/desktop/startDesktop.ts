@@ -21,6 +21,7 @@ import { createAmbientWindow } from "./ambientWindow.ts";
 import { createGlobalShortcuts, type ModeHotkeyId } from "./globalShortcuts.ts";
 import { buildAppMenu, buildTrayMenu, type MenuActions } from "./menus.ts";
 import { registerMiniHandlers } from "./miniHandlers.ts";
+import { createShortcutRest } from "./shortcutRest.ts";
 
 export interface DesktopOptions {
   settings: SettingsArea;
@@ -87,6 +88,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
     quit: shell.app.quit,
   };
 
+  const isResting = createShortcutRest(program, () => void registerShortcuts());
   const registerShortcuts = createGlobalShortcuts({
     shortcuts: shell.shortcuts,
     platform,
@@ -108,6 +110,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
       settings.shortcuts.failures = failures;
       if (!isKnown) tell("settingsChanged", settings.currentSettingsView());
     },
+    isResting,
     log: writeLog,
   });
   settings.changes.on("shortcuts", registerShortcuts);

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { Button } from "../controls/controls.tsx";
 import { Keyboard, TextCursorInput } from "../controls/icons.ts";
+import { usePageApi } from "../state/pageApi.ts";
 import { useStore } from "../state/store.ts";
 import { displayAccelerator } from "./chordDisplay.ts";
 import { keyboardLayoutMap } from "./keyPresses.ts";
@@ -49,6 +50,12 @@ export function ShortcutRecorder({
     recording.store,
     (state) => state,
   );
+  const api = usePageApi();
+  useEffect(() => {
+    if (!isRecording) return;
+    api.recordShortcut(true);
+    return () => api.recordShortcut(false);
+  }, [api, isRecording]);
   const text = useRef<HTMLInputElement>(null);
   useEffect(() => {
     if (isTyping) text.current?.focus();
