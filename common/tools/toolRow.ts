@@ -1,5 +1,5 @@
 /** Tools as the pages list them, and what is known of their use. */
-import type { ToolRequirements, ToolTier } from "./toolAssessment.ts";
+import type { ToolEffect, ToolRequirements, ToolTier } from "./toolAssessment.ts";
 
 export interface ToolRow {
   name: string;
@@ -17,6 +17,8 @@ export interface ToolRow {
   removable: boolean;
   surface: "desktop" | "any";
   requires: ToolRequirements;
+  /** The worst that a call can do. */
+  effect: ToolEffect;
   effects: readonly string[];
   cost: string;
   category: string;

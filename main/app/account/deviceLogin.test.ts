@@ -68,6 +68,20 @@ test.each([
   await expect(loginWith({ body }).login.start()).rejects.toMatchObject({ name: "LoginError", code });
 });
 
+test("a console that never answers ends the sign-in, which isn't taken for cancelled", async () => {
+  const limit = new AbortController();
+  const login = createDeviceLogin({
+    consoleUrl: base,
+    fetch: (_, { signal } = {}) =>
+      new Promise((_, reject) => signal?.addEventListener("abort", () => reject(signal.reason))),
+    openExternal() {},
+    startLimit: () => limit.signal,
+  });
+  const started = login.start(new AbortController().signal);
+  limit.abort();
+  await expect(started).rejects.toMatchObject({ code: "start_failed" });
+});
+
 test("missing times have defaults", async () => {
   const body = { deviceCode: "d", userCode: "u", verificationUriComplete: `${base}/d`, expiresIn: 0 };
   expect(await loginWith({ body }).login.start()).toMatchObject({

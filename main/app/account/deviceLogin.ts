@@ -15,6 +15,8 @@ const defaultExpirySeconds = 600;
 const defaultIntervalMs = 5000;
 const shortestIntervalMs = 1000;
 const slowDownMs = 5000;
+/** Until the code is there, the user can't even cancel. */
+const startTimeoutMs = 30_000;
 /** As a network that changes or a machine that wakes up may cost a question or two, and the user's approval with them. */
 const maxLostQuestions = 2;
 
@@ -52,6 +54,8 @@ export interface DeviceLoginOptions {
   sleep?(ms: number, signal?: AbortSignal): Promise<unknown>;
   /** How long the code is shown before the browser covers it. */
   handoffDelayMs?: number;
+  /** Ends the first request, which asks for the code, when the console doesn't answer. */
+  startLimit?: () => AbortSignal;
 }
 
 export interface DeviceLogin {
@@ -68,6 +72,7 @@ export function createDeviceLogin({
   now = Date.now,
   sleep = (ms, signal) => wait(ms, undefined, { signal }).catch(() => {}),
   handoffDelayMs = 2000,
+  startLimit = () => AbortSignal.timeout(startTimeoutMs),
 }: DeviceLoginOptions): DeviceLogin {
   const base = withoutTrailingSlashes(consoleUrl);
 
@@ -81,7 +86,12 @@ export function createDeviceLogin({
   }
 
   const start: DeviceLogin["start"] = async (signal) => {
-    const { ok, answer } = await post("/auth/agent/device", { keyName }, signal);
+    const limit = startLimit();
+    const either = signal ? AbortSignal.any([signal, limit]) : limit;
+    const { ok, answer } = await post("/auth/agent/device", { keyName }, either).catch((error) => {
+      if (signal?.aborted || !limit.aborted) throw error;
+      throw new LoginError("start_failed", "The Console didn't answer. Please try again.");
+    });
     const deviceCode = textOf(answer.deviceCode);
     const userCode = textOf(answer.userCode);
     const address = textOf(answer.verificationUriComplete);

@@ -13,7 +13,7 @@ export function buildToolList(
     const about = registry.describe(name);
     if (!tool || !about) return [];
     const { description = "", tier = "prompt", classify, readOnly, enabled } = tool;
-    const { surface, requires, effects, cost, category } = about;
+    const { surface, requires, effect, effects, cost, category } = about;
     const { available, reason } = registry.availability(name, machine);
     return [
       {
@@ -28,6 +28,7 @@ export function buildToolList(
         removable: own.includes(name),
         surface,
         requires,
+        effect,
         effects,
         cost,
         category,

@@ -144,8 +144,8 @@ function usesNetwork({ requires, effects }: InstalledToolRow): boolean {
   return requires.network || effects.includes("network") || effects.includes("remote");
 }
 
-function changesText({ readOnly, effects }: InstalledToolRow): string {
-  if (readOnly) return "Reads only — never changes anything.";
+function changesText({ readOnly, effect, effects }: InstalledToolRow): string {
+  if (readOnly || effect === "read") return "Reads only — never changes anything.";
   return effects.length > 0 ? `Can change: ${effects.join(", ")}.` : "May make changes on this device.";
 }
 

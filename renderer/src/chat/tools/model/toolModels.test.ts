@@ -23,6 +23,7 @@ const tool = (name: string, fields: Partial<ToolRow> = {}, connector = ""): Tool
   removable: false,
   surface: "desktop",
   requires: normalizeRequires({ credentials: connector ? [`connector:${connector}`] : [] }),
+  effect: "write",
   effects: [],
   cost: "moderate",
   category: "Other",
