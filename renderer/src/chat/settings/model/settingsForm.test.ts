@@ -60,6 +60,8 @@ test.each([
   ["in sign", [], []],
   ["token", ["connection"], ["apiKey"]],
   ["watch met", [], []],
+  ["Keep detailed local model", ["privacy"], ["sessionModelTrace"]],
+  ["project's AGENTS.md — the", ["customization"], ["includeProjectAgentsMd"]],
 ])("a search for %j finds %j", (query, sections, rows) => {
   const shown = shownSettings("privacy", query, { pages: developerPages, rows: announcementSettingKeys });
   const allSections = Object.keys(settingsSearchIndex) as SettingsSectionId[];

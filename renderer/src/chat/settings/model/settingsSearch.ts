@@ -1,4 +1,7 @@
 /** The sections of the settings and their rows, and the words by which each is found. */
+import type { ReactNode } from "react";
+import { modeHotkeys } from "../../../../../common/shortcuts/shortcutBindings.ts";
+import { labelText, otherLabels, settingLabels } from "./settingLabels.tsx";
 import { type SettingsPageId, settingsPageLabels } from "./settingsNav.ts";
 
 interface SettingsSectionEntry {
@@ -211,6 +214,12 @@ export type SettingsRowId = {
   [Id in SettingsSectionId]: keyof (typeof settingsFieldKeywords)[Id];
 }[SettingsSectionId];
 
+/** Rows without one show something else, such as a button. */
+export const rowLabels: Readonly<Partial<Record<SettingsRowId, ReactNode>>> = {
+  ...settingLabels,
+  ...Object.fromEntries(modeHotkeys.map(({ field, label }) => [field, label])),
+};
+
 export interface ShownSettings {
   /** A search shows its hits from all pages. */
   searching: boolean;
@@ -237,11 +246,11 @@ export function shownSettings(page: SettingsPageId, search: string, missing: Mis
     if (missing.pages.includes(entry.page)) continue;
     const text = `${entry.title} ${entry.keywords} ${settingsPageLabels[entry.page]}`.toLowerCase();
     const isWhole = query === "" ? entry.page === page : text.includes(query);
-    const found = Object.entries<string>(settingsFieldKeywords[id]).filter(
+    const found = (Object.entries(settingsFieldKeywords[id]) as [SettingsRowId, string][]).filter(
       ([row, words]) =>
-        !missing.rows.includes(row as SettingsRowId) && (isWhole || (query !== "" && words.includes(query))),
+        !missing.rows.includes(row) && (isWhole || (query !== "" && rowText(row, words).includes(query))),
     );
-    for (const [row] of found) rows.add(row as SettingsRowId);
+    for (const [row] of found) rows.add(row);
     if (isWhole || found.length > 0) sections.add(id);
   }
   return {
@@ -250,4 +259,10 @@ export function shownSettings(page: SettingsPageId, search: string, missing: Mis
     row: (row) => rows.has(row),
     anyShown: sections.size > 0,
   };
+}
+
+/** What a row is found by: its words and its labels. */
+function rowText(row: SettingsRowId, words: string): string {
+  const others: Partial<Record<SettingsRowId, string>> = otherLabels;
+  return [words, labelText(rowLabels[row]), others[row]].join("\n").toLowerCase();
 }

@@ -28,18 +28,16 @@ export function AccountPage({ signIn }: { signIn: SignIn }) {
     <SettingsSection id="connection" subtitle="How Mivo reaches the Morvane model.">
       <SettingField
         row="account"
-        label="Morvane account"
         help="Signs in through your browser and stores a secure key on this device."
       >
         <AccountControl signIn={signIn} />
       </SettingField>
       <BaseUrlRow />
-      <SettingField row="apiKey" label="API key" help={keyHint}>
+      <SettingField row="apiKey" help={keyHint}>
         {null}
       </SettingField>
       <SelectSetting
         field="model"
-        label="Default model"
         help={`Which model Mivo runs a task on unless the task picks its own. “Automatic” pins nothing, so Mivo uses ${used}.${alone}`}
         choices={[
           ["", "Automatic"],
@@ -47,14 +45,8 @@ export function AccountPage({ signIn }: { signIn: SignIn }) {
         ]}
         labelOf={modelLabel}
       />
-      <CheckboxSetting field="toolsEnabled">
-        Let Mivo use tools — run commands, read and edit files, reach connectors. Turning it off leaves Mivo
-        answering in words alone: it is told it has none, and none are offered to the model.
-      </CheckboxSetting>
-      <CheckboxSetting field="morvaneReasoning">
-        Let the Morvane model think before it answers — slower replies, better on multi-step work. Turning it
-        off asks the model to answer straight away.
-      </CheckboxSetting>
+      <CheckboxSetting field="toolsEnabled" />
+      <CheckboxSetting field="morvaneReasoning" />
     </SettingsSection>
   );
 }
@@ -96,7 +88,7 @@ function BaseUrlRow() {
   const { value, ...state } = useSetting("baseUrl");
   const help = useStore(panel.store, ({ baseHint }) => baseHint);
   return (
-    <SettingRow row="baseUrl" label="Base URL" htmlFor="setting-baseUrl" help={help} {...state}>
+    <SettingRow row="baseUrl" htmlFor="setting-baseUrl" help={help} {...state}>
       <input
         id="setting-baseUrl"
         className={styles.field}

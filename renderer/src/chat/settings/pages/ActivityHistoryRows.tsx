@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { useStore } from "../../../../shared/state/store.ts";
 import { type ActivityHistoryView, activityHistoryText } from "../model/activityHistory.ts";
+import { otherLabels } from "../model/settingLabels.tsx";
 import { useSetting, useShownSettings, useTypedList } from "../rows/panelContext.ts";
 import rows from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SettingField } from "../rows/SettingRows.tsx";
@@ -15,20 +16,11 @@ export function ActivityHistoryRows({ history }: { history: ActivityHistoryView 
   useEffect(() => void history.read(), [history]);
   return (
     <>
-      <CheckboxSetting field="activityHistoryEnabled" disabled={isLocked}>
-        <b>Activity History</b> — opt in to a local, macOS-only history of foreground app names and scrubbed
-        window-title changes. It never captures screenshots, keystrokes, clicks, clipboard contents, browser
-        URLs or page bodies, audio, or microphone input. Browser window titles can still reveal page titles,
-        including in private browsing; omit browsers from the include-only list if you don't want that
-        metadata recorded. Raw observations stay on this device for at most 48 hours; derived spans remain
-        locally until cleared, subject to a bounded 10,000-span cap. Only a short relevant slice is attached
-        to a Morvane request you initiate. It cannot reinforce memory, approvals, or tool trust, or prove that
-        an action happened.
-      </CheckboxSetting>
+      <CheckboxSetting field="activityHistoryEnabled" disabled={isLocked} />
       <ApplicationsRow disabled={isLocked} />
       <SettingField
         row={statusRow}
-        label="Activity History status"
+        label={otherLabels.activityHistoryEnabled}
         help="Pause collection while keeping existing local history available for retrieval. Clear all removes both raw observations and derived spans."
       >
         <Status history={history} />
@@ -42,7 +34,6 @@ function ApplicationsRow({ disabled }: { disabled: boolean }) {
   return (
     <SettingField
       row="activityHistoryApps"
-      label="Include only these applications"
       htmlFor="setting-activityHistoryApps"
       help="Leave blank to include ordinary applications (Mivo and known sensitive/system surfaces are excluded). Enter one application name per line or separate names with commas."
       {...state}

@@ -13,23 +13,8 @@ export function CustomizationPage() {
       subtitle="Standing guidance Mivo carries into every turn, and which AGENTS.md files it may read."
     >
       <CustomInstructionsRow />
-      <CheckboxSetting field="includeProjectAgentsMd">
-        <b>
-          Read this project's <code>AGENTS.md</code>
-        </b>{" "}
-        — the nearest one at or above the working directory of the task, so it changes with the repository you
-        are in. It is how Mivo learns the commands this project actually uses instead of guessing at them.
-        That file ships with the repository, so whoever wrote it is writing into Mivo's prompt — as data it
-        reads, never as permission it grants: every command it suggests still needs the same approval. Turn
-        this off for repositories you don't trust.
-      </CheckboxSetting>
-      <CheckboxSetting field="includeGlobalAgentsMd">
-        <b>
-          Read your global <code>AGENTS.md</code>
-        </b>{" "}
-        — the single file beside Mivo's own settings on this computer. It is yours, it applies everywhere, and
-        no repository can change it.
-      </CheckboxSetting>
+      <CheckboxSetting field="includeProjectAgentsMd" />
+      <CheckboxSetting field="includeGlobalAgentsMd" />
     </SettingsSection>
   );
 }
@@ -43,7 +28,6 @@ function CustomInstructionsRow() {
   return (
     <SettingField
       row="customInstructions"
-      label="Custom instructions"
       htmlFor="setting-customInstructions"
       help="Applied to every turn: how you want Mivo to answer, what it should assume, what it should never do. Every turn pays for this text, so it has a fixed size budget."
       {...state}

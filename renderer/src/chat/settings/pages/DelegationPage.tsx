@@ -14,6 +14,7 @@ import {
   isModel,
 } from "../model/delegation.ts";
 import { createDelegationPanel, type DelegationPanel } from "../model/delegationPanel.ts";
+import { otherLabels, settingLabels } from "../model/settingLabels.tsx";
 import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import { SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./DelegationPage.module.css";
@@ -49,16 +50,14 @@ export function DelegationPage() {
 
 function StrategyRow({ delegation }: { delegation: DelegationPanel }) {
   const { value, mark, inactive } = useSetting("delegationStrategy");
-  const label = "How Mivo picks a model";
   return (
     <SettingField
       row="delegationStrategy"
-      label={label}
       help="Fixed is predictable; Smart is where adaptive routing will land. Read both — they are not equivalent today."
       mark={{ ...mark, onReset: () => delegation.onSetDelegationStrategy("fixed") }}
       inactive={inactive}
     >
-      <div className={styles.strategies} role="radiogroup" aria-label={label}>
+      <div className={styles.strategies} role="radiogroup" aria-label={settingLabels.delegationStrategy}>
         {strategies.map(([strategy, title, text]) => (
           <label key={strategy}>
             <input
@@ -88,7 +87,7 @@ function ModelsRow({ delegation }: { delegation: DelegationPanel }) {
   return (
     <SettingField
       row="delegationModels"
-      label={isSmart ? "Models Mivo may delegate to" : "The model to delegate to"}
+      label={isSmart ? otherLabels.delegationModels : settingLabels.delegationModels}
       help={
         isSmart
           ? "Tick every model you're happy for Mivo to use. Untick them all to turn delegation off."

@@ -33,7 +33,6 @@ export function FeedsRow() {
   return (
     <SettingField
       row="feedUpdates"
-      label="Feeds"
       help={
         enabled
           ? "Mivo improves between releases by downloading small data files — what it knows about its tools, and which connectors it can offer. Nothing about you is sent, and what arrives this way can only make Mivo ask more often, never less."

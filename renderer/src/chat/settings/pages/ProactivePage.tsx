@@ -12,16 +12,10 @@ export function ProactivePage() {
       id="proactive"
       subtitle="What Mivo offers before you ask. It learns from what you have done before and proposes a next step — it never runs one on its own."
     >
-      <CheckboxSetting field="speculation">
-        Suggest likely next actions (learns from your past use; only ever proposes, never runs on its own)
-      </CheckboxSetting>
-      <CheckboxSetting field="personalAgentEnabled">
-        Personal agent (reads your personal material — mail and the like — to triage and propose tasks;
-        anything it acts on runs as an ordinary session under the same approvals as everything else)
-      </CheckboxSetting>
+      <CheckboxSetting field="speculation" />
+      <CheckboxSetting field="personalAgentEnabled" />
       <SettingField
         row="personalSources"
-        label="Personal agent event sources"
         htmlFor="setting-personalSources"
         help={`Which sources it polls for events. Off by default — leave blank to poll nothing; enter source names separated by commas ("github" is the one available today).`}
         {...sources.state}
@@ -36,8 +30,6 @@ export function ProactivePage() {
         />
       </SettingField>
       <CheckboxSetting field="ambientOverlay">
-        Float those suggestions over other apps (a small always-on-top panel; shows actions only, never your
-        screen)
         {!isSuggesting && (
           <small className={styles.note}>
             Needs “Suggest likely next actions” on — with suggestions off there is nothing to float, so the

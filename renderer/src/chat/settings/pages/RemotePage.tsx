@@ -25,13 +25,9 @@ export function RemotePage() {
         checked={status?.enabled ?? isStoredAsOn}
         inactive={useHeldSetting("remoteEnabled")}
         onChange={(remoteEnabled) => void panel.onSetRemoteField({ remoteEnabled })}
-      >
-        Let my other devices run tasks on this computer (they use its apps, sign-ins, and tools; anything
-        beyond safe, read-only steps still asks on the device you're driving from)
-      </CheckboxRow>
+      />
       <SettingField
         row="deviceName"
-        label="This device's name"
         htmlFor="setting-deviceName"
         help="How this computer appears in the device picker on your other devices."
         inactive={useHeldSetting("deviceName")}
@@ -52,7 +48,6 @@ export function RemotePage() {
       </SettingField>
       <SettingField
         row="relayUrl"
-        label="Relay URL"
         htmlFor="setting-relayUrl"
         help="Where your devices meet. Leave blank for the default Morvane relay."
         inactive={useHeldSetting("remoteRelayUrl")}

@@ -1,5 +1,4 @@
 /** What the agent may do without asking. */
-import { readConsentLabels } from "../../../../../common/settings/readConsentLabels.ts";
 import { settingLimits } from "../../../../../common/settings/settingDefaults.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { linesOf } from "../model/settingsForm.ts";
@@ -14,22 +13,12 @@ const allowlistPlaceholder =
 export function SafetyPage() {
   return (
     <SettingsSection id="safety" subtitle="What Mivo may do on its own, and what it always asks about first.">
-      <CheckboxSetting field="autoApproveReads">
-        Run verified read-only tools without asking (what they read may be sent to the AI model)
-      </CheckboxSetting>
-      <CheckboxSetting field="allowContentReads">
-        {readConsentLabels.contents} (cat, grep, git diff and the like stop asking — what they print goes to
-        the AI model)
-      </CheckboxSetting>
-      <CheckboxSetting field="allowNetworkReads">
-        {readConsentLabels.network} (gh, kubectl, npm view; turning this off makes them ask every time)
-      </CheckboxSetting>
+      <CheckboxSetting field="autoApproveReads" />
+      <CheckboxSetting field="allowContentReads" />
+      <CheckboxSetting field="allowNetworkReads" />
       <RoundBudgetRow />
       <AllowlistRow />
-      <CheckboxSetting field="mcpServer">
-        Let agents on this computer ask Mivo about itself (any program running as you can read your sessions,
-        settings and what Mivo has learned, and start new sessions)
-      </CheckboxSetting>
+      <CheckboxSetting field="mcpServer" />
       <FeedsRow />
     </SettingsSection>
   );
@@ -41,7 +30,6 @@ function RoundBudgetRow() {
   return (
     <SettingRow
       row="roundBudget"
-      label="Tool-use rounds per message"
       htmlFor="setting-roundBudget"
       help="How many times Mivo may go back to the model for another tool call while answering one message. Raise it for long investigations; the ceiling is 100, because a turn keeps everything it has read and eventually stops fitting."
       {...state}
@@ -69,7 +57,6 @@ function AllowlistRow() {
   return (
     <SettingField
       row="allowlist"
-      label="Always-allowed commands"
       htmlFor="setting-allowlist"
       help="These run without asking. A rule has to describe the whole command, so “make” allows only bare “make”; to stop being asked about a command with arguments, name the whole line and the folder it runs in. Common read-only commands are always allowed, and picking “Always allow” on an approval adds the right rule here for you."
       {...state}

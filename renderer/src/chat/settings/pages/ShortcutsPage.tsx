@@ -17,28 +17,22 @@ import {
 import { ShortcutRecorder } from "../../../../shared/shortcuts/ShortcutRecorder.tsx";
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
 import { useStore } from "../../../../shared/state/store.ts";
+import { settingLabels } from "../model/settingLabels.tsx";
 import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
 import rowStyles from "../rows/SettingRows.module.css";
 import { SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./ShortcutsPage.module.css";
 
 const captureHotkeyRows = [
-  ["hotkey", "Whole screen", "Alt+Shift+D", "Screenshot of the whole screen — the main capture."],
-  [
-    "hotkeyWindow",
-    "Active window",
-    "Alt+Shift+W",
-    "Screenshot of just the active app window (plus its app context).",
-  ],
+  ["hotkey", "Alt+Shift+D", "Screenshot of the whole screen — the main capture."],
+  ["hotkeyWindow", "Alt+Shift+W", "Screenshot of just the active app window (plus its app context)."],
   [
     "hotkeyContext",
-    "Context only",
     "Alt+Shift+C",
     "No screenshot — sends just your prompt plus the active app and window title.",
   ],
   [
     "hotkeyText",
-    "Text only",
     "Alt+Shift+T",
     "Just a prompt — no screenshot and no app context. The most private invocation.",
   ],
@@ -59,8 +53,13 @@ function Shortcuts({ onOpenTool }: { onOpenTool(name: string): void }) {
         id="shortcut"
         subtitle="Press-anywhere shortcuts for the four ways to call Mivo. Click a field and press the keys, or switch to Type for a chord you can't press here."
       >
-        {captureHotkeyRows.map(([field, label, accelerator, help]) => (
-          <ChordRow key={field} {...{ field, label, accelerator, help }} failure={hotkeyFailureMap[field]} />
+        {captureHotkeyRows.map(([field, accelerator, help]) => (
+          <ChordRow
+            key={field}
+            {...{ field, accelerator, help }}
+            label={settingLabels[field]}
+            failure={hotkeyFailureMap[field]}
+          />
         ))}
       </SettingsSection>
       <SettingsSection
@@ -92,7 +91,7 @@ function ChordRow({ field, label, accelerator, help, failure }: ChordRowProps) {
   const { value, ...state } = useSetting(field);
   const id = `setting-${field}`;
   return (
-    <SettingRow row={field} label={label} htmlFor={id} help={help} {...state}>
+    <SettingRow row={field} htmlFor={id} help={help} {...state}>
       <ShortcutRecorder
         id={id}
         label={label}

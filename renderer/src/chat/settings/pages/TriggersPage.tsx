@@ -26,10 +26,7 @@ function Triggers() {
       id="triggers"
       subtitle="Saved session openers. A trigger packages a prompt, a working directory, standing context and what to capture at pull time behind one action — pinned ones sit above the composer."
     >
-      <CheckboxSetting field="triggerBarHidden" inverted>
-        Show the trigger bar above the composer (hiding it only removes the chips — trigger hotkeys keep
-        working)
-      </CheckboxSetting>
+      <CheckboxSetting field="triggerBarHidden" inverted />
       {!triggers && <p className={rowStyles.row}>Loading…</p>}
       {triggers?.length === 0 && !error && (
         <p className={rowStyles.row}>

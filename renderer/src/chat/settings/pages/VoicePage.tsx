@@ -15,36 +15,17 @@ export function VoicePage() {
         id="voice"
         subtitle="Talk to Mivo: dictation runs each task as you finish saying it, and spoken replies read the result back."
       >
-        <CheckboxSetting field="voiceEnabled">
-          Use voice with Mivo. Off by default: voice opens the microphone and sends what it hears to a speech
-          provider, so it stays an explicit choice.
-        </CheckboxSetting>
-        <CheckboxSetting field="dictationAutoSend">
-          Run each dictated sentence as its own task the moment you finish saying it (off: dictation only
-          fills the box; you press ⏎)
-        </CheckboxSetting>
-        <CheckboxSetting field="voiceReplies">
-          Speak the result back when a task was started by voice
-        </CheckboxSetting>
+        <CheckboxSetting field="voiceEnabled" />
+        <CheckboxSetting field="dictationAutoSend" />
+        <CheckboxSetting field="voiceReplies" />
         <SpeakRateRow />
         <SpeakVoiceRow />
         <LiveHeading />
-        <CheckboxSetting field="liveAutoApproveReads">
-          While in Live, run read-only lookups — calendar, mail, files, pull requests — without asking each
-          time. Turning this off means most Live questions will ask for approval first.
-        </CheckboxSetting>
+        <CheckboxSetting field="liveAutoApproveReads" />
         <IdleTimeoutRow />
-        <CheckboxSetting field="liveAnnounceExternalJobs">
-          During Live, also speak up when work you started somewhere else — another window, another device, or
-          an earlier Live conversation — finishes, fails, or asks a question. Mivo only speaks about work in
-          projects it knows well; everything else still shows in the notification bell.
-        </CheckboxSetting>
-        <CheckboxSetting field="liveAnnounceExternalAgents">
-          Background agents and tasks started elsewhere
-        </CheckboxSetting>
-        <CheckboxSetting field="liveAnnounceExternalWatches">
-          Watches set elsewhere (“tell me when CI goes green”)
-        </CheckboxSetting>
+        <CheckboxSetting field="liveAnnounceExternalJobs" />
+        <CheckboxSetting field="liveAnnounceExternalAgents" />
+        <CheckboxSetting field="liveAnnounceExternalWatches" />
       </SettingsSection>
       <SettingsSection
         id="voiceProvider"
@@ -61,7 +42,6 @@ function SpeakRateRow() {
   return (
     <SelectSetting
       field="voiceSpeakRate"
-      label="Playback speed"
       help="How fast spoken replies are read. You can change this while a reply is playing; the new speed becomes your default."
       choices={speakRateOptions(value).map((rate) => [String(rate), formatSpeakRate(rate)])}
     />
@@ -76,7 +56,6 @@ function SpeakVoiceRow() {
   return (
     <SettingRow
       row="voiceSpeakVoice"
-      label="Voice"
       htmlFor={canChoose ? "setting-voiceSpeakVoice" : undefined}
       help={
         canChoose
@@ -119,7 +98,6 @@ function IdleTimeoutRow() {
   return (
     <SettingRow
       row="liveIdleTimeoutMins"
-      label="End Live after silence"
       htmlFor="setting-liveIdleTimeoutMins"
       help="End a Live conversation after this many minutes of silence."
       {...state}
@@ -146,7 +124,6 @@ function VoiceKeyRow() {
   return (
     <SettingRow
       row="deepgramKey"
-      label="Deepgram API key"
       htmlFor="setting-deepgramKey"
       help={isSet ? `A key is set (${origin}). Type a new one to replace it.` : source && missing}
     >

@@ -1,10 +1,16 @@
 /** The pieces of which every page of the settings is made: sections, and rows with their label, help and control. */
 import type { ReactNode } from "react";
 import { LoaderCircle, RotateCcw } from "../../../../shared/controls/icons.ts";
+import type { settingLabels } from "../model/settingLabels.tsx";
 import type { FieldOf } from "../model/settingsForm.ts";
 import { settingsPageLabels } from "../model/settingsNav.ts";
 import type { RowMark } from "../model/settingsPanel.ts";
-import { type SettingsRowId, type SettingsSectionId, settingsSearchIndex } from "../model/settingsSearch.ts";
+import {
+  rowLabels,
+  type SettingsRowId,
+  type SettingsSectionId,
+  settingsSearchIndex,
+} from "../model/settingsSearch.ts";
 import { type InactiveReason, useSetting, useSettingsPanel, useShownSettings } from "./panelContext.ts";
 import styles from "./SettingRows.module.css";
 import { Tooltip } from "./Tooltip.tsx";
@@ -52,6 +58,7 @@ export function SettingsSection({
 export interface SettingRowProps {
   /** Left out, the row is there whatever is searched for. */
   row?: SettingsRowId;
+  /** In place of the row's own. */
   label?: ReactNode;
   htmlFor?: string;
   help?: ReactNode;
@@ -73,7 +80,7 @@ export function SettingField(props: SettingRowProps) {
 
 function LabeledRow({
   row,
-  label,
+  label = row && rowLabels[row],
   htmlFor,
   help,
   mark,
@@ -107,7 +114,8 @@ export interface CheckboxRowProps {
   mark?: RowMark;
   inactive?: InactiveReason;
   onChange(checked: boolean): void;
-  children: ReactNode;
+  /** What stands behind its label. */
+  children?: ReactNode;
 }
 
 export function CheckboxRow({
@@ -130,7 +138,10 @@ export function CheckboxRow({
           checked={checked}
           onChange={({ target }) => onChange(target.checked)}
         />
-        <span>{children}</span>
+        <span>
+          {rowLabels[row]}
+          {children}
+        </span>
         <SavingMark mark={mark} />
       </label>
     </RowFrame>
@@ -138,11 +149,11 @@ export function CheckboxRow({
 }
 
 export interface CheckboxSettingProps {
-  field: FieldOf<boolean> & SettingsRowId;
+  field: FieldOf<boolean> & SettingsRowId & keyof typeof settingLabels;
   /** The box is ticked while the setting is off. */
   inverted?: boolean;
   disabled?: boolean;
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 export function CheckboxSetting({ field, inverted = false, ...row }: CheckboxSettingProps) {
@@ -161,7 +172,6 @@ export function CheckboxSetting({ field, inverted = false, ...row }: CheckboxSet
 
 export interface SelectSettingProps {
   field: FieldOf<string> & SettingsRowId;
-  label: string;
   help: ReactNode;
   choices: readonly (readonly [value: string, label: string])[];
   /** Says what a stored value is that isn't among the choices. */
@@ -173,7 +183,6 @@ export interface SelectSettingProps {
 
 export function SelectSetting({
   field,
-  label,
   help,
   choices,
   labelOf = (value) => value,
@@ -190,7 +199,6 @@ export function SelectSetting({
   return (
     <LabeledRow
       row={field}
-      label={label}
       htmlFor={id}
       help={help}
       inactive={inactive}
