@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { hookOrigin } from "../../core/sessions/hookOrigin.ts";
 import { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
@@ -20,16 +20,17 @@ function newMemory({ days = 30 } = {}) {
   const clock = { now: 1000 * dayMs };
   const folder = join(home, ".memory");
   const options = { retentionPolicy, home, now: () => clock.now };
+  const store = new JsonMemoryStore(folder, { retentionPolicy });
+  const memory = new CrossSessionMemory({ store, ...options });
   const start = () =>
     new CrossSessionMemory({ store: new JsonMemoryStore(folder, { retentionPolicy }), ...options });
-  const memory = start();
   const ask = (intent: string, windowTitle = "Terminal") =>
     memory.signatureFor({ frontApp: "Terminal", windowTitle, intent, home });
   const work = (intent: string, project: string, turn: Partial<FinishedTurn> = {}) => {
     const cwd = join(home, "code", project);
     return memory.record({ signature: ask(intent), tools: ["run_command"], cwd, ...turn });
   };
-  return { memory, start, home, clock, ask, work, folder };
+  return { memory, store, start, home, clock, ask, work, folder };
 }
 
 test("a later conversation is told of the folder, the file and the passage of an earlier one", () => {
@@ -136,6 +137,21 @@ test("the anchor is the folder worked in last that still exists", () => {
   renameSync(join(home, "code/shop"), join(home, "code/gone"));
   expect(memory.destinationAnchor()).toMatchObject({ locator: "~/code/blog" });
   expect(memory.noteDestinationOutcome("~/code/blog")).toMatchObject({ provenance: "confirmed" });
+});
+
+test("places that are long gone hide none that is there, also where memory can't be written", () => {
+  const { memory, ask, home, store } = newMemory();
+  const note = (locator: string) => memory.noteDestination({ locator, kind: "repo", labels: ["shop"] });
+  note("~/code/shop");
+  for (let tree = 0; tree < 20; tree++) for (const _ of "four") note(`~/trees/shop-${tree}`);
+  const found = () => memory.recallDestinations(ask("fix the shop")).map(({ locator }) => locator);
+  for (let asked = 0; asked < 10; asked++) found();
+  expect(found()).toEqual(["~/code/shop"]);
+  renameSync(join(home, "code/shop"), join(home, "code/gone"));
+  vi.spyOn(store, "together").mockImplementation(() => {
+    throw new Error("disk full");
+  });
+  expect(found()).toEqual([]);
 });
 
 test("what was found under a name is found again, until it is gone", () => {

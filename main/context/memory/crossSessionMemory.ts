@@ -27,14 +27,13 @@ import {
   type DestinationKind,
   type DestinationNote,
   type DestinationRecord,
+  firstExisting,
   getDestination,
   isLiveDestination,
   isPreselectableDestination,
-  isThere,
   listDestinations,
   liveDestinationsByRecency,
   liveStoredDestinations,
-  noteGone,
   upsertDestination,
   verifyStoredDestination,
 } from "./places/destinations.ts";
@@ -261,8 +260,10 @@ export class CrossSessionMemory {
     }: { k?: number; maxVerifications?: number; records?: readonly DestinationRecord[] } = {},
   ): DestinationRecord[] {
     if (keywords.length === 0) return [];
-    const ranked = rankDestinations(records, keywords, { now: this.#now(), k: maxVerifications });
-    return this.#firstExisting(ranked, k);
+    // Those known to be gone must not take the room of the others.
+    const trusted = records.filter(({ confidence }) => confidence >= 0);
+    const ranked = rankDestinations(trusted, keywords, { now: this.#now(), k: maxVerifications });
+    return firstExisting(this.#store, ranked, { ...this.#surroundings(), count: k });
   }
 
   noteDestination(note: DestinationNote): DestinationRecord | null {
@@ -323,7 +324,8 @@ export class CrossSessionMemory {
   } | null {
     const live = liveDestinationsByRecency(this.destinations(), { now: this.#now(), maxAgeMs });
     const folders = live.filter(({ kind }) => kind === "repo" || kind === "dir");
-    const [record] = this.#firstExisting(folders.slice(0, maxVerifications), 1);
+    const nearest = folders.slice(0, maxVerifications);
+    const [record] = firstExisting(this.#store, nearest, { ...this.#surroundings(), count: 1 });
     if (!record) return null;
     const { locator, kind } = record;
     return { locator, path: fromHomeLocator(locator, this.#home), label: anchorLabel(record), kind };
@@ -409,20 +411,6 @@ export class CrossSessionMemory {
 
   #surroundings() {
     return { probe: this.#probe, home: this.#home, now: this.#now() };
-  }
-
-  /** The first that are still there; the others lose confidence. */
-  #firstExisting(records: readonly DestinationRecord[], count: number): DestinationRecord[] {
-    const surroundings = this.#surroundings();
-    return this.#store.together(() => {
-      const found: DestinationRecord[] = [];
-      for (const record of records) {
-        if (found.length >= count) break;
-        if (isThere(record, surroundings)) found.push(record);
-        else noteGone(this.#store, record, surroundings.now);
-      }
-      return found;
-    });
   }
 }
 

@@ -1,5 +1,5 @@
 /** The places that the user works in: folders, repositories, files, and pages of web apps. */
-import { isRecord, parseJson } from "../../../../common/records.ts";
+import { attemptQuietly, isRecord, parseJson } from "../../../../common/records.ts";
 import { texts } from "../asks/memoryEpisode.ts";
 import { dayMs } from "../asks/scores.ts";
 import { bindingFamily } from "../store/bindingFamily.ts";
@@ -165,35 +165,49 @@ export function isThere({ locator }: DestinationRecord, { probe, home }: Surroun
   return !probe || !isPathLocator(locator) || probe(fromHomeLocator(locator, home)).exists;
 }
 
+/** The first that are still there. The others lose confidence. */
+export function firstExisting(
+  store: MemoryStore,
+  records: readonly DestinationRecord[],
+  { now, count = Number.POSITIVE_INFINITY, ...surroundings }: Surroundings & { now: number; count?: number },
+): DestinationRecord[] {
+  const found: DestinationRecord[] = [];
+  const gone: DestinationRecord[] = [];
+  for (const record of records) {
+    if (found.length >= count) break;
+    (isThere(record, surroundings) ? found : gone).push(record);
+  }
+  noteGone(store, gone, now);
+  return found;
+}
+
 /**
- * Lowers the confidence in a place that is gone. From below 0 on it says nothing more, and what was deleted long ago must
- * not cost a write with each ask that names it.
+ * From below 0 on a place says nothing more, and what was deleted long ago must not cost a write with each ask. Where
+ * memory can't be written, it goes on recalling.
  */
-export function noteGone(store: MemoryStore, { locator, confidence }: DestinationRecord, now: number): void {
-  if (confidence >= 0) bumpDestination(store, locator, -1, now);
+function noteGone(store: MemoryStore, gone: readonly DestinationRecord[], now: number): void {
+  const trusted = gone.filter(({ confidence }) => confidence >= 0);
+  if (trusted.length === 0) return;
+  const lower = () => trusted.forEach(({ locator }) => void bumpDestination(store, locator, -1, now));
+  attemptQuietly(() => store.together(lower), undefined);
 }
 
 /** The place when it still exists. */
 export function verifyStoredDestination(
   store: MemoryStore,
   locator: string,
-  { now, ...surroundings }: Surroundings & { now: number },
+  options: Surroundings & { now: number },
 ): DestinationRecord | null {
   const record = getDestination(store, locator);
-  if (!record || isThere(record, surroundings)) return record;
-  noteGone(store, record, now);
-  return null;
+  return (record && firstExisting(store, [record], options)[0]) ?? null;
 }
 
 export function liveStoredDestinations(
   store: MemoryStore,
   { kinds, ...options }: Surroundings & { now: number; kinds?: readonly DestinationKind[] },
 ): DestinationRecord[] {
-  return store.together(() =>
-    listDestinations(store)
-      .filter(({ kind }) => !kinds || kinds.includes(kind))
-      .flatMap(({ locator }) => verifyStoredDestination(store, locator, options) ?? []),
-  );
+  const wanted = listDestinations(store).filter(({ kind }) => !kinds || kinds.includes(kind));
+  return firstExisting(store, wanted, options);
 }
 
 export interface LivenessOptions extends Partial<Surroundings> {

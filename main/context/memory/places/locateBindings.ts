@@ -4,6 +4,7 @@ import type { MemoryStore } from "../store/memoryStore.ts";
 import {
   bumpDestination,
   type DestinationRecord,
+  firstExisting,
   listDestinations,
   type Surroundings,
   upsertDestination,
@@ -29,21 +30,15 @@ export function createLocateBindings({ store, probe, home, now }: LocateBindings
     found()
       .filter(({ locator, labels }) => isPathLocator(locator) && labels.includes(label))
       .sort((one, other) => other.confidence - one.confidence || other.updated - one.updated);
-  const lower = (locator: string) => bumpDestination(store, locator, -1, now());
 
   return {
     get size() {
       return found().length;
     },
-    get: (label) =>
-      store.together(() => {
-        for (const { locator, evidence } of candidates(label)) {
-          const path = fromHomeLocator(locator, home);
-          if (probe(path).exists) return { path, at: evidence.lastUsed };
-          lower(locator);
-        }
-        return undefined;
-      }),
+    get(label) {
+      const [place] = firstExisting(store, candidates(label), { probe, home, now: now(), count: 1 });
+      return place && { path: fromHomeLocator(place.locator, home), at: place.evidence.lastUsed };
+    },
     set(label, { path }) {
       if (!path) return null;
       const { repo, dir } = probe(path);
@@ -52,6 +47,9 @@ export function createLocateBindings({ store, probe, home, now }: LocateBindings
       const labels = [label, locatorBaseName(locator)];
       return upsertDestination(store, { locator, kind, provenance: "used", labels, tool: locateTool }, now());
     },
-    delete: (label) => store.together(() => candidates(label).forEach(({ locator }) => void lower(locator))),
+    delete: (label) =>
+      store.together(() => {
+        for (const { locator } of candidates(label)) bumpDestination(store, locator, -1, now());
+      }),
   };
 }

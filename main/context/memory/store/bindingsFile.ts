@@ -1,113 +1,89 @@
-/** The file of all bindings: parsed once for each of its versions, and replaced as a whole. */
+/** The file of all bindings: read once for each of its versions, and replaced as a whole. */
 import fs from "node:fs";
 import { dirname } from "node:path";
-import { isRecord, parseJson } from "../../../../common/records.ts";
+import { attemptQuietly, isRecord, parseJson } from "../../../../common/records.ts";
 import { atomicWriteFileSync } from "../../../core/files/atomicWrite.ts";
 import { fileFingerprint } from "../../../core/files/fileFingerprint.ts";
 import { type MemoryBinding, normalizeBinding } from "./memoryBinding.ts";
 
-type Bindings = Map<string, MemoryBinding>;
+type Bindings = ReadonlyMap<string, MemoryBinding>;
 
-/** Each binding as it stands in the file, in the same order. Most of them stay the same from one write to the next. */
-type Parts = Map<string, Buffer>;
-
-/** What stands in the way of writing: text that isn't ours to lose, or a file that can't even be read. */
-type Obstacle = { kind: "damaged" } | { kind: "failed"; error: unknown } | null;
+/** One state of the file. Whoever removes or replaces the file brings about another one. */
+interface Version {
+  /** Empty when there is no file. */
+  fingerprint: string;
+  bindings: Bindings;
+  /** There is text in it that isn't ours to overwrite. */
+  isDamaged: boolean;
+}
 
 export class BindingsFile {
   readonly #path: string;
-  #known: { fingerprint: string; bindings: Bindings; parts: Parts } | null = null;
-  /** Changes that are written together at the end. */
-  #held: { bindings: Bindings; changed: Set<string> } | null = null;
+  #last: Version = { fingerprint: "", bindings: new Map(), isDamaged: false };
+  /** The bindings as they will be once the changes are written that are being made together. */
+  #draft: Map<string, MemoryBinding> | null = null;
 
   constructor(path: string) {
     this.#path = path;
   }
 
-  read(): ReadonlyMap<string, MemoryBinding> {
-    return this.#held?.bindings ?? this.#load().bindings;
+  /** Empty when the file can't be read. */
+  read(): Bindings {
+    return this.#draft ?? attemptQuietly(() => this.#load().bindings, new Map());
   }
 
   set(binding: MemoryBinding): void {
-    const held = this.#held;
-    if (held) {
-      held.bindings.set(binding.key, binding);
-      held.changed.add(binding.key);
-    } else this.together(() => this.set(binding));
+    this.together(() => this.#draft?.set(binding.key, binding));
   }
 
   remove(keys: readonly string[]): void {
     this.together(() => {
-      for (const key of keys) if (this.#held?.bindings.delete(key)) this.#held.changed.add(key);
+      for (const key of keys) this.#draft?.delete(key);
     });
   }
 
+  /** Writes once what the calls inside it change, or nothing when it throws. */
   together<Result>(change: () => Result): Result {
-    if (this.#held) return change();
-    const { bindings, obstacle } = this.#load();
-    const held = { bindings, changed: new Set<string>() };
-    const known = this.#known;
-    this.#held = held;
-    // Until it is written, the file doesn't say what the map says.
-    this.#known = null;
+    if (this.#draft) return change();
+    const before = this.#load();
+    const draft = new Map(before.bindings);
+    this.#draft = draft;
     try {
       const result = change();
-      if (held.changed.size > 0) this.#write(bindings, partsWith(known?.parts, held), obstacle);
-      else this.#known = known;
+      if (!isSame(draft, before.bindings)) this.#write(draft, before);
       return result;
     } finally {
-      this.#held = null;
+      this.#draft = null;
     }
   }
 
-  #load(): { bindings: Bindings; obstacle: Obstacle } {
-    try {
-      const found = fileFingerprint(this.#path);
-      if (!found) return { bindings: new Map(), obstacle: null };
-      const { fingerprint } = found;
-      if (this.#known?.fingerprint === fingerprint) return { bindings: this.#known.bindings, obstacle: null };
-      const document = parseJson(fs.readFileSync(this.#path, "utf8"));
-      if (!isRecord(document)) return { bindings: new Map(), obstacle: { kind: "damaged" } };
-      const bindings = new Map(
-        Object.entries(document).flatMap(([key, stored]) => {
-          const binding = normalizeBinding(key, stored);
-          return binding ? [[key, binding]] : [];
-        }),
-      );
-      this.#known = { fingerprint, bindings, parts: new Map() };
-      return { bindings, obstacle: null };
-    } catch (error) {
-      return { bindings: new Map(), obstacle: { kind: "failed", error } };
+  #load(): Version {
+    const fingerprint = fileFingerprint(this.#path)?.fingerprint ?? "";
+    if (fingerprint !== this.#last.fingerprint) {
+      const document = fingerprint ? parseJson(fs.readFileSync(this.#path, "utf8")) : {};
+      const isDamaged = !isRecord(document);
+      this.#last = { fingerprint, bindings: isDamaged ? new Map() : bindingsOf(document), isDamaged };
     }
+    return this.#last;
   }
 
-  #write(bindings: Bindings, parts: Parts, obstacle: Obstacle): void {
-    if (obstacle?.kind === "failed") throw obstacle.error;
-    if (obstacle) fs.renameSync(this.#path, `${this.#path}.damaged-${Date.now()}`);
+  #write(bindings: Bindings, { isDamaged }: Version): void {
+    if (isDamaged) fs.renameSync(this.#path, `${this.#path}.damaged-${Date.now()}`);
     fs.mkdirSync(dirname(this.#path), { recursive: true });
-    const document = Buffer.concat([...parts.values(), Buffer.from("\n}\n")]);
-    // Each part begins with the comma behind the one before it.
-    document.write("{");
-    atomicWriteFileSync(this.#path, document);
-    const written = fileFingerprint(this.#path);
-    this.#known = written && { fingerprint: written.fingerprint, bindings, parts };
+    atomicWriteFileSync(this.#path, `${JSON.stringify(Object.fromEntries(bindings), null, 2)}\n`);
+    const fingerprint = fileFingerprint(this.#path)?.fingerprint ?? "";
+    this.#last = { fingerprint, bindings, isDamaged: false };
   }
 }
 
-function partsWith(
-  known: Parts = new Map(),
-  { bindings, changed }: { bindings: Bindings; changed: ReadonlySet<string> },
-): Parts {
-  const isComplete = known.size > 0;
-  const parts = isComplete ? known : new Map<string, Buffer>();
-  for (const key of isComplete ? changed : bindings.keys()) {
-    const binding = bindings.get(key);
-    if (!binding) {
-      parts.delete(key);
-      continue;
-    }
-    const text = JSON.stringify(binding, null, 2).replaceAll("\n", "\n  ");
-    parts.set(key, Buffer.from(`,\n  ${JSON.stringify(key)}: ${text}`));
-  }
-  return parts;
+function bindingsOf(document: Record<string, unknown>): Bindings {
+  const bindings = Object.entries(document).flatMap(([key, stored]) => normalizeBinding(key, stored) ?? []);
+  return new Map(bindings.map((binding) => [binding.key, binding]));
+}
+
+/** A binding is replaced and never changed, so that a look at which ones there are is enough. */
+function isSame(draft: Bindings, before: Bindings): boolean {
+  if (draft.size !== before.size) return false;
+  for (const [key, binding] of draft) if (before.get(key) !== binding) return false;
+  return true;
 }

@@ -157,3 +157,16 @@ test.runIf(backends.includes("sqlite"))("a database of a newer program is left a
   );
   expect(fs.existsSync(join(folder, "bindings.json"))).toBe(true);
 });
+
+test.each([
+  ["removed", (file: string) => fs.rmSync(file)],
+  ["replaced", (file: string) => fs.writeFileSync(file, "{}")],
+  ["damaged", (file: string) => fs.writeFileSync(file, "{ half")],
+])("what stood in a file doesn't come back once that is %s", (_, change) => {
+  const folder = temporaryFolder();
+  const { store } = open(folder);
+  store.putBinding("old", "1");
+  change(join(folder, "bindings.json"));
+  store.putBinding("new", "2");
+  expect([...open(folder).store.allBindings().keys()]).toEqual(["new"]);
+});
