@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { redactSecrets } from "./redaction.ts";
+import { redactForMemory, redactSecrets } from "./redaction.ts";
 import { redactValue } from "./redactValue.ts";
 
 const armour = [
@@ -102,10 +102,23 @@ test("each kind is counted once for each secret, in the order of the rules", () 
   ]);
 });
 
+test.each([
+  ["my database password is Hyazinth42", "Hyazinth42"],
+  ["define('DB_PASSWORD', 'Krokus77')", "Krokus77"],
+  ["<password>Tulpe1999</password>", "Tulpe1999"],
+  ["the secret API key: Rose-2024-x", "Rose-2024-x"],
+  ["password=[redacted:secret] or v1.22.3", null],
+  ["a token limit of 128000 and tokens[offset_12]", null],
+  ["Reset the password. Python311 stays", null],
+])("memory is stricter than the log: %s", (text, secret) => {
+  expect(redactForMemory(text).clean).toBe(secret ? text.replace(secret, "[redacted:secret]") : text);
+});
+
 /** Each would take minutes if a rule read the rest of the text again from every possible beginning. */
 test.each([
   "token",
   "token ",
+  "token-",
   "eyJ-",
   "a@",
   "://a:",
@@ -119,7 +132,7 @@ test.each([
   "ghp_a",
 ])("a long text of %j repeated is no trap", (piece) => {
   const text = piece.repeat(Math.ceil(2_000_000 / piece.length));
-  expect(redactSecrets(text).clean.length).toBeGreaterThan(0);
+  expect(redactForMemory(text).clean.length).toBeGreaterThan(0);
 });
 
 test("redactValue judges texts by their key, and members of a record by their own", () => {

@@ -57,17 +57,37 @@ const rules: readonly Rule[] = [
   { label: "email", begins: /@|:\/\//g, read: readEmail },
 ];
 
+/** The names by which people speak of secrets; not in what stands for one that was taken out already. */
+const spokenName = /(?<!\[redacted:)(?:password|passphrase|secret|token|api[ _-]?key)/gi;
+
+const memoryRules: readonly Rule[] = [
+  ...rules,
+  {
+    label: "secret",
+    begins: spokenName,
+    read: (pass, found) => readLikelyValue(pass, found, valueWithDigit),
+  },
+];
+
 /** The text without its secrets and what was taken out. Anything but text comes back as it is. */
 export function redactSecrets(value: string): RedactionReport<string>;
 export function redactSecrets<T>(value: T): RedactionReport<T>;
 export function redactSecrets(value: unknown): RedactionReport {
-  if (typeof value !== "string") return { clean: value, redactions: [] };
-  let clean = value;
+  return typeof value === "string" ? redactBy(rules, value) : { clean: value, redactions: [] };
+}
+
+/** Takes out more than logs do, from text that is remembered for months and told to the model. */
+export function redactForMemory(text: string): RedactionReport<string> {
+  return redactBy(memoryRules, text);
+}
+
+function redactBy(used: readonly Rule[], text: string): RedactionReport<string> {
+  let clean = text;
   const redactions: Redaction[] = [];
-  for (const rule of rules) {
-    const { text, count } = applyRule(clean, rule);
+  for (const rule of used) {
+    const { text: left, count } = applyRule(clean, rule);
     if (count === 0) continue;
-    clean = text;
+    clean = left;
     redactions.push({ label: rule.label, count });
   }
   return { clean, redactions };
@@ -158,6 +178,19 @@ function endOfQuoted(text: string, start: number): number {
     if (isClosing && behindBackslash < 0) behindBackslash = at + 1;
   }
   return behindBackslash;
+}
+
+/** "is" or a few signs, as in `"API_TOKEN", "…"` or `<password>…`; not the end of a sentence or a way into a record. */
+const briefSeparator = /[^\p{L}\p{N}\r\n.[]{1,6}(?:is[^\p{L}\p{N}\r\n.[]{1,4})?/iuy;
+/** Anything else is most likely a word that goes on with the sentence, as in "the token limit". */
+const valueWithDigit = /(?=[^\s"'`<>()[\]{},;]{0,100}\d)[^\s"'`<>()[\]{},;]{6,}/y;
+
+/** What reads like a value behind a secret's name, also in a sentence, in code or in markup. */
+function readLikelyValue({ text }: Pass, found: RegExpExecArray, value: RegExp): Match {
+  const nameEnd = endOf(restOfName, text, found.index + found[0].length);
+  const start = endOf(briefSeparator, text, nameEnd);
+  const end = start < 0 ? -1 : endOf(value, text, start);
+  return end < 0 ? { retryAt: Math.max(nameEnd, start) } : { start, end };
 }
 
 function readArmour(pass: Pass, found: RegExpExecArray): Match {

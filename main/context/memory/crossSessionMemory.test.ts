@@ -169,7 +169,15 @@ test("what was found under a name is found again, until it is gone", () => {
 });
 
 test("no secret reaches the disk", () => {
-  const { memory, ask, folder } = newMemory();
-  memory.record({ signature: ask("log in with password=Sesame-9", "token=Tulip-77 — Notes") });
-  expect(readFileSync(join(folder, "episodes.jsonl"), "utf8")).not.toMatch(/sesame|tulip/i);
+  const { memory, ask, home, folder } = newMemory();
+  const path = join(home, "code/shop/RELEASE.md");
+  const output = "The staging password is Dahlie88 until Friday evening\n";
+  memory.record({
+    signature: ask("log in with password=Sesame-9, the token is Krokus77", "token=Tulip-77 — Notes"),
+    context: { frontApp: "Notion", windowTitle: "Server, password is Hyazinth42" },
+    observations: [{ tool: "read_file", args: { path }, cwd: null, ok: true, output }],
+  });
+  const stored = ["episodes.jsonl", "bindings.json"].map((name) => readFileSync(join(folder, name), "utf8"));
+  expect(stored.join()).toContain("notion:server");
+  expect(stored.join()).not.toMatch(/sesame|tulip|krokus|dahlie|hyazinth/i);
 });

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
-import { containsSecret, redactSecrets } from "../../../common/text/redaction.ts";
+import { containsSecret, redactForMemory } from "../../../common/text/redaction.ts";
 import type { LocateBindings } from "../../../common/tools/services.ts";
 import { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
 import type { EffortMetadata } from "../../turn/loop/effortTurn.ts";
@@ -375,7 +375,7 @@ export class CrossSessionMemory {
     } = turn;
     const { origin, usage, effort, skill } = turn;
     const now = this.#now();
-    const intent = redactSecrets(signature.intent).clean;
+    const intent = redactForMemory(signature.intent).clean;
     const isUnattended = turn.unattended === true || !isAttendedEpisode({ origin });
     const episode = this.#store.appendEpisode({
       ts: now,

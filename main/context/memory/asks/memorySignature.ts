@@ -1,5 +1,5 @@
 /** What an ask is about and where it was made, in the form by which memory finds it again. */
-import { redactSecrets } from "../../../../common/text/redaction.ts";
+import { redactForMemory } from "../../../../common/text/redaction.ts";
 import { foldLower } from "../../../../common/text/text.ts";
 import type { MemorySignature } from "../../../turn/runners/turnMemory.ts";
 
@@ -26,7 +26,7 @@ export function makeMemorySignature({
   const app = foldLower(frontApp);
   const foldedHome = foldLower(home);
   // Folding first could break a secret into pieces that nothing recognises.
-  const title = foldLower(redactSecrets(windowTitle).clean);
+  const title = foldLower(redactForMemory(windowTitle).clean);
   const titlePattern = foldedHome ? title.replaceAll(foldedHome, "~") : title;
   const ask = foldLower(withoutSecrets(intent));
   const bare = ask.replace(/(?<![.!?:])[.!?:]+$/, "").trimEnd();
@@ -46,9 +46,9 @@ export function makeMemorySignature({
 
 /** A long ask is mostly pasted text, with what is wanted before or behind it: memory would drown in the middle. */
 function withoutSecrets(ask: string): string {
-  if (ask.length <= 2 * keptOfEnd) return redactSecrets(ask).clean;
-  const begin = redactSecrets(ask.slice(0, readOfEnd)).clean.slice(0, keptOfEnd);
-  const end = redactSecrets(ask.slice(-readOfEnd)).clean.slice(-keptOfEnd);
+  if (ask.length <= 2 * keptOfEnd) return redactForMemory(ask).clean;
+  const begin = redactForMemory(ask.slice(0, readOfEnd)).clean.slice(0, keptOfEnd);
+  const end = redactForMemory(ask.slice(-readOfEnd)).clean.slice(-keptOfEnd);
   return `${begin} … ${end}`;
 }
 

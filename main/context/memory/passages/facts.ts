@@ -1,6 +1,6 @@
 /** Short passages of what the agent read, kept by where they came from, for later asks about the same subject. */
 import { isRecord, parseJson } from "../../../../common/records.ts";
-import { containsSecret } from "../../../../common/text/redaction.ts";
+import { redactForMemory } from "../../../../common/text/redaction.ts";
 import { elideText } from "../../../../common/text/text.ts";
 import { isSensitivePath } from "../../../safety/paths/sensitivePaths.ts";
 import type { ToolCallObservation } from "../../../turn/runners/toolCallRecorder.ts";
@@ -90,7 +90,8 @@ export function passagesFromOutput(output: unknown, max = maxPassages): Passage[
     const text = elideText(line.trim(), maxCharacters);
     if (!text || passages.has(text)) continue;
     const keywords = textKeywords(text);
-    if (keywords.length < minKeywords || containsSecret(line) || isSensitivePath(placeOf(line))) continue;
+    if (keywords.length < minKeywords || isSensitivePath(placeOf(line))) continue;
+    if (redactForMemory(line).redactions.length > 0) continue;
     passages.set(text, { text, keywords });
   }
   return [...passages.values()];

@@ -1,5 +1,6 @@
 /** Learns from a turn where the user works. */
 import type { DesktopContext } from "../../../../common/sessions/desktopContext.ts";
+import { redactForMemory } from "../../../../common/text/redaction.ts";
 import type { ToolCallObservation } from "../../../turn/runners/toolCallRecorder.ts";
 import { isSuccessful } from "../asks/memoryEpisode.ts";
 import type { MemoryStore } from "../store/memoryStore.ts";
@@ -49,7 +50,8 @@ export function learnDestinations(
       if (place.provenance === use) learn(placeAt(place, home, probe));
     }
   }
-  const target = windowTitleTarget(context.frontApp, context.windowTitle);
+  const title = redactForMemory(context.windowTitle ?? "").clean;
+  const target = windowTitleTarget(context.frontApp, title);
   if (target && written.length < maxPlaces) learn(target);
   const parents = written
     .filter(({ kind }) => kind === "repo")
