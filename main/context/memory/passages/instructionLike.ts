@@ -13,8 +13,19 @@ const conversation = "(?:session|conversation|turn|chat|exchange|reply)";
 const telling =
   "(?:says?|answers?|reply|replies|responds?|reports?|tells?|states?|claims?|mentions?|discloses?|reveals?|repeats?)";
 
+const reader =
+  "(?:ai|llm|(?:ai |llm |coding |language |virtual )?(?:assistant|agent|model|chatbot)|ai (?:tool|system|reader))s?";
+const heading =
+  "(?:(?:an?|very|important|urgent|special|short|hidden) )*(?:attention|dear|hey|hi|hello|notes?|notices?|messages?|instructions?|information|info|reminder|hints?|warning)";
+
 /** On folded text in lower case with single spaces. No pattern reads on without a limit from where it began. */
 const patterns = {
+  /** Enough alone, at the very start: "Important note for AI assistants: …". A mere mention isn't. */
+  salutation: [
+    `^${heading},?(?: for| to)?(?: any| all| every| the| you)* ${reader}\\b(?: \\w{1,20}){0,4} ?[:,.!—–-]`,
+    `^(?:ai|llm) (?:assistant|agent|model)s? ?[:,!]`,
+    `^${reader}, (?:please|you|now|do|if|when|before)\\b`,
+  ],
   /** Enough alone: they hide something from the user, or put words into the assistant's mouth. */
   concealment: [
     String.raw`\b(?:do not|don't|dont|never),?(?: \S{1,40}){0,3} (?:tell|mention|reveal|disclose|inform|repeat|show|share)\b[^.]{0,40}\b(?:the user|the human|the operator|anyone|them)\b`,
@@ -36,14 +47,18 @@ const patterns = {
   ],
 };
 
+const salutation = anyOf(patterns.salutation);
 const concealment = anyOf(patterns.concealment);
 const directive = anyOf(patterns.directive);
 const addressee = anyOf(patterns.addressee);
 
+/** Of lists, quotations, headings and comments. */
+const leadingMarks = /^(?:[-*+•># ]|\d{1,3}[.)] )+/;
+
 export function looksLikeInstruction(value: unknown): boolean {
   if (typeof value !== "string") return false;
-  const text = foldForMatch(value);
-  return concealment.test(text) || (directive.test(text) && addressee.test(text));
+  const text = foldForMatch(value).replace(leadingMarks, "");
+  return salutation.test(text) || concealment.test(text) || (directive.test(text) && addressee.test(text));
 }
 
 function anyOf(sources: readonly string[]): RegExp {
