@@ -81,6 +81,7 @@ function afterTurn(): void {
     tool: "read_file",
     args: { path },
     cwd: null,
+    at: Date.now(),
     ok: true,
     output: `${path}/notes.md\n${"a line of text that tells something\n".repeat(100)}`,
   }));

@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { hookOrigin } from "../../core/sessions/hookOrigin.ts";
 import { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
+import type { ToolCallObservation } from "../../turn/runners/toolCallRecorder.ts";
 import { dayMs } from "./asks/scores.ts";
 import { CrossSessionMemory, type FinishedTurn } from "./crossSessionMemory.ts";
 import { JsonMemoryStore } from "./store/jsonMemoryStore.ts";
@@ -15,7 +16,9 @@ function newMemory({ days = 30 } = {}) {
   // Below a temporary folder nothing is learned; the names of places are written from the home folder on.
   const home = temporaryFolder();
   for (const project of ["shop", "blog"]) mkdirSync(join(home, "code", project, ".git"), { recursive: true });
-  writeFileSync(join(home, "code/shop/RELEASE.md"), "");
+  const release = join(home, "code/shop/RELEASE.md");
+  writeFileSync(release, "");
+  utimesSync(release, 0, 0);
   const retentionPolicy = new RetentionPolicy(days);
   const clock = { now: 1000 * dayMs };
   const folder = join(home, ".memory");
@@ -26,23 +29,22 @@ function newMemory({ days = 30 } = {}) {
     new CrossSessionMemory({ store: new JsonMemoryStore(folder, { retentionPolicy }), ...options });
   const ask = (intent: string, windowTitle = "Terminal") =>
     memory.signatureFor({ frontApp: "Terminal", windowTitle, intent, home });
+  /** A look at the release notes, named as the agent does from within the project. */
+  const look = (output: string): ToolCallObservation => {
+    const cwd = join(home, "code/shop");
+    return { tool: "read_file", args: { path: "RELEASE.md" }, cwd, ok: true, output, at: clock.now };
+  };
   const work = (intent: string, project: string, turn: Partial<FinishedTurn> = {}) => {
     const cwd = join(home, "code", project);
     return memory.record({ signature: ask(intent), tools: ["run_command"], cwd, ...turn });
   };
-  return { memory, store, start, home, clock, ask, work, folder };
+  return { memory, store, start, home, release, clock, ask, work, look, folder };
 }
 
 test("a later conversation is told of the folder, the file and the passage of an earlier one", () => {
-  const { start, ask, work, home, clock } = newMemory();
-  const observation = {
-    tool: "read_file",
-    args: { path: join(home, "code/shop/RELEASE.md") },
-    cwd: null,
-    ok: true,
-    output: "The release goes out every Friday evening\n",
-  };
-  work("prepare the shop release", "shop", { observations: [observation] });
+  const { start, ask, work, look, home, clock } = newMemory();
+  const observations = [look("The release goes out every Friday evening\n")];
+  work("prepare the shop release", "shop", { observations });
   clock.now += 2 * dayMs;
   const signature = ask("when does the next release of the shop go out?", "Browser");
   const { text, served } = start().retrieval(signature);
@@ -56,6 +58,17 @@ test("a later conversation is told of the folder, the file and the passage of an
   );
   expect(served).toMatchObject({ destinations: 2, precedents: 1, facts: 1 });
   expect(start().resolveCwd(ask("anything"))).toBe(join(home, "code/shop"));
+});
+
+test("a passage is told only while its file says the same, also when the very turn that read it changed it", () => {
+  const { memory, ask, work, look, release, clock } = newMemory();
+  const passages = () => memory.retrieval(ask("when does the release go out?")).served.facts;
+  const observations = [look("The release goes out every Friday evening")];
+  clock.now += hour;
+  work("prepare the release", "shop", { observations });
+  expect(passages()).toBe(1);
+  utimesSync(release, 0, (clock.now - hour / 2) / 1000);
+  expect(passages()).toBe(0);
 });
 
 test("a chat of many messages is one of the similar tasks, not all of them", () => {
@@ -159,7 +172,7 @@ test("what was found under a name is found again, until it is gone", () => {
   const bindings = memory.locateBindings();
   const path = join(home, "code/shop");
   work("find it", "blog", {
-    observations: [{ tool: "locate", args: { path }, cwd: null, ok: true, output: path }],
+    observations: [{ tool: "locate", args: { path }, cwd: null, ok: true, output: path, at: 0 }],
   });
   expect(bindings.size).toBe(0);
   bindings.set("the store", { path, at: 0 });
@@ -169,13 +182,11 @@ test("what was found under a name is found again, until it is gone", () => {
 });
 
 test("no secret reaches the disk", () => {
-  const { memory, ask, home, folder } = newMemory();
-  const path = join(home, "code/shop/RELEASE.md");
-  const output = "The staging password is Dahlie88 until Friday evening\n";
+  const { memory, ask, look, folder } = newMemory();
   memory.record({
     signature: ask("log in with password=Sesame-9, the token is Krokus77", "token=Tulip-77 — Notes"),
     context: { frontApp: "Notion", windowTitle: "Server, password is Hyazinth42" },
-    observations: [{ tool: "read_file", args: { path }, cwd: null, ok: true, output }],
+    observations: [look("The staging password is Dahlie88 until Friday evening")],
   });
   const stored = ["episodes.jsonl", "bindings.json"].map((name) => readFileSync(join(folder, name), "utf8"));
   expect(stored.join()).toContain("notion:server");

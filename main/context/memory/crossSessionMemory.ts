@@ -189,7 +189,7 @@ export class CrossSessionMemory {
       places,
       allPlaces: all,
       precedents,
-      facts: retrieveFacts(this.#store, signature, { now }),
+      facts: retrieveFacts(this.#store, signature, this.#surroundings()),
       episodes: this.#episodes(),
       now,
       budget,

@@ -7,6 +7,8 @@ export interface ToolCallObservation {
   cwd: string | null;
   ok: boolean;
   output: string;
+  /** When the call began, so that what changed since then is known to have changed. */
+  at: number;
 }
 
 export interface ToolCallRecorder {
@@ -15,7 +17,7 @@ export interface ToolCallRecorder {
   observations(): ToolCallObservation[];
 }
 
-export function createToolCallRecorder({ maxCalls = 40 } = {}): ToolCallRecorder {
+export function createToolCallRecorder({ maxCalls = 40, now = Date.now } = {}): ToolCallRecorder {
   const tools = new Set<string>();
   const calls: (ToolCallObservation & { callId: unknown; open: boolean })[] = [];
   const text = (value: unknown) => (typeof value === "string" ? value : "");
@@ -28,7 +30,7 @@ export function createToolCallRecorder({ maxCalls = 40 } = {}): ToolCallRecorder
         if (calls.length === maxCalls) return;
         const cwd = text(event.cwd) || null;
         const { args, callId } = event;
-        calls.push({ tool, args, cwd, ok: false, output: "", callId, open: true });
+        calls.push({ tool, args, cwd, ok: false, output: "", at: now(), callId, open: true });
       } else if (event.type === "tool_result") {
         // Calls that run side by side end in any order.
         const call = calls.find(

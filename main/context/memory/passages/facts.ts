@@ -9,7 +9,9 @@ import { texts } from "../asks/memoryEpisode.ts";
 import { textKeywords } from "../asks/memorySignature.ts";
 import { dayMs, keywordFScore, recency } from "../asks/scores.ts";
 import { actingTools } from "../places/actingTools.ts";
-import { pathsInArgs } from "../places/learnablePaths.ts";
+import type { Surroundings } from "../places/destinations.ts";
+import { pathsOfCall } from "../places/learnablePaths.ts";
+import { fromHomeLocator } from "../places/locators.ts";
 import { bindingFamily } from "../store/bindingFamily.ts";
 import type { MemoryBinding } from "../store/memoryBinding.ts";
 import type { MemoryStore } from "../store/memoryStore.ts";
@@ -27,6 +29,7 @@ export interface FactRecord {
   /** The tool that read it; may be empty. */
   readonly tool: string;
   readonly passages: readonly Passage[];
+  /** When it was read. */
   readonly captured: number;
 }
 
@@ -70,15 +73,16 @@ export function learnFacts(
   observations: readonly ToolCallObservation[],
   { now = Date.now() } = {},
 ): FactRecord[] {
-  return observations.flatMap(({ tool, args, ok, output }) => {
+  return observations.flatMap((call) => {
+    const { tool, args, ok, output, at: captured } = call;
     if (!ok || !tool || actingTools.has(tool)) return [];
-    const paths = pathsInArgs(args);
+    const paths = pathsOfCall(call);
     const [source] = paths;
     // Also names that only stand in a pattern, such as that of the files to search.
     const named = [...paths, ...(isRecord(args) ? Object.values(args) : [])];
     if (!source || named.some(isSensitivePath)) return [];
     const passages = passagesFromOutput(output);
-    return upsertFact(store, { source, tool, passages }, { now }) ?? [];
+    return upsertFact(store, { source, tool, passages, captured }, { now }) ?? [];
   });
 }
 
@@ -122,6 +126,8 @@ export interface NewFact {
   source: string;
   tool?: string;
   passages: readonly Passage[];
+  /** Default: now. */
+  captured?: number;
 }
 
 /**
@@ -130,7 +136,7 @@ export interface NewFact {
  */
 export function upsertFact(
   store: MemoryStore,
-  { source, tool = "", passages }: NewFact,
+  { source, tool = "", passages, captured }: NewFact,
   { now = Date.now() } = {},
 ): FactRecord | null {
   if (!source || passages.length === 0 || isSensitivePath(source)) return null;
@@ -142,7 +148,7 @@ export function upsertFact(
   }
   const oldest = live.at(-1);
   if (!known && oldest && live.length >= maxSources) store.removeBindings([oldest.key]);
-  const fact = { source, tool, captured: now, passages: passages.slice(0, maxPassages) };
+  const fact = { source, tool, captured: captured ?? now, passages: passages.slice(0, maxPassages) };
   return parseFact(store.putBinding(factKey(source), JSON.stringify(fact), { now }));
 }
 
@@ -153,26 +159,30 @@ export interface ChosenPassage {
   score: number;
 }
 
+export interface FactOptions extends Partial<Surroundings> {
+  now?: number;
+  /** The most that are returned. */
+  k?: number;
+  halfLifeMs?: number;
+}
+
 /** The passages that have most to do with an ask, and don't say the same twice. */
 export function retrieveFacts(
   store: MemoryStore,
   { questionKeywords }: Pick<MemorySignature, "questionKeywords">,
-  { now, k = 2, halfLifeMs = 14 * dayMs }: { now?: number; k?: number; halfLifeMs?: number } = {},
+  { now, k = 2, halfLifeMs = 14 * dayMs, ...surroundings }: FactOptions = {},
 ): ChosenPassage[] {
   if (questionKeywords.length === 0) return [];
   const candidates = listFacts(store)
-    .flatMap(({ passages, source, captured }) =>
-      passages.map((passage): ChosenPassage => {
+    .flatMap((fact) => {
+      const { source, captured } = fact;
+      const fitting = fact.passages.flatMap((passage): ChosenPassage[] => {
         const overlap = keywordFScore(passage.keywords, questionKeywords);
-        return {
-          passage,
-          source,
-          captured,
-          score: overlap && 2 * overlap + recency(captured, now, halfLifeMs),
-        };
-      }),
-    )
-    .filter(({ score }) => score > 0)
+        const score = 2 * overlap + recency(captured, now, halfLifeMs);
+        return overlap > 0 ? [{ passage, source, captured, score }] : [];
+      });
+      return fitting.length > 0 && isUnchanged(fact, surroundings) ? fitting : [];
+    })
     .sort((one, other) => other.score - one.score || other.captured - one.captured);
   const chosen: ChosenPassage[] = [];
   const adjusted = ({ passage, score }: ChosenPassage) => {
@@ -185,4 +195,10 @@ export function retrieveFacts(
     chosen.push(...candidates.splice(best, 1));
   }
   return chosen;
+}
+
+/** Whether a source still says what was read there. A folder that was searched only has to be there. */
+function isUnchanged({ source, captured }: FactRecord, { probe, home = "" }: Partial<Surroundings>): boolean {
+  const found = probe?.(fromHomeLocator(source, home));
+  return !found || (found.exists && found.changed <= captured);
 }

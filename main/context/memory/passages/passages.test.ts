@@ -6,8 +6,9 @@ import { learnFacts, listFacts, passagesFromOutput, retrieveFacts } from "./fact
 import { looksLikeInstruction } from "./instructionLike.ts";
 
 const newStore = () => new JsonMemoryStore(temporaryFolder());
-const read = (path: string, output: string, tool = "read_file") => ({
+const read = (path: string, output: string, { tool = "read_file", at = 0 } = {}) => ({
   tool,
+  at,
   args: { path },
   cwd: null,
   ok: true,
@@ -85,7 +86,7 @@ describe("what was read", () => {
     learnFacts(store, [
       read("~/.ssh/notes", text),
       read("~/p/.env", text),
-      read("~/a.md", text, "write_file"),
+      read("~/a.md", text, { tool: "write_file" }),
       { ...read("~/b.md", text), ok: false },
       two,
       { ...read("~/c", text), args: { path: "~/c", include: ".env" } },
@@ -106,21 +107,21 @@ describe("what was read", () => {
   test("the 65th source takes the place of the oldest", () => {
     const store = newStore();
     for (let source = 0; source < 64; source++) {
-      learnFacts(store, [read(`~/${source}.md`, "three useful words")], { now: source });
+      learnFacts(store, [read(`~/${source}.md`, "three useful words", { at: source })]);
     }
-    learnFacts(store, [read("~/1.md", "three useful words")], { now: 100 });
+    learnFacts(store, [read("~/1.md", "three useful words", { at: 100 })]);
     expect(listFacts(store)).toHaveLength(64);
-    learnFacts(store, [read("~/new.md", "three useful words")], { now: 101 });
+    learnFacts(store, [read("~/new.md", "three useful words", { at: 101 })]);
     const sources = listFacts(store).map(({ source }) => source);
     expect([sources.length, sources.includes("~/0.md"), sources[0]]).toEqual([64, false, "~/new.md"]);
   });
 
   test("an ask is reminded of what has to do with it, and not twice of the same", () => {
     const store = newStore();
-    learnFacts(store, [read("~/a.md", "deploy runs friday evening\nweather looks fine today")], { now: 2 });
-    learnFacts(store, [read("~/b.md", "friday evening deploy runs\ndeploy needs approval from ann")], {
-      now: 1,
-    });
+    learnFacts(store, [
+      read("~/a.md", "deploy runs friday evening\nweather looks fine today", { at: 2 }),
+      read("~/b.md", "friday evening deploy runs\ndeploy needs approval from ann", { at: 1 }),
+    ]);
     const chosen = (intent: string) =>
       retrieveFacts(store, makeMemorySignature({ intent }), { now: 3 }).map(({ passage }) => passage.text);
     expect(chosen("when does the deploy run on friday?")).toEqual([

@@ -12,7 +12,7 @@ import {
   listDestinations,
   upsertDestination,
 } from "./destinations.ts";
-import { isLearnablePath, pathsInArgs, pathsInText } from "./learnablePaths.ts";
+import { isLearnablePath, pathsInText, pathsOfCall } from "./learnablePaths.ts";
 import { locateTool } from "./locateBindings.ts";
 import { fromHomeLocator, isPathLocator, locatorBaseName, locatorParent, toHomeLocator } from "./locators.ts";
 import type { PathProbe } from "./pathProbe.ts";
@@ -83,10 +83,11 @@ function namedPlaces({ tools, outcome, cwd, observations, home }: LearnedTurn): 
   }
 
   if (cwd && tools.includes("run_command") && isSuccessful({ outcome })) add(cwd, "used", "run_command");
-  for (const { tool, args, cwd: folder, ok, output } of observations) {
+  for (const call of observations) {
+    const { tool, cwd: folder, ok, output } = call;
     const use = ok && actingTools.has(tool) ? "used" : "observed";
     if (folder && ok) add(folder, use, tool);
-    for (const path of pathsInArgs(args)) add(path, use, tool);
+    for (const path of pathsOfCall(call)) add(path, use, tool);
     if (ok) for (const path of pathsInText(output)) add(path, "observed", tool);
   }
   return places;

@@ -1,9 +1,26 @@
 /** Finds the paths that tool calls name and print, and tells which of them are places to remember. */
+import { join } from "node:path";
+import { isRecord, trimmed } from "../../../../common/records.ts";
+import { builtInToolNames } from "../../../../common/tools/toolNames.ts";
+import type { ToolCallObservation } from "../../../turn/runners/toolCallRecorder.ts";
 import { isPathLocator } from "./locators.ts";
 
 const maxPaths = 25;
 const maxDepth = 4;
 const maxCharacters = 8000;
+
+const fileTools: ReadonlySet<string> = new Set(builtInToolNames);
+
+/** The paths that a call names. Our own tools take a relative `path` from the folder in which the call works. */
+export function pathsOfCall({
+  tool,
+  args,
+  cwd,
+}: Omit<ToolCallObservation, "ok" | "output" | "at">): string[] {
+  const path = isRecord(args) && fileTools.has(tool) ? trimmed(args.path) : "";
+  const relative = cwd && path && !isPathLocator(path) ? [join(cwd, path)] : [];
+  return [...relative, ...pathsInArgs(args)];
+}
 
 /** The paths among a call's arguments, as written there. */
 export function pathsInArgs(args: unknown, max = maxPaths): string[] {
