@@ -85,7 +85,10 @@ test("a chat of many messages is one of the similar tasks, not all of them", () 
 describe("where an ask is usually done", () => {
   const choose = (projects: string, change: (world: ReturnType<typeof newMemory>) => void = () => {}) => {
     const world = newMemory();
-    for (const project of projects.split(" ")) world.work("run the checks", project);
+    for (const project of projects.split(" ")) {
+      world.work("run the checks", project);
+      world.clock.now += hour;
+    }
     change(world);
     const choice = world.memory.destinationForIntent(world.ask("checks: run!"));
     if (choice.mode === "split") return choice.candidates.map(({ locator }) => locator);
@@ -139,6 +142,20 @@ test("a vague ask is understood by what was done in this window, a greeting isn'
     return memory.ambiguity(signature, memory.recall(signature, { k: 5 }).precedents).length;
   };
   expect([offered("sort this out"), offered("staging"), offered("hello")]).toEqual([2, 2, 0]);
+});
+
+test.each([
+  ["done with a tool on three days", "restart the server", {}, "restart the server"],
+  ["only talked about", "explain the server", { tools: [] }, null],
+  ["done in one long chat", "restart the server", { sessionId: "chat" }, null],
+  ["done with a secret that wasn't kept", "log in with password=Sesame-9", {}, null],
+])("what was %s", (_, intent, turn, meaning) => {
+  const { memory, work, ask, clock } = newMemory();
+  for (let day = 0; day < 3; day++) {
+    work(intent, "shop", turn);
+    clock.now += dayMs;
+  }
+  expect(memory.usualReading(ask("sort this out"))).toBe(meaning);
 });
 
 test("the anchor is the folder worked in last that still exists", () => {

@@ -10,10 +10,12 @@ import type { ToolCallObservation } from "../../turn/runners/toolCallRecorder.ts
 import type { MemorySignature } from "../../turn/runners/turnMemory.ts";
 import { isAttendedEpisode, isSuccessful, type MemoryEpisode } from "./asks/memoryEpisode.ts";
 import { type AskedIn, keywordSetKey, makeMemorySignature } from "./asks/memorySignature.ts";
+import { occasionsOf } from "./asks/occasions.ts";
 import { type ScoredPrecedent, scorePrecedents } from "./asks/precedents.ts";
 import { dominantReading, isSplitReading, weighReadings } from "./asks/readings.ts";
 import {
   checkIntentAmbiguity,
+  isReading,
   isVagueAsk,
   mayMean,
   type ReadingCandidate,
@@ -82,6 +84,7 @@ export interface RetrievalSlice {
 }
 
 export interface FinishedTurn {
+  sessionId?: string;
   signature: MemorySignature;
   tools?: readonly string[];
   outcome?: string;
@@ -151,11 +154,12 @@ export class CrossSessionMemory {
     return isVagueAsk(intent, keywords);
   }
 
-  /** What was asked for in this window before and worked, oldest first. */
+  /** What was done in this window before and worked, on each occasion; oldest first. */
   resolutionsForContext({ coarseKey }: MemorySignature): { reading: string; ts: number }[] {
-    return this.#episodes()
-      .filter((episode) => episode.coarseKey === coarseKey && episode.intent && isSuccessful(episode))
-      .map(({ intent, ts }) => ({ reading: intent, ts }));
+    const here = this.#episodes().filter(
+      (episode) => episode.coarseKey === coarseKey && isSuccessful(episode) && isReading(episode),
+    );
+    return occasionsOf(here, ({ intent }) => intent);
   }
 
   /** What a vague ask has always meant here; null when that isn't clear. */
@@ -166,7 +170,9 @@ export class CrossSessionMemory {
   /** What a vague ask may mean, when it could be several things. */
   ambiguity(signature: MemorySignature, precedents: ScoredPrecedent[]): ReadingCandidate[] {
     const { intent, keywords } = signature;
-    const fitting = precedents.filter(({ episode }) => mayMean(signature, episode.intent));
+    const fitting = precedents.filter(
+      ({ episode }) => isReading(episode) && mayMean(signature, episode.intent),
+    );
     return checkIntentAmbiguity({ intent, keywords, precedents: fitting }).candidates;
   }
 
@@ -275,15 +281,15 @@ export class CrossSessionMemory {
     this.#store.together(() => notes.forEach((note) => void this.noteDestination(note)));
   }
 
-  /** Where the same words were followed before. */
+  /** Where the same words were followed before, on each occasion. */
   destinationUsesForIntent(signature: MemorySignature): { locator: string; ts: number }[] {
     const key = keywordSetKey(signature);
     if (!key) return [];
-    return this.#episodes().flatMap((episode) => {
-      const { cwd, ts } = episode;
-      if (!cwd || !isSuccessful(episode) || keywordSetKey(episode) !== key) return [];
-      return { locator: toHomeLocator(cwd, this.#home), ts };
-    });
+    const alike = this.#episodes().filter(
+      (episode) => isSuccessful(episode) && keywordSetKey(episode) === key,
+    );
+    const occasions = occasionsOf(alike, ({ cwd }) => (cwd ? toHomeLocator(cwd, this.#home) : ""));
+    return occasions.map(({ reading, ts }) => ({ locator: reading, ts }));
   }
 
   /** Where an ask is usually done. */
@@ -386,6 +392,7 @@ export class CrossSessionMemory {
       tools: [...tools],
       outcome,
       cwd: cwd || null,
+      ...(turn.sessionId && { sessionId: turn.sessionId }),
       ...(origin ? { origin } : {}),
       ...(usage ? { usage } : {}),
       ...effort,

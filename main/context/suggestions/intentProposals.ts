@@ -1,8 +1,8 @@
 /** Finds what the user is likely to ask for next: short asks that came on several occasions. */
 
 import { isSuccessful, type MemoryEpisode } from "../memory/asks/memoryEpisode.ts";
+import { occasionsOf } from "../memory/asks/occasions.ts";
 import type { ScoredPrecedent } from "../memory/asks/precedents.ts";
-import { separateOccasions } from "../memory/asks/readings.ts";
 import type { DestinationKind } from "../memory/places/destinations.ts";
 
 export interface IntentProposal {
@@ -61,10 +61,10 @@ export function proposeIntents(
     if (prefix) group.prefixes.add(prefix);
   }
   const proposed = [...groups.values()]
-    .filter(({ prefixes, episodes }) => {
-      const occasions = separateOccasions(episodes.map(({ ts }) => ts));
-      return prefixes.size < 2 && occasions.length >= minOccasions;
-    })
+    .filter(
+      ({ prefixes, episodes, intent }) =>
+        prefixes.size < 2 && occasionsOf(episodes, () => intent).length >= minOccasions,
+    )
     .map((group) => ({ ...group, strength: strengthOf(group, instincts) }))
     .sort(
       (one, other) =>

@@ -138,6 +138,7 @@ function rememberTurn(
     const skill = services.routineSkill?.(tools);
     memory.record({
       ...episode,
+      sessionId,
       signature,
       tools: [...tools],
       cwd: (tools.has("run_command") && worked !== services.home && worked) || null,

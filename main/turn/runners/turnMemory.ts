@@ -45,6 +45,7 @@ export interface RetrievalSlice {
 }
 
 export interface TurnEpisode {
+  sessionId: string;
   signature: MemorySignature;
   tools: string[];
   outcome: "completed" | "stopped" | "error";

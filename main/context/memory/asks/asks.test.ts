@@ -2,6 +2,7 @@ import { describe, expect, test } from "vitest";
 import { hookOrigin } from "../../../core/sessions/hookOrigin.ts";
 import { isAttendedEpisode, type MemoryEpisode } from "./memoryEpisode.ts";
 import { makeMemorySignature } from "./memorySignature.ts";
+import { occasionsOf } from "./occasions.ts";
 import { scorePrecedents } from "./precedents.ts";
 import { dominantReading, isSplitReading, weighReadings } from "./readings.ts";
 import { dayMs } from "./scores.ts";
@@ -127,10 +128,10 @@ test.each([
 });
 
 describe("what a vague ask usually means", () => {
-  const meaning = (intent: string, readings: string[], apart = 2 * hour) =>
+  const meaning = (intent: string, readings: string[]) =>
     usualReading(
       makeMemorySignature({ intent }),
-      readings.map((reading, index) => ({ reading, ts: now - index * apart })),
+      readings.map((reading) => ({ reading, ts: now })),
       now,
     );
   const deploys = Array<string>(4).fill("deploy to staging");
@@ -141,13 +142,33 @@ describe("what a vague ask usually means", () => {
     ["a greeting", "hello", deploys, null],
     ["nothing but a sign", "?", deploys, null],
     ["what was always meant as it is", "deploy", ["deploy", "deploy", "deploy"], null],
+    ["thanks", "thanks", Array<string>(4).fill("deploy to staging, thanks"), null],
+    ["a short answer", "ok yes, thank you", Array<string>(4).fill("ok yes, thank you for that"), null],
   ])("%s", (_, intent, readings, expected) => {
     expect(meaning(intent, readings)).toBe(expected);
   });
+});
 
-  test("asking again and again within the hour counts once", () => {
-    expect(meaning("sort this out", deploys, hour / 4)).toBeNull();
-  });
+test("a chat is one occasion, by how it ended, and so is trying again within the hour", () => {
+  const done = (intent: string, hours: number, sessionId?: string) =>
+    episode({ intent, ts: now + hours * hour, sessionId });
+  const occasions = occasionsOf(
+    [
+      done("in the wrong place", 0, "chat"),
+      done("in the right one", 0.1, "chat"),
+      done("in the right one", 5, "chat"),
+      done("before there were chats", 6),
+      done("before there were chats", 6.9),
+      done("before there were chats", 7.8),
+      done("before there were chats", 9),
+    ],
+    ({ intent }) => intent,
+  );
+  expect(occasions.map(({ reading, ts }) => [reading, (ts - now) / hour])).toEqual([
+    ["in the right one", 5],
+    ["before there were chats", 6],
+    ["before there were chats", 9],
+  ]);
 });
 
 test("a vague ask is offered what it may mean, but not itself", () => {

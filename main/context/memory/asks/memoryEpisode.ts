@@ -14,6 +14,8 @@ export interface MemoryEpisode {
   outcome: string;
   /** Where its commands ran. */
   cwd: string | null;
+  /** The chat that the turn belongs to; older episodes don't tell. */
+  sessionId?: string;
   origin?: unknown;
   usage?: unknown;
   skillId?: string;
@@ -36,6 +38,7 @@ export function normalizeEpisode(value: unknown): MemoryEpisode | null {
     tools: texts(value.tools),
     outcome: textOf(value.outcome),
     cwd: typeof value.cwd === "string" ? value.cwd : null,
+    sessionId: textOf(value.sessionId) || undefined,
     unattended: value.unattended === true,
   };
 }

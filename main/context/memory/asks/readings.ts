@@ -14,8 +14,6 @@ export interface WeighedReading {
   share: number;
 }
 
-const hourMs = 3_600_000;
-
 /** Heaviest first; recent uses weigh more. */
 export function weighReadings(
   uses: readonly ReadingUse[],
@@ -48,10 +46,4 @@ export function dominantReading(
 export function isSplitReading(weighed: readonly WeighedReading[], maxTopShare = 0.7): boolean {
   const [first, second] = weighed;
   return first !== undefined && second !== undefined && first.share < maxTopShare;
-}
-
-/** The times, oldest first, without those less than an hour after the one before: who tries again does the same thing. */
-export function separateOccasions(stamps: readonly number[]): number[] {
-  const sorted = stamps.toSorted((one, other) => one - other);
-  return sorted.filter((ts, index) => index === 0 || ts - (sorted[index - 1] ?? 0) >= hourMs);
 }

@@ -1,9 +1,10 @@
 /** Asks that say too little alone, and what they may mean. */
 
 import type { MemorySignature } from "../../../turn/runners/turnMemory.ts";
+import type { MemoryEpisode } from "./memoryEpisode.ts";
 import { textKeywords } from "./memorySignature.ts";
 import type { ScoredPrecedent } from "./precedents.ts";
-import { dominantReading, separateOccasions, weighReadings } from "./readings.ts";
+import { dominantReading, type ReadingUse, weighReadings } from "./readings.ts";
 
 export const vagueAskPhrases: ReadonlySet<string> = new Set([
   "sort this out",
@@ -70,15 +71,35 @@ export function checkIntentAmbiguity({
   };
 }
 
+/**
+ * Whether an ask may be what a later one means. What was answered without a tool was talk, and nothing can be done anew
+ * with a secret that memory didn't keep.
+ */
+export function isReading({ intent, tools }: MemoryEpisode): boolean {
+  return tools.length > 0 && !intent.includes("[redacted:");
+}
+
+const smallTalk = new Set(
+  `hello hi hey good morning afternoon evening thanks thank you so very much a lot great cheers bye
+  yes yeah yep no nope ok okay sure please hallo danke ja nein bonjour merci oui non hola gracias si`.split(
+    /\s+/,
+  ),
+);
+
+/** Nothing but greetings, thanks, yes or no: such an ask is no task, and stands for none. */
+export function isSmallTalk(intent: string): boolean {
+  return intent.split(/[^\p{L}']+/u).every((word) => !word || smallTalk.has(word));
+}
+
 /** Nobody means a long text by a word. */
 const maxReadingCharacters = 500;
 
 /**
  * Whether an earlier ask may stand for a vague one. "Sort this out" may mean anything; "deploy" only what has to do with
- * deploying, and "hello" nothing that was done before.
+ * deploying, and "thanks" nothing that was done before.
  */
 export function mayMean({ intent, keywords }: MemorySignature, reading: string): boolean {
-  if (reading.length > maxReadingCharacters) return false;
+  if (reading.length > maxReadingCharacters || isSmallTalk(intent)) return false;
   if (vagueAskPhrases.has(intent)) return true;
   const words = textKeywords(reading);
   return keywords.length > 0 && keywords.every((word) => words.includes(word));
@@ -87,17 +108,10 @@ export function mayMean({ intent, keywords }: MemorySignature, reading: string):
 /** What a vague ask has nearly always meant; null when that isn't clear, or when it meant just what it says. */
 export function usualReading(
   signature: MemorySignature,
-  uses: readonly { reading: string; ts: number }[],
+  occasions: readonly ReadingUse[],
   now: number,
 ): string | null {
-  const stamps = new Map<string, number[]>();
-  for (const { reading, ts } of uses) {
-    if (mayMean(signature, reading)) stamps.set(reading, [...(stamps.get(reading) ?? []), ts]);
-  }
-  // Trying again within the hour says nothing new.
-  const occasions = [...stamps].flatMap(([reading, times]) =>
-    separateOccasions(times).map((ts) => ({ reading, ts })),
-  );
-  const reading = dominantReading(weighReadings(occasions, { now }), { totalCount: occasions.length });
+  const fitting = occasions.filter(({ reading }) => mayMean(signature, reading));
+  const reading = dominantReading(weighReadings(fitting, { now }), { totalCount: fitting.length });
   return reading === signature.intent ? null : reading;
 }

@@ -2,6 +2,7 @@
 import { isRecord, trimmed } from "../../../../common/records.ts";
 import type { ToolStats, ToolUsage } from "../../../../common/tools/toolRow.ts";
 import { isAttendedEpisode, isSuccessful, type MemoryEpisode } from "../asks/memoryEpisode.ts";
+import { occasionsOf } from "../asks/occasions.ts";
 
 export function toolStatsFromEpisodes(episodes: readonly MemoryEpisode[]): Map<string, ToolStats> {
   const stats = new Map<string, ToolStats>();
@@ -76,7 +77,9 @@ export function toolAffinity(
   const successfulEpisodes = episodes.filter(isSuccessful);
   if (successfulEpisodes.length === 0) return { taskCount: 0, tools: [], routines: [] };
   const tools = toolUsageStats(episodes).filter(({ successes }) => successes > 0);
-  const routines = rankCounts(successfulEpisodes.map(({ intent }) => intent));
+  const routines = rankCounts(
+    occasionsOf(successfulEpisodes, ({ intent }) => intent).map(({ reading }) => reading),
+  );
   return {
     taskCount: successfulEpisodes.length,
     tools: tools
