@@ -17,14 +17,9 @@ import { type Audience, registryModels } from "../../core/model/modelRegistry.ts
 import { availableCustomModelRoutes } from "../../core/model/modelRoutes.ts";
 import { clipModelName } from "../../core/sessions/sessionMetadata.ts";
 import { makeSessionApproval, sessionApprovalMode } from "../../turn/approval/sessionApproval.ts";
+import { readChatAsk } from "../../turn/runners/chatAsk.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
-import {
-  isFolder,
-  rememberSessionProject,
-  sessionFolder,
-  turnFolder,
-} from "../../turn/runners/turnFolder.ts";
-import { askSignature } from "../../turn/runners/turnRecall.ts";
+import { isFolder, placePath, rememberSessionProject, sessionFolder } from "../../turn/runners/turnFolder.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import type { Program } from "../process/programFrame.ts";
@@ -106,13 +101,15 @@ export function workingDirectoryView(
   sessionId?: unknown,
 ): WorkingFolderView {
   const id = askedChat(chat, sessionId);
-  const context = services.baseContext();
-  const folder = turnFolder(services, {
-    context,
-    signature: askSignature(services, context, draft),
+  const session = id ? chat.known(id) : null;
+  const { folder } = readChatAsk(services, {
+    sessionId: id ?? "",
+    context: session?.context ?? services.baseContext(),
     prompt: draft,
-    chosen: chat.choices.of(id).folder,
-    earlier: sessionFolder(services, id ?? ""),
+    chosen: placePath(chat.choices.of(id).folder, services.home),
+    isFirst: !id || session?.messages.length === 0,
+    before: session?.signature ?? null,
+    isDraft: true,
   });
   return workingFolderView(folder, services.home);
 }

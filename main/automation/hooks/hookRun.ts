@@ -53,7 +53,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     const { eventId, type: eventType, summary, payload } = event;
     append({ type: "hook_event", eventId, sourceEventId: eventId, eventType, summary, payload });
     const asked = { context, signature: null, prompt: "", chosen: directory };
-    const folder = directory ? turnFolder(services, asked) : null;
+    const folder = directory ? turnFolder(services, asked).folder : null;
     if (folder) tellFolder(services, sessionId, folder, append);
 
     const own = followOwnWrites({ directory, markSeen: (id) => void store.acceptEvent(hookId, id) });

@@ -16,6 +16,7 @@ import { dominantReading, isSplitReading, weighReadings } from "./asks/readings.
 import {
   checkIntentAmbiguity,
   isReading,
+  isSmallTalk,
   isVagueAsk,
   mayMean,
   type ReadingCandidate,
@@ -33,6 +34,7 @@ import {
   getDestination,
   isLiveDestination,
   isPreselectableDestination,
+  isThere,
   listDestinations,
   liveDestinationsByRecency,
   liveStoredDestinations,
@@ -41,7 +43,7 @@ import {
 } from "./places/destinations.ts";
 import { learnDestinations, promoteRepoParents } from "./places/learnDestinations.ts";
 import { createLocateBindings } from "./places/locateBindings.ts";
-import { fromHomeLocator, toHomeLocator } from "./places/locators.ts";
+import { fromHomeLocator, holdsName, locatorBaseName, toHomeLocator } from "./places/locators.ts";
 import { makePathProbe, type PathProbe } from "./places/pathProbe.ts";
 import { type PlaceChoice, renderSlice } from "./slice/renderSlice.ts";
 import type { Served } from "./slice/sliceBudget.ts";
@@ -74,6 +76,10 @@ export interface RetrievalOptions {
   /** Null: there is no choice. Left out: it is looked for. */
   preselect?: PlaceChoice | null;
   includeCwd?: boolean;
+  /** Where the turn works: of no other folder it is told that it works there. */
+  folder?: string;
+  /** Whether the turn has a tool; default: all that were ever used. */
+  offers?(tool: string): boolean;
 }
 
 export interface RetrievalSlice {
@@ -154,6 +160,10 @@ export class CrossSessionMemory {
     return isVagueAsk(intent, keywords);
   }
 
+  isSmallTalk({ intent }: MemorySignature): boolean {
+    return isSmallTalk(intent);
+  }
+
   /** What was done in this window before and worked, on each occasion; oldest first. */
   resolutionsForContext({ coarseKey }: MemorySignature): { reading: string; ts: number }[] {
     const here = this.#episodes().filter(
@@ -182,7 +192,7 @@ export class CrossSessionMemory {
 
   /** What the model is told before a turn. */
   retrieval(signature: MemorySignature, options: RetrievalOptions = {}): RetrievalSlice {
-    const { k = 3, destinations = 5, budget, includeCwd = true } = options;
+    const { k = 3, destinations = 5, budget, includeCwd = true, folder, offers } = options;
     const now = this.#now();
     const { cwd, precedents } = this.recall(signature, { k, includeCwd });
     const preselect =
@@ -190,13 +200,14 @@ export class CrossSessionMemory {
     const all = allDestinations(this.#store);
     const places = this.recallDestinations(signature, { k: destinations, records: all });
     const { text, served } = renderSlice({
-      cwd,
+      cwd: folder === undefined || folder === cwd ? cwd : null,
       choice: preselect,
       places,
       allPlaces: all,
       precedents,
       facts: retrieveFacts(this.#store, signature, this.#surroundings()),
       episodes: this.#episodes(),
+      offers,
       now,
       budget,
     });
@@ -292,8 +303,23 @@ export class CrossSessionMemory {
     return occasions.map(({ reading, ts }) => ({ locator: reading, ts }));
   }
 
-  /** Where an ask is usually done. */
-  destinationForIntent(signature: MemorySignature): DestinationChoice {
+  /** The repository whose whole name stands in an ask, if it is the only one that the user worked in lately. */
+  namedRepository({ intent }: MemorySignature): string | null {
+    const surroundings = this.#surroundings();
+    const named = allDestinations(this.#store).filter(
+      ({ kind, locator }) => kind === "repo" && holdsName(intent, locatorBaseName(locator)),
+    );
+    const [only, ...others] = named.filter((record) => isLiveDestination(record, surroundings));
+    return only && others.length === 0 ? fromHomeLocator(only.locator, this.#home) : null;
+  }
+
+  /** Where an ask is usually done. A draft asks with each letter, which must not wear down places that are away. */
+  destinationForIntent(signature: MemorySignature, { isDraft = false } = {}): DestinationChoice {
+    const verify = (locator: string) => {
+      if (!isDraft) return this.verifyDestination(locator);
+      const record = this.destination(locator);
+      return record && isThere(record, this.#surroundings()) ? record : null;
+    };
     const uses = this.destinationUsesForIntent(signature);
     const now = this.#now();
     const weighed = weighReadings(
@@ -302,7 +328,7 @@ export class CrossSessionMemory {
     );
     const usual = dominantReading(weighed, { totalCount: uses.length });
     if (usual !== null) {
-      const record = this.verifyDestination(usual);
+      const record = verify(usual);
       if (!record || !isPreselectableDestination(record, { now })) return noChoice;
       const path = fromHomeLocator(usual, this.#home);
       return { mode: "preselect", locator: usual, path, record, candidates: [] };
@@ -310,7 +336,7 @@ export class CrossSessionMemory {
     if (!isSplitReading(weighed)) return noChoice;
     const candidates = weighed
       .slice(0, 3)
-      .filter(({ reading }) => this.verifyDestination(reading))
+      .filter(({ reading }) => verify(reading))
       .map(({ reading, share }) => ({ locator: reading, share }));
     return candidates.length > 1 ? { mode: "split", candidates } : noChoice;
   }

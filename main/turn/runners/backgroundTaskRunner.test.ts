@@ -11,6 +11,7 @@ import {
 import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
 import { makeSessionApproval } from "../approval/sessionApproval.ts";
 import { type BackgroundTaskRequest, type FinishedTask, runBackgroundTask } from "./backgroundTaskRunner.ts";
+import type { RetrievalOptions, TurnMemory } from "./turnMemory.ts";
 
 let service: ModelService;
 let home: string;
@@ -74,6 +75,19 @@ it("runs a task under the contract that it declared, and asks nobody", async () 
     expect.objectContaining({ label: `Make a file in ${folder}`.slice(0, 60), destination: "~/project" }),
   );
   expect(events(id, "trace_capability_route")).toMatchObject([{ decision: { allowed: true } }]);
+});
+
+it("isn't told of tools that it may not have in the end", async () => {
+  const retrieval = (_: unknown, { offers }: RetrievalOptions) => ({
+    text: offers?.("run_command") ? "Use run_command" : "Nothing to use",
+    served: { destinations: 0 },
+    precedents: [],
+  });
+  const known = { signatureFor: () => ({}), retrieval };
+  const { run } = startTasks({ memory: { sessions: known as unknown as TurnMemory } });
+  service.answer(declares(), says("Done."));
+  await run({ prompt: `Look at ${folder}` });
+  expect(JSON.stringify(service.chats().at(-1)?.messages[0])).toContain("Nothing to use");
 });
 
 it("changes nothing for a chat in plan mode", async () => {

@@ -29,7 +29,7 @@ import { planJobCapabilities } from "./capabilityPlanning.ts";
 import { recordedTurn } from "./recordedTurn.ts";
 import { placePath, tellFolder, turnFolder } from "./turnFolder.ts";
 import type { MemorySignature } from "./turnMemory.ts";
-import { askSignature, buildInstincts, recallWork, usualPlace } from "./turnRecall.ts";
+import { askSignature, buildInstincts, recallWork, tellUsualPlace } from "./turnRecall.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 
@@ -170,11 +170,12 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const { home } = services;
   const chosen = placePath(request.cwdOverride, home);
   const { earlierFolder: earlier } = request;
-  const place =
-    chosen || earlier ? null : usualPlace(services, signature, prompt, append, { canChoose: false });
-  const recalled = recallWork(services, signature, place);
-  const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
+  const question = { context, signature, prompt, chosen, earlier, asksMemory: true };
+  const { folder, usual } = turnFolder(services, question);
+  tellUsualPlace(services, usual, prompt, append, { canChoose: false });
   const cwd = folder.usable && folder.path ? folder.path : "";
+  // Which tools the task may use is settled later.
+  const recalled = recallWork(services, signature, { preselect: usual, folder: cwd, offers: () => false });
   tellFolder(services, id, folder, append);
   const texts = [recalled.text, contextExtra];
   const slice = contextSlice(services, { folder: cwd, texts, prompt });

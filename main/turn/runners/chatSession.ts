@@ -3,6 +3,7 @@ import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { WorkingFolder } from "../../../common/sessions/workingFolder.ts";
 import type { SessionStore } from "../../core/sessions/sessionStore.ts";
+import type { Instincts } from "../../tools/registry/toolRanking.ts";
 import { type ChatChoices, type ChatChoicesOptions, createChatChoices } from "./chatChoices.ts";
 import type { MemorySignature } from "./turnMemory.ts";
 
@@ -28,6 +29,11 @@ export interface ChatSession {
   feedbackRoute: FeedbackRoute;
   voice: boolean;
   signature: MemorySignature | null;
+  /**
+   * By what the tools are ordered, as long as the chat is open: in another order the model service would have to read all
+   * of it again. Missing until there was a turn.
+   */
+  instincts?: Instincts | null;
   workingDirectory: WorkingFolder | null;
   /** Paths that the current prompt names. */
   namedPlaces: string[];

@@ -10,9 +10,10 @@ import type { ApprovalGrounds } from "../approval/toolCallDecision.ts";
 import { renderToolMentions } from "../prompt/toolMentions.ts";
 import { attempt } from "../state/attempt.ts";
 import type { DecideRequest, TurnRequest } from "../state/turnRequest.ts";
+import { type ChatAsk, readChatAsk } from "./chatAsk.ts";
 import type { ChatSession, ChatState, FeedbackRoute } from "./chatSession.ts";
-import { placePath, sessionFolder, tellFolder, turnFolder } from "./turnFolder.ts";
-import { askFields, askSignature, buildInstincts, recallWork, remembered, usualPlace } from "./turnRecall.ts";
+import { placePath, tellFolder } from "./turnFolder.ts";
+import { askFields, buildInstincts, recallWork, remembered, tellUsualPlace } from "./turnRecall.ts";
 import { capturePart, contextSlice, programPart } from "./turnRequestParts.ts";
 import type { TurnCapture, TurnServices } from "./turnServices.ts";
 
@@ -71,16 +72,6 @@ export function prepareChatTurn(
   services.record("turn_start", { first: isFirst, withImage: isFirst && Boolean(capture), voice });
   if (isFirst) tellSpeculation(services, request);
 
-  let { prompt } = request;
-  let isProposed = false;
-  // In a conversation, beside a picture or in a trigger, a word means just what it says.
-  if (isFirst && !request.imageDataUrls?.length && !request.sessionMeta?.trigger) {
-    const understood = readAsk(services, session, prompt, append);
-    prompt = understood.prompt;
-    isProposed = understood.isProposed;
-  }
-  if (isFirst || !session.signature) session.signature = askSignature(services, context, prompt);
-  const { signature } = session;
   const { modelOverride } = request;
   const choice = modelOverride
     ? state.choices.set(session.id, { model: modelOverride })
@@ -88,13 +79,32 @@ export function prepareChatTurn(
   const picked = destination
     ? remembered(services, (memory) => memory.verifyDestination(destination), null)
     : null;
-  const chosen = placePath(request.cwdOverride || choice.folder || picked?.locator, home);
-  const place = isFirst && !isProposed && !chosen ? usualPlace(services, signature, prompt, append) : null;
-  const recalled = recallWork(services, signature, place);
-
-  const earlier = sessionFolder(services, session.id);
-  const folder = turnFolder(services, { context, signature, prompt, chosen, place, earlier });
+  const asked = readChatAsk(services, {
+    sessionId: session.id,
+    context,
+    prompt: request.prompt,
+    chosen: placePath(request.cwdOverride || choice.folder || picked?.locator, home),
+    isFirst,
+    before: session.signature,
+    // So it does beside a picture and in a trigger.
+    isLiteral: Boolean(request.imageDataUrls?.length || request.sessionMeta?.trigger),
+  });
+  const { folder, usual, signature, beginsWork } = asked;
+  const prompt = asked.reading ?? request.prompt;
+  tellMeaning(services, request.prompt, asked, append);
+  tellUsualPlace(services, usual, prompt, append);
+  session.signature = signature;
   const cwd = folder.usable && folder.path ? folder.path : "";
+  const recalled = recallWork(services, signature, { preselect: usual, folder: cwd });
+  if (beginsWork) {
+    // What was settled for a greeting is settled anew for the task.
+    const greeted = messages.findIndex(({ role }) => role === "system");
+    if (greeted >= 0) messages.splice(greeted, 1);
+  }
+  if (beginsWork || session.instincts === undefined) {
+    const isTrigger = Boolean(request.sessionMeta?.trigger);
+    session.instincts = isTrigger ? null : buildInstincts(services, signature, recalled.precedents);
+  }
   // The agent is told to read there what was too long for an answer.
   const outputs = services.sessions.workspaceDir(session.id);
   session.namedPlaces = [...extractPaths(prompt, home), outputs];
@@ -117,7 +127,7 @@ export function prepareChatTurn(
     cwdHint: cwd,
     signal: session.controller.signal,
     hasDestinations: recalled.served.destinations > 0,
-    instincts: request.sessionMeta?.trigger ? null : buildInstincts(services, signature, recalled.precedents),
+    instincts: session.instincts,
     modelOverride: choice.model,
   };
 }
@@ -154,28 +164,17 @@ function tellSpeculation(services: TurnServices, { speculationSurface, prompt }:
 }
 
 /** A vague ask is read as it was always meant here; where that isn't clear, the user is shown the readings. */
-function readAsk(
+function tellMeaning(
   services: TurnServices,
-  { context }: ChatSession,
-  prompt: string,
+  original: string,
+  { reading, candidates }: ChatAsk,
   append: (event: SessionEvent) => void,
-): { prompt: string; isProposed: boolean } {
-  const signature = askSignature(services, context, prompt);
-  const asGiven = { prompt, isProposed: false };
-  if (!signature || !remembered(services, (memory) => memory.isVague(signature), false)) return asGiven;
-  const reading = remembered(services, (memory) => memory.usualReading(signature), null);
+): void {
   if (reading) {
     append({ type: "user_prompt", text: `↳ ${reading} — resolved from what you usually do here` });
     services.record("intent_resolved", { auto: true });
-    return { prompt: reading, isProposed: false };
+  } else if (candidates.length > 0) {
+    append({ type: "did_you_mean", original, candidates });
+    services.record("intent_disambiguated", { candidates: candidates.length });
   }
-  const candidates = remembered(
-    services,
-    (memory) => memory.ambiguity(signature, memory.recall(signature).precedents),
-    [],
-  );
-  if (candidates.length === 0) return asGiven;
-  append({ type: "did_you_mean", original: prompt, candidates });
-  services.record("intent_disambiguated", { candidates: candidates.length });
-  return { prompt, isProposed: true };
 }

@@ -96,12 +96,14 @@ it("reads a vague ask as it was always meant only where no conversation tells it
   });
   await runChatTurn({ prompt: "deploy", forceNew: true });
   expect(saidTo(0)).toContain("deploy to production");
+  await runChatTurn({ prompt: "deploy", forceNew: true, cwdOverride: home });
+  expect(saidTo(1)).not.toContain("production");
   const context = services.baseContext();
   const messages = [{ role: "assistant", content: "Shall I test it, or deploy to staging?" } as const];
   state.currentSession = createChatSession({ id: services.createSession({ context }), context, messages });
   await runChatTurn({ prompt: "deploy" });
   await runChatTurn({ prompt: "deploy", forceNew: true, sessionMeta: { trigger: { id: "t" } } });
-  expect(saidTo(1) + saidTo(2)).not.toContain("production");
+  expect(saidTo(2) + saidTo(3)).not.toContain("production");
 });
 
 it("works where it says that this is usually done, not where something was done last", async () => {
@@ -116,6 +118,16 @@ it("works where it says that this is usually done, not where something was done 
   await runChatTurn({ prompt: "Fix the flaky tests", forceNew: true });
   expect(rows("user_prompt").at(-1)?.text).toBe("↳ in ~/shop — where you usually do this");
   expect(rows("working_directory")).toMatchObject([{ path: join(home, "shop") }]);
+});
+
+it("keeps the order of its tools, so that the model service needn't read the chat again", async () => {
+  const useful = ["grep", "glob"];
+  const instincts = () => ({ local: { [useful.shift() ?? "read_file"]: 5 }, shared: null });
+  const { runChatTurn } = startChats({ memory: { sessions: null, instincts } });
+  await runChatTurn({ prompt: "Look around", forceNew: true });
+  await runChatTurn({ prompt: "And now?" });
+  await runChatTurn({ prompt: "Look elsewhere", forceNew: true });
+  expect(service.chats().map(({ tools }) => tools?.[0]?.function.name)).toEqual(["grep", "grep", "glob"]);
 });
 
 it("stays in the folder that an earlier message named", async () => {

@@ -1,6 +1,6 @@
 /** Where a turn works. */
-import { statSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { existsSync, statSync } from "node:fs";
+import { dirname, isAbsolute, join } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
@@ -9,9 +9,10 @@ import {
   type WorkingFolderView,
   workingFolderView,
 } from "../../../common/sessions/workingFolder.ts";
-import { firstMentionedPath, resolveDraftWorkingFolder } from "../../core/files/workingFolder.ts";
+import { isNetworkPath, pathInsideRoot } from "../../core/files/paths.ts";
+import { extractPaths, resolveDraftWorkingFolder } from "../../core/files/workingFolder.ts";
 import { attempt } from "../state/attempt.ts";
-import type { DestinationChoice, MemorySignature } from "./turnMemory.ts";
+import type { DestinationChoice, MemorySignature, TurnMemory } from "./turnMemory.ts";
 import { remembered } from "./turnRecall.ts";
 import type { TurnServices } from "./turnServices.ts";
 
@@ -21,9 +22,18 @@ export interface FolderQuestion {
   prompt: string;
   /** Chosen by the user, already a path. */
   chosen?: string | null;
-  place?: DestinationChoice | null;
   /** Where the conversation worked before. */
   earlier?: string | null;
+  /** Whether it counts where just this is usually done. */
+  asksMemory?: boolean;
+  /** The prompt is still being written, and each letter asks anew. */
+  isDraft?: boolean;
+}
+
+export interface TurnPlace {
+  folder: WorkingFolder;
+  /** Where just this is usually done, when that counted; null for nowhere in particular. */
+  usual: DestinationChoice | null;
 }
 
 /** The folder that a session worked in last, if it is still there. */
@@ -38,23 +48,61 @@ export function sessionFolder(
 /** Where a prompt works, or would work while it is still being written. */
 export function turnFolder(
   services: TurnServices,
-  { context, signature, prompt, chosen, place, earlier }: FolderQuestion,
-): WorkingFolder {
+  { context, signature, prompt, chosen, earlier, asksMemory = false, isDraft }: FolderQuestion,
+): TurnPlace {
   const { home } = services;
+  const recall = <Value>(ask: (memory: TurnMemory, signature: MemorySignature) => Value) =>
+    signature && remembered(services, (memory) => ask(memory, signature), null);
+  const named = extractPaths(prompt, home).filter((path) => !isNetworkPath(path));
+  // A file, also one that is still to be written, stands for its project. Later only a named folder moves the chat.
+  const stated = named.find(isFolder) ?? (earlier ? null : folderAround(named, home, isRepository));
+  const choice =
+    asksMemory && !chosen && !stated && !earlier
+      ? recall((memory, ask) => memory.destinationForIntent(ask, { isDraft }))
+      : null;
+  const usual = choice && choice.mode !== "none" ? choice : null;
+  // Where just this is usually done, as the user is told, comes before where something was done last.
   const known = () =>
-    signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
-  const firstExistingFolder = (text: string) => firstMentionedPath(text, isFolder, home);
-  // Where just this is usually done, as the user was told, comes before where something was done last.
-  const usual = place?.mode === "preselect" ? place.path : null;
-  return resolveDraftWorkingFolder({
-    draft: prompt,
-    chosen,
-    statedDirectory: firstExistingFolder,
-    recallCwd: () => earlier ?? usual ?? known(),
-    windowTitle: context.windowTitle,
-    home,
-    exists: isFolder,
-  });
+    (usual?.mode === "preselect" ? usual.path : null) ??
+    recall((memory, ask) => memory.namedRepository(ask)) ??
+    recall((memory, ask) => memory.resolveCwd(ask));
+  const resolve = (folder: string | null) =>
+    resolveDraftWorkingFolder({
+      draft: prompt,
+      chosen,
+      statedDirectory: () => folder,
+      recallCwd: () => earlier ?? known(),
+      windowTitle: context.windowTitle,
+      home,
+      exists: isFolder,
+    });
+  const folder = resolve(stated);
+  // A log in the folder for temporary files moves nobody who works elsewhere.
+  const nearest = folder.usable || earlier ? null : folderAround(named, home, isFolder);
+  return { folder: nearest ? resolve(nearest) : folder, usual };
+}
+
+/** A pasted log may name thousands. */
+const maxFilesLookedAt = 50;
+
+/** The nearest wanted folder above the first file that has one; never the home folder or one that holds it. */
+function folderAround(
+  files: readonly string[],
+  home: string,
+  isWanted: (folder: string) => boolean,
+): string | null {
+  for (const file of files.slice(0, maxFilesLookedAt)) {
+    let folder = dirname(file);
+    while (folder !== dirname(folder) && !pathInsideRoot(folder, home)) {
+      if (isWanted(folder)) return folder;
+      folder = dirname(folder);
+    }
+  }
+  return null;
+}
+
+function isRepository(folder: string): boolean {
+  return existsSync(join(folder, ".git"));
 }
 
 /** Shows where the session works, and stores it as the session's project. */

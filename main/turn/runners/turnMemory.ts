@@ -36,6 +36,15 @@ export interface IntentReading {
   weight: number;
 }
 
+export interface RetrievalOptions {
+  /** Null: there is no choice. Left out: it is looked for. */
+  preselect?: DestinationChoice | null;
+  /** Where the turn works: of no other folder it is told that it works there. */
+  folder?: string;
+  /** Whether the turn has a tool. */
+  offers?(tool: string): boolean;
+}
+
 export interface RetrievalSlice {
   text: string;
   /** Numbers of lines served. */
@@ -67,9 +76,14 @@ export interface TurnMemory {
   /** What an ask may mean, when it could be several things. */
   ambiguity(signature: MemorySignature, precedents: unknown[]): IntentReading[];
   isVague(signature: MemorySignature): boolean;
+  /** Nothing but greetings, thanks, yes or no. */
+  isSmallTalk(signature: MemorySignature): boolean;
+  /** Where something was done last in this window. */
   resolveCwd(signature: MemorySignature): string | null;
-  destinationForIntent(signature: MemorySignature): DestinationChoice;
+  /** The repository whose name stands in the ask, if it is the only one that the user works in. */
+  namedRepository(signature: MemorySignature): string | null;
+  destinationForIntent(signature: MemorySignature, options?: { isDraft?: boolean }): DestinationChoice;
   verifyDestination(locator: string): { locator: string } | null;
-  retrieval(signature: MemorySignature, options: { preselect?: DestinationChoice | null }): RetrievalSlice;
+  retrieval(signature: MemorySignature, options: RetrievalOptions): RetrievalSlice;
   record(episode: TurnEpisode): unknown;
 }

@@ -4,7 +4,13 @@ import type { DesktopContext } from "../../../common/sessions/desktopContext.ts"
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 import type { Instincts } from "../../tools/registry/toolRanking.ts";
 import { attempt } from "../state/attempt.ts";
-import type { DestinationChoice, MemorySignature, RetrievalSlice, TurnMemory } from "./turnMemory.ts";
+import type {
+  DestinationChoice,
+  MemorySignature,
+  RetrievalOptions,
+  RetrievalSlice,
+  TurnMemory,
+} from "./turnMemory.ts";
 import type { TurnServices } from "./turnServices.ts";
 
 /** Memory may fail, as with a full disk; turns go on without it. */
@@ -27,29 +33,24 @@ export function askSignature(
 }
 
 /** Tells where this kind of work is usually done. A split choice is only told when somebody can choose. */
-export function usualPlace(
+export function tellUsualPlace(
   services: TurnServices,
-  signature: MemorySignature | null,
+  usual: DestinationChoice | null,
   prompt: string,
   append: (event: SessionEvent) => void,
   { canChoose = true } = {},
-): DestinationChoice | null {
-  const none: DestinationChoice = { mode: "none" };
-  const choice = signature
-    ? remembered(services, (memory) => memory.destinationForIntent(signature), none)
-    : none;
-  if (choice.mode === "preselect") {
-    append({ type: "user_prompt", text: `↳ in ${choice.locator} — where you usually do this` });
+): void {
+  if (usual?.mode === "preselect") {
+    append({ type: "user_prompt", text: `↳ in ${usual.locator} — where you usually do this` });
     services.record("destination_preselected");
-  } else if (choice.mode === "split" && canChoose) {
-    const candidates = choice.candidates.map(({ locator }) => ({
+  } else if (usual?.mode === "split" && canChoose) {
+    const candidates = usual.candidates.map(({ locator }) => ({
       reading: `${prompt} in ${locator}`,
       tools: [],
     }));
     append({ type: "did_you_mean", original: prompt, candidates });
     services.record("destination_split", { candidates: candidates.length });
   }
-  return choice.mode === "none" ? null : choice;
 }
 
 export function buildInstincts(
@@ -71,13 +72,15 @@ export function askFields(
   return attempt(services.log, "ask not described", describe, undefined);
 }
 
-/** What memory tells the model of similar work, with the work itself. Left out, the place is looked for. */
+/** What memory tells the model of similar work, with the work itself. */
 export function recallWork(
   services: TurnServices,
   signature: MemorySignature | null,
-  place?: DestinationChoice | null,
+  options: RetrievalOptions,
 ): RetrievalSlice {
   const nothing: RetrievalSlice = { text: "", served: { destinations: 0 }, precedents: [] };
   if (!signature) return nothing;
-  return remembered(services, (memory) => memory.retrieval(signature, { preselect: place }), nothing);
+  const registry = services.registry();
+  const offers = (tool: string) => registry.has(tool) && registry.get(tool)?.enabled !== false;
+  return remembered(services, (memory) => memory.retrieval(signature, { offers, ...options }), nothing);
 }

@@ -87,7 +87,7 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
   function baseSlice(prompt: string, context: ReturnType<TurnServices["baseContext"]>) {
     const signature = askSignature(services, context, prompt);
     const folder = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
-    const recalled = recallWork(services, signature);
+    const recalled = recallWork(services, signature, { folder: folder ?? "" });
     return {
       signature,
       slice: contextSlice(services, { folder: folder ?? "", texts: [recalled.text], prompt }),

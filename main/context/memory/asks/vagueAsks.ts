@@ -76,7 +76,7 @@ export function checkIntentAmbiguity({
  * with a secret that memory didn't keep.
  */
 export function isReading({ intent, tools }: MemoryEpisode): boolean {
-  return tools.length > 0 && !intent.includes("[redacted:");
+  return tools.length > 0 && !intent.includes("[redacted:") && !isSmallTalk(intent);
 }
 
 const smallTalk = new Set(

@@ -1,4 +1,5 @@
 /** How memory writes places down: paths from the home folder on as "~/…", pages of web apps as "system:name". */
+import { foldLower } from "../../../../common/text/text.ts";
 
 const drivePath = /^[A-Za-z]:[\\/]/;
 
@@ -37,4 +38,15 @@ export function locatorParent(locator: string): string | null {
   const bare = locator.replace(/[\\/]+$/, "");
   const parent = bare.slice(0, Math.max(0, bare.search(/[\\/][^\\/]*$/)));
   return parent === "" || parent === "~" || /^[A-Za-z]:$/.test(parent) ? null : parent;
+}
+
+/** Whether a folded text names something as a whole: "shop" isn't in "shop-api", "shop.io" or "src/shop/index.ts". */
+export function holdsName(text: string, name: string): boolean {
+  const wanted = foldLower(name);
+  for (let at = wanted ? text.indexOf(wanted) : -1; at >= 0; at = text.indexOf(wanted, at + 1)) {
+    const end = at + wanted.length;
+    const begins = !/[\p{L}\p{N}_./~-]/u.test(text.slice(Math.max(0, at - 1), at));
+    if (begins && /^\.*(?:[^\p{L}\p{N}_.-]|$)/u.test(text.slice(end, end + 2))) return true;
+  }
+  return false;
 }

@@ -34,19 +34,21 @@ export interface Recalled {
   facts: readonly ChosenPassage[];
   /** The work that habits are read from. */
   episodes: readonly MemoryEpisode[];
+  /** Whether the turn has a tool. */
+  offers?(tool: string): boolean;
   now: number;
   budget?: number;
 }
 
 export function renderSlice({ now, budget, ...recalled }: Recalled): { text: string; served: Served } {
-  const { cwd, choice, places, allPlaces, precedents, facts, episodes } = recalled;
+  const { cwd, choice, places, allPlaces, precedents, facts, episodes, offers } = recalled;
   return fitSectionsToBudget(
     [
       { id: "cwd", variants: folderVariants(cwd, choiceLine(choice)) },
       { id: "destinations", variants: placesVariants(places, { now, all: allPlaces }) },
       { id: "precedents", variants: precedentVariants(precedents, now) },
       { id: "facts", variants: factVariants(facts, now) },
-      { id: "affinity", variants: renderToolAffinity(toolAffinity(episodes)) },
+      { id: "affinity", variants: renderToolAffinity(toolAffinity(episodes, { offers })) },
       { id: "vocabulary", variants: variants(renderVocabulary(userVocabulary(episodes))) },
     ],
     { budget, assemble: assembleSlice },

@@ -3,6 +3,7 @@ import { isRecord, trimmed } from "../../../../common/records.ts";
 import type { ToolStats, ToolUsage } from "../../../../common/tools/toolRow.ts";
 import { isAttendedEpisode, isSuccessful, type MemoryEpisode } from "../asks/memoryEpisode.ts";
 import { occasionsOf } from "../asks/occasions.ts";
+import { isSmallTalk } from "../asks/vagueAsks.ts";
 
 export function toolStatsFromEpisodes(episodes: readonly MemoryEpisode[]): Map<string, ToolStats> {
   const stats = new Map<string, ToolStats>();
@@ -72,13 +73,19 @@ export interface ToolAffinity {
 
 export function toolAffinity(
   episodes: readonly MemoryEpisode[],
-  { maxTools = 5, maxRoutines = 5 } = {},
+  {
+    maxTools = 5,
+    maxRoutines = 5,
+    offers = () => true,
+  }: { maxTools?: number; maxRoutines?: number; offers?(tool: string): boolean } = {},
 ): ToolAffinity {
   const successfulEpisodes = episodes.filter(isSuccessful);
   if (successfulEpisodes.length === 0) return { taskCount: 0, tools: [], routines: [] };
-  const tools = toolUsageStats(episodes).filter(({ successes }) => successes > 0);
+  const tools = toolUsageStats(episodes).filter(({ tool, successes }) => successes > 0 && offers(tool));
   const routines = rankCounts(
-    occasionsOf(successfulEpisodes, ({ intent }) => intent).map(({ reading }) => reading),
+    occasionsOf(successfulEpisodes, ({ intent }) => (isSmallTalk(intent) ? "" : intent)).map(
+      ({ reading }) => reading,
+    ),
   );
   return {
     taskCount: successfulEpisodes.length,

@@ -1,0 +1,73 @@
+/** What a message asks for and where, as the composer tells it while it is written and as the turn then takes it. */
+import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
+import { sessionFolder, type TurnPlace, turnFolder } from "./turnFolder.ts";
+import type { IntentReading, MemorySignature } from "./turnMemory.ts";
+import { askSignature, remembered } from "./turnRecall.ts";
+import type { TurnServices } from "./turnServices.ts";
+
+export interface ChatMessageAsk {
+  /** Empty for a chat that isn't there yet. */
+  sessionId: string;
+  context: DesktopContext;
+  prompt: string;
+  /** The folder that the user chose, already a path. */
+  chosen: string | null;
+  isFirst: boolean;
+  /** What the chat was about until now. */
+  before: MemorySignature | null;
+  /** A word means just what it says. */
+  isLiteral?: boolean;
+  isDraft?: boolean;
+}
+
+export interface ChatAsk extends TurnPlace, Meaning {
+  /** There was nothing before but greetings and the like. */
+  beginsWork: boolean;
+  signature: MemorySignature | null;
+}
+
+interface Meaning {
+  /** What a vague ask has always meant here; null when it runs as written. */
+  reading: string | null;
+  /** What it may mean, when it could be several things. */
+  candidates: IntentReading[];
+}
+
+export function readChatAsk(services: TurnServices, message: ChatMessageAsk): ChatAsk {
+  const { sessionId, context, prompt, chosen, isFirst, before, isLiteral, isDraft } = message;
+  const hasGreeted =
+    !isFirst && before !== null && remembered(services, (memory) => memory.isSmallTalk(before), false);
+  const beginsWork = isFirst || hasGreeted;
+  const written = askSignature(services, context, prompt);
+  // In a conversation, too, a word means just what it says.
+  const meaning = isFirst && !isLiteral && written ? meaningOf(services, written, chosen) : asWritten;
+  const { reading, candidates } = meaning;
+  const begun = reading ? askSignature(services, context, reading) : written;
+  const signature = beginsWork ? begun : (before ?? begun);
+  const place = turnFolder(services, {
+    context,
+    signature,
+    prompt: reading ?? prompt,
+    chosen,
+    // For a greeting it was only a guess.
+    earlier: hasGreeted ? null : sessionFolder(services, sessionId),
+    asksMemory: beginsWork && candidates.length === 0,
+    isDraft,
+  });
+  return { ...meaning, ...place, beginsWork, signature };
+}
+
+const asWritten: Meaning = { reading: null, candidates: [] };
+
+function meaningOf(services: TurnServices, signature: MemorySignature, chosen: string | null): Meaning {
+  if (!remembered(services, (memory) => memory.isVague(signature), false)) return asWritten;
+  // What is always meant elsewhere may be wrong in the folder that the user chose.
+  const reading = chosen ? null : remembered(services, (memory) => memory.usualReading(signature), null);
+  if (reading) return { reading, candidates: [] };
+  const candidates = remembered(
+    services,
+    (memory) => memory.ambiguity(signature, memory.recall(signature).precedents),
+    [],
+  );
+  return { reading: null, candidates };
+}
