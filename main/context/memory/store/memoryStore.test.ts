@@ -60,6 +60,18 @@ describe.each(backends)("memory in %s", (backend) => {
     expect(store.getBinding("a")?.value).toBe("3");
   });
 
+  test("what the user removes while the program runs stays removed", () => {
+    const folder = temporaryFolder();
+    const { store } = open(folder, backend);
+    store.putBinding("old", "1");
+    store.appendEpisode(episode(1));
+    for (const name of fs.readdirSync(folder)) fs.rmSync(join(folder, name));
+    store.putBinding("new", "2");
+    expect([...store.allBindings().keys()]).toEqual(["new"]);
+    expect([...open(folder, backend).store.allBindings().keys()]).toEqual(["new"]);
+    expect(store.attendedEpisodes(5)).toEqual([]);
+  });
+
   test("of too many bindings those go that tell least", () => {
     const folder = temporaryFolder();
     const { store } = open(folder, backend);
@@ -159,14 +171,13 @@ test.runIf(backends.includes("sqlite"))("a database of a newer program is left a
 });
 
 test.each([
-  ["removed", (file: string) => fs.rmSync(file)],
-  ["replaced", (file: string) => fs.writeFileSync(file, "{}")],
-  ["damaged", (file: string) => fs.writeFileSync(file, "{ half")],
-])("what stood in a file doesn't come back once that is %s", (_, change) => {
+  ["replaced", "{}"],
+  ["damaged", "{ half"],
+])("what stood in a file doesn't come back once that is %s", (_, content) => {
   const folder = temporaryFolder();
   const { store } = open(folder);
   store.putBinding("old", "1");
-  change(join(folder, "bindings.json"));
+  fs.writeFileSync(join(folder, "bindings.json"), content);
   store.putBinding("new", "2");
   expect([...open(folder).store.allBindings().keys()]).toEqual(["new"]);
 });

@@ -1,5 +1,5 @@
 /** Memory in one SQLite database. Its package is optional and loaded only here. */
-import { closeSync, mkdirSync, openSync } from "node:fs";
+import { closeSync, mkdirSync, openSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { isRecord, parseJson } from "../../../../common/records.ts";
@@ -50,6 +50,8 @@ export class SqliteMemoryStore implements MemoryStore {
   readonly #folder: string;
   readonly #policy: RetentionPolicy;
   #database: Database | null = null;
+  /** The file that it was opened from. */
+  #file = "";
   #isTogether = false;
 
   constructor(folder: string, { retentionPolicy = new RetentionPolicy() }: MemoryStoreOptions = {}) {
@@ -146,7 +148,12 @@ export class SqliteMemoryStore implements MemoryStore {
 
   /** The database, of a version that this program knows. */
   #open(): Database {
-    this.#database ??= openDatabase(this.#folder);
+    // Once the user has removed or replaced the file, what stood in it is gone.
+    if (!this.#isTogether && this.#file !== databaseFile(this.#folder)) this.close();
+    if (!this.#database) {
+      this.#database = openDatabase(this.#folder);
+      this.#file = databaseFile(this.#folder);
+    }
     try {
       const version = this.#database.pragma("user_version", { simple: true });
       if (typeof version !== "number" || !Number.isInteger(version) || version < 0) {
@@ -167,9 +174,17 @@ export class SqliteMemoryStore implements MemoryStore {
   }
 }
 
+const databaseName = "memory.db";
+
+/** Tells the present file from any other that stood or will stand in its place; empty when there is none. */
+function databaseFile(folder: string): string {
+  const found = statSync(join(folder, databaseName), { throwIfNoEntry: false });
+  return found ? `${found.dev}:${found.ino}` : "";
+}
+
 function openDatabase(folder: string): Database {
   mkdirSync(folder, { recursive: true });
-  const path = join(folder, "memory.db");
+  const path = join(folder, databaseName);
   // SQLite would make a file that every user of the machine can read.
   closeSync(openSync(path, "a", 0o600));
   return new (sqlite())(path);
