@@ -109,6 +109,7 @@ export function workingDirectoryView(
     chosen: placePath(chat.choices.of(id).folder, services.home),
     isFirst: !id || session?.messages.length === 0,
     before: session?.signature ?? null,
+    hasOnlyGreeted: session?.hasOnlyGreeted === true,
     isDraft: true,
   });
   return workingFolderView(folder, services.home);

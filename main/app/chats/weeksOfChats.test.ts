@@ -8,7 +8,7 @@ import { testTurns } from "../../../testing/turnServices.ts";
 import { dayMs } from "../../context/memory/asks/scores.ts";
 import { CrossSessionMemory } from "../../context/memory/crossSessionMemory.ts";
 import { JsonMemoryStore } from "../../context/memory/store/jsonMemoryStore.ts";
-import { createChatState } from "../../turn/runners/chatSession.ts";
+import { createChatSession, createChatState } from "../../turn/runners/chatSession.ts";
 import type { ChatTurnRequest } from "../../turn/runners/chatTurnPreparation.ts";
 import { createChatTurnRunner } from "../../turn/runners/chatTurnRunner.ts";
 import { workingDirectoryView } from "./chatChoiceHandlers.ts";
@@ -62,6 +62,7 @@ async function startWork() {
   }
 
   return {
+    state,
     say,
     begin(prompt: string, sessionContext?: DesktopContext) {
       vi.setSystemTime(Date.now() + 90 * minute);
@@ -74,7 +75,7 @@ async function startWork() {
 }
 
 test("over two weeks of chats, memory claims only what it knows", async () => {
-  const { say, begin, told, stored } = await startWork();
+  const { state, say, begin, told, stored } = await startWork();
   for (const project of ["shop", "blog", "web-tools"]) await begin(`Fix the tests in ~/code/${project}`);
   for (let day = 0; day < 14; day++) {
     expect(await begin("Deploy the shop to production, thanks!")).toMatch(/^shop: /);
@@ -90,6 +91,14 @@ test("over two weeks of chats, memory claims only what it knows", async () => {
   }
   expect(await begin("Deploy")).toBe("shop: deploy the shop to production, thanks");
   expect(await begin("Sort this out", staging)).toMatch(/: restart the server$/);
+
+  await begin("Fix the web-tools");
+  const { id = "", context = {}, messages = [] } = state.currentSession ?? {};
+  await begin("Deploy the shop to production, thanks!");
+  state.currentSession = createChatSession({ id, context, messages });
+  await say("Yes");
+  expect(await say("Fix the rest")).toMatch(/^web-tools: /);
+
   await begin("When does the shop open?");
   expect(told().at(-1)).toContain("The shop opens every Friday evening");
   expect([...told(), ...stored()].join()).not.toMatch(/krokus77|hyazinth42/i);

@@ -15,14 +15,18 @@ export interface ChatMessageAsk {
   isFirst: boolean;
   /** What the chat was about until now. */
   before: MemorySignature | null;
+  /** Until now nothing was said in it but greetings and the like. */
+  hasOnlyGreeted: boolean;
   /** A word means just what it says. */
   isLiteral?: boolean;
   isDraft?: boolean;
 }
 
 export interface ChatAsk extends TurnPlace, Meaning {
-  /** There was nothing before but greetings and the like. */
+  /** No task came before it. */
   beginsWork: boolean;
+  /** Neither is it one itself. */
+  hasOnlyGreeted: boolean;
   signature: MemorySignature | null;
 }
 
@@ -34,27 +38,33 @@ interface Meaning {
 }
 
 export function readChatAsk(services: TurnServices, message: ChatMessageAsk): ChatAsk {
-  const { sessionId, context, prompt, chosen, isFirst, before, isLiteral, isDraft } = message;
-  const hasGreeted =
-    !isFirst && before !== null && remembered(services, (memory) => memory.isSmallTalk(before), false);
-  const beginsWork = isFirst || hasGreeted;
+  const { sessionId, context, prompt, chosen, isFirst, before, hasOnlyGreeted, isLiteral, isDraft } = message;
+  const isGreeting = (signature: MemorySignature | null) =>
+    signature !== null && remembered(services, (memory) => memory.isSmallTalk(signature), false);
+  const beginsWork = isFirst || hasOnlyGreeted;
   const written = askSignature(services, context, prompt);
   // In a conversation, too, a word means just what it says.
   const meaning = isFirst && !isLiteral && written ? meaningOf(services, written, chosen) : asWritten;
   const { reading, candidates } = meaning;
   const begun = reading ? askSignature(services, context, reading) : written;
-  const signature = beginsWork ? begun : (before ?? begun);
+  const signature = before && !isGreeting(before) ? before : begun;
   const place = turnFolder(services, {
     context,
     signature,
     prompt: reading ?? prompt,
     chosen,
     // For a greeting it was only a guess.
-    earlier: hasGreeted ? null : sessionFolder(services, sessionId),
+    earlier: hasOnlyGreeted ? null : sessionFolder(services, sessionId),
     asksMemory: beginsWork && candidates.length === 0,
     isDraft,
   });
-  return { ...meaning, ...place, beginsWork, signature };
+  return {
+    ...meaning,
+    ...place,
+    beginsWork,
+    hasOnlyGreeted: beginsWork && isGreeting(signature),
+    signature,
+  };
 }
 
 const asWritten: Meaning = { reading: null, candidates: [] };

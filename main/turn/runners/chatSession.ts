@@ -29,6 +29,8 @@ export interface ChatSession {
   feedbackRoute: FeedbackRoute;
   voice: boolean;
   signature: MemorySignature | null;
+  /** The task is still to come: what was found out for a greeting says nothing of it. */
+  hasOnlyGreeted: boolean;
   /**
    * By what the tools are ordered, as long as the chat is open: in another order the model service would have to read all
    * of it again. Missing until there was a turn.
@@ -92,6 +94,7 @@ export function createChatSession(
     feedbackRoute: "task",
     voice: false,
     signature: null,
+    hasOnlyGreeted: false,
     workingDirectory: null,
     namedPlaces: [],
     ...fields,

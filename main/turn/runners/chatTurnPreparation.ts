@@ -86,6 +86,7 @@ export function prepareChatTurn(
     chosen: placePath(request.cwdOverride || choice.folder || picked?.locator, home),
     isFirst,
     before: session.signature,
+    hasOnlyGreeted: session.hasOnlyGreeted,
     // So it does beside a picture and in a trigger.
     isLiteral: Boolean(request.imageDataUrls?.length || request.sessionMeta?.trigger),
   });
@@ -94,6 +95,7 @@ export function prepareChatTurn(
   tellMeaning(services, request.prompt, asked, append);
   tellUsualPlace(services, usual, prompt, append);
   session.signature = signature;
+  session.hasOnlyGreeted = asked.hasOnlyGreeted;
   const cwd = folder.usable && folder.path ? folder.path : "";
   const recalled = recallWork(services, signature, { preselect: usual, folder: cwd });
   if (beginsWork) {
