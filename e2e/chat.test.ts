@@ -99,16 +99,23 @@ test("what changes something waits for the user's word, and can be undone", asyn
   await until(() => readFileSync(notes, "utf8") === "one\ntwo\n", "the file to be as before");
 });
 
-test("the end of the chat stays in view until the user scrolls away, and returns with their next prompt", async () => {
+test("a tall answer is shown from its first line; the end stays in view from when the user is there", async () => {
   const { service, chat } = program;
   const isSeen = async (text: string) => {
     const shown = await chat.$(`main article ::-p-text(${text})`);
     // What is drawn anew meanwhile is looked for again.
     return shown?.isIntersectingViewport().catch(() => false) ?? false;
   };
-  service.answer(says(`${"More.\n\n".repeat(80)}The end.`), says("Yes."));
+  service.answer(says(`The start.\n\n${"More words.\n\n".repeat(200)}The end.`), says("Yes."));
   await ask("Write a lot");
-  await until(() => isSeen("The end."), "the end to be seen");
+  const lastWords = () => chat.$$eval("main article p", (paragraphs) => paragraphs.at(-1)?.textContent);
+  await until(async () => (await lastWords()) === "The end.", "all of the answer to be drawn");
+  expect([await isSeen("The start."), await isSeen("The end.")]).toEqual([true, false]);
+  await chat.locator("main").hover();
+  await until(async () => {
+    await chat.mouse.wheel({ deltaY: 5000 });
+    return isSeen("The end.");
+  }, "the user to come to the end");
   await chat.locator("textarea").fill("one\n\n\n\n\n\n\neight");
   await until(() => isSeen("The end."), "the end to stand above the grown text box");
 

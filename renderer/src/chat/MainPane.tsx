@@ -196,7 +196,7 @@ function Transcript({ root }: { root: ChatRoot }) {
   const scroller = useRef<HTMLDivElement>(null);
   const firstCard = useRef<HTMLElement>(null);
   const isCardSeen = useIsSeen(firstCard, scroller, cards[0]?.id ?? "");
-  useFollowScroll(scroller, promptsSent, events.at(-1)?.type);
+  useFollowScroll(scroller, promptsSent, events);
   const readEarlier = useCallback(() => void root.readEarlier().catch(() => {}), [root]);
   const onPickReading = useCallback((text: string) => root.pickReading(text), [root]);
 

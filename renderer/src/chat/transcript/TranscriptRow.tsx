@@ -174,7 +174,7 @@ function AnswerRow({
   const { text, notice } = emptyReplyNotice(event);
   const debug = useDebugToggle(sessionId && ts ? { sessionId, kind: "response", row: ts } : null);
   return (
-    <article aria-label="Mivo" className={`${styles.row} ${styles.message}`}>
+    <article aria-label="Mivo" className={`${styles.row} ${styles.message}`} data-answer="">
       <ReasoningDisclosure reasoning={textOf(event.reasoning)} />
       <div className={notice ? styles.answerNotice : styles.answer}>
         <Markdown text={text} />
