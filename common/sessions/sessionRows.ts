@@ -49,7 +49,8 @@ type CapabilityRow = { traceVersion: 1; jobId?: string };
 
 export type SessionRows = {
   session_started: SessionStart;
-  user_prompt: { text: string; unattended?: boolean; remote?: boolean };
+  /** The images that went along are only counted. */
+  user_prompt: { text: string; images?: number; unattended?: boolean; remote?: boolean };
   /** What a hook's run was begun by; belongs to the prompt before it. */
   hook_event: {
     eventId: string;

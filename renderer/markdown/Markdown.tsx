@@ -1,6 +1,7 @@
 /** Text of a message as it was meant to look. */
 import { Component, lazy, memo, type ReactNode, Suspense } from "react";
 import styles from "./Markdown.module.css";
+import type { MarkdownProps } from "./MarkdownView.tsx";
 
 const MarkdownView = lazy(() => import("./MarkdownView.tsx"));
 
@@ -8,11 +9,11 @@ const MarkdownView = lazy(() => import("./MarkdownView.tsx"));
 const firstLength = 5000;
 
 /** Until the view is there, and if it can't be had, the text stands as it was written. */
-export const Markdown = memo(function Markdown({ text = "" }: { text?: string }) {
+export const Markdown = memo(function Markdown({ text = "", isTyped = false }: MarkdownProps) {
   return (
     <PlainOnFailure plain={<PlainText text={text} />}>
       <Suspense fallback={<PlainText text={text.slice(0, firstLength)} />}>
-        <MarkdownView text={text} />
+        <MarkdownView text={text} isTyped={isTyped} />
       </Suspense>
     </PlainOnFailure>
   );

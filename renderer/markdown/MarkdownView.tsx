@@ -16,7 +16,7 @@ import { useSteps } from "../shared/state/steps.ts";
 import { Formula } from "./Formula.tsx";
 import { formulas } from "./formulas.ts";
 import styles from "./Markdown.module.css";
-import { type MarkdownPiece, markdownPieces } from "./markdownPieces.ts";
+import { type MarkdownPiece, markdownPieces, typedPieces } from "./markdownPieces.ts";
 import { markLimit } from "./markLimit.ts";
 
 const safeLinkPattern = /^(?:https?:|mailto:|#|\/)/i;
@@ -85,8 +85,17 @@ interface HastParent {
   children: (Partial<HastParent> & { type: string })[];
 }
 
-export default function MarkdownView({ text }: { text: string }) {
-  const { pieces, notes } = useMemo(() => markdownPieces(text), [text]);
+export interface MarkdownProps {
+  text?: string;
+  /** Somebody wrote it as it is, and meant nothing by its marks but by those of code blocks. */
+  isTyped?: boolean;
+}
+
+export default function MarkdownView({ text = "", isTyped = false }: MarkdownProps) {
+  const { pieces, notes } = useMemo(
+    () => (isTyped ? typedPieces(text) : markdownPieces(text)),
+    [text, isTyped],
+  );
   const drawn = useSteps(pieces.length);
   return (
     <NoteNumbers value={notes}>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { markdownPieces } from "./markdownPieces.ts";
+import { markdownPieces, typedPieces } from "./markdownPieces.ts";
 
 const long = `${"word ".repeat(500)}\n\n`;
 const rows = (count: number) => "| a | b |\n".repeat(count);
@@ -60,4 +60,15 @@ test.each([
 test("empty lines without end are no work", () => {
   const [piece] = markdownPieces(`a${"\n".repeat(300_000)}b`).pieces;
   expect(piece?.text.length).toBeLessThan(1000);
+});
+
+test("what was typed stands as it was written, but for code blocks", () => {
+  const before = "  def __init__(self):\n    *a*\n\n1. $5$ ```b```";
+  const code = "x = `1`\n\n  ~~~";
+  expect(typedPieces(`${before}\n\n\`\`\`py\n${code}\n\`\`\`\n    after\n~~~\nopen`).pieces).toEqual([
+    { kind: "plain", text: before },
+    { kind: "code", text: code },
+    { kind: "plain", text: "    after" },
+    { kind: "code", text: "open" },
+  ]);
 });

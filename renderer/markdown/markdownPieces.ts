@@ -62,6 +62,29 @@ export function markdownPieces(text: string): MarkdownPieces {
   return withDefinitions(pieces, definitions);
 }
 
+/** What somebody typed: code blocks, and all else as it was written. */
+export function typedPieces(text: string): MarkdownPieces {
+  const pieces: MarkdownPiece[] = [];
+  let lines: string[] = [];
+  let fence = "";
+  const endPart = () => {
+    const part = lines.join("\n");
+    if (fence) pieces.push(...codeSteps(part));
+    else if (part.trim()) pieces.push(...plainPieces(part.replace(/^\n+|\n+$/g, "")));
+    lines = [];
+  };
+  for (const line of text.split("\n")) {
+    const mark = /^ {0,3}(`{3,}(?!.*`)|~{3,})/.exec(line)?.[1] ?? "";
+    const isEnd = fence !== "" && mark.startsWith(fence) && line.trim() === mark;
+    if (fence ? isEnd : mark) {
+      endPart();
+      fence = isEnd ? "" : mark;
+    } else lines.push(line);
+  }
+  endPart();
+  return { pieces, notes: new Map() };
+}
+
 function weightOf(text: string): number {
   let dollars = 0;
   for (let at = text.indexOf("$"); at >= 0; at = text.indexOf("$", at + 1)) dollars++;
@@ -89,6 +112,10 @@ function codePieces(block: string): MarkdownPiece[] | null {
   if (!mark || info.trim().startsWith("math") || block.length <= plainLength) return null;
   const end = block.trimEnd().lastIndexOf("\n");
   const code = block.slice(head.length, block.startsWith(mark, end + 1) ? end : undefined);
+  return codeSteps(code);
+}
+
+function codeSteps(code: string): MarkdownPiece[] {
   return plainPieces(code).map(({ text }, index) => ({ text, kind: index === 0 ? "code" : "lines" }));
 }
 

@@ -126,7 +126,8 @@ export async function runBackgroundTask(
   };
   running.set(id, { controller: task.controller });
   jobs.broadcast();
-  task.append({ type: "user_prompt", text: prompt });
+  const images = request.imageDataUrls?.length;
+  task.append({ type: "user_prompt", text: prompt, ...(images && { images }) });
   services.record("background_start");
   await runTask(task);
   return id;

@@ -68,7 +68,8 @@ export function prepareChatTurn(
   const { context, messages, news } = session;
   messages.push(...news.splice(0));
   const isFirst = messages.length === 0;
-  append({ type: "user_prompt", text: renderToolMentions(request.prompt) });
+  const images = request.imageDataUrls?.length;
+  append({ type: "user_prompt", text: renderToolMentions(request.prompt), ...(images && { images }) });
   services.record("turn_start", { first: isFirst, withImage: isFirst && Boolean(capture), voice });
   if (isFirst) tellSpeculation(services, request);
 
@@ -88,7 +89,7 @@ export function prepareChatTurn(
     before: session.signature,
     hasOnlyGreeted: session.hasOnlyGreeted,
     // So it does beside a picture and in a trigger.
-    isLiteral: Boolean(request.imageDataUrls?.length || request.sessionMeta?.trigger),
+    isLiteral: Boolean(images || request.sessionMeta?.trigger),
   });
   const { folder, usual, signature, beginsWork } = asked;
   const prompt = asked.reading ?? request.prompt;

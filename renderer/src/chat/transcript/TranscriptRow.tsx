@@ -1,13 +1,15 @@
 /** One event of the conversation, drawn by its kind. Kinds that nobody needs to see draw nothing. */
 import { memo, type ReactNode, useState } from "react";
 import type { Rating } from "../../../../common/feedback.ts";
-import { isRecord, textOf } from "../../../../common/records.ts";
+import { isCount, isRecord, textOf } from "../../../../common/records.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { joinLabel } from "../../../../common/text/labels.ts";
+import { countOf } from "../../../../common/text/text.ts";
 import { Markdown } from "../../../markdown/Markdown.tsx";
 import { Button, IconButton } from "../../../shared/controls/controls.tsx";
 import {
   Folder,
+  ImageIcon,
   Lightbulb,
   ListChecks,
   RotateCcw,
@@ -151,11 +153,17 @@ function SessionStartRow({ event, sessionId }: { event: StoredEvent; sessionId: 
 
 function PromptRow({ event, sessionId }: Pick<TranscriptRowProps, "event" | "sessionId">) {
   const text = textOf(event.text);
+  const images = isCount(event.images) ? event.images : 0;
   const about = sessionId && text ? ({ sessionId, role: "user", text, ts: event.ts } as const) : null;
   return (
     <article aria-label="You" className={`${styles.row} ${styles.message} ${styles.promptRow}`}>
       <div className={styles.bubble}>
-        <Markdown text={text} />
+        <Markdown text={text} isTyped />
+        {images > 0 && (
+          <small className={styles.images}>
+            <ImageIcon size={13} /> {countOf(images, "image")}
+          </small>
+        )}
       </div>
       <MessageMeta text={text} ts={event.ts} align="end" about={about} />
     </article>
