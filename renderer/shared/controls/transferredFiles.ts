@@ -15,6 +15,24 @@ export function filesFromTransfer({ files, items }: Pick<DataTransfer, "files" |
   return given.filter(({ type }) => mayBeImage(type));
 }
 
+/** Cells of a spreadsheet bring a picture of themselves, too, but are meant as text; a copied file brings its name. */
+export function filesFromPaste(transfer: DataTransfer): File[] {
+  const names = new Set([...transfer.files].map(({ name }) => name));
+  const lines = transfer.getData("text/plain").split(/[\r\n]+/);
+  const isText = lines.some((line) => line.trim() !== "" && !names.has(fileNameIn(line)));
+  return isText ? [] : filesFromTransfer(transfer);
+}
+
+/** Of a path or an address on this machine. */
+function fileNameIn(line: string): string {
+  const name = line.trim().replace(/^.*[\\/]/, "");
+  try {
+    return line.startsWith("file:") ? decodeURIComponent(name) : name;
+  } catch {
+    return name;
+  }
+}
+
 export function transferHasImages({ items, types }: Pick<DataTransfer, "items" | "types">): boolean {
   const files = [...items].filter(({ kind }) => kind === "file");
   if (files.length > 0) return files.some(({ type }) => mayBeImage(type));

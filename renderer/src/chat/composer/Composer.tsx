@@ -13,7 +13,11 @@ import { fencedText } from "../../../../common/text/fences.ts";
 import { toolMentions } from "../../../../common/tools/toolMention.ts";
 import { IconButton, keepFocus } from "../../../shared/controls/controls.tsx";
 import { CircleStop, Mic, X } from "../../../shared/controls/icons.ts";
-import { filesFromTransfer, transferHasImages } from "../../../shared/controls/transferredFiles.ts";
+import {
+  filesFromPaste,
+  filesFromTransfer,
+  transferHasImages,
+} from "../../../shared/controls/transferredFiles.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import { enterAction } from "../../../shared/text/composerKeys.ts";
 import { textDirection } from "../../../shared/text/textDirection.ts";
@@ -160,15 +164,14 @@ export function Composer({ root, composerRef }: ComposerProps) {
     setDragDepth((depth) => depth + change);
   };
   /** Text goes its usual way. */
-  function attachFrom(transfer: DataTransfer, event: ClipboardEvent | DragEvent) {
-    const files = filesFromTransfer(transfer);
+  function attach(files: readonly File[], event: ClipboardEvent | DragEvent) {
     if (files.length === 0) return;
     event.preventDefault();
     void images.attachImages(files);
   }
   function onDrop(event: DragEvent) {
     setDragDepth(0);
-    attachFrom(event.dataTransfer, event);
+    attach(filesFromTransfer(event.dataTransfer), event);
   }
 
   return (
@@ -235,7 +238,7 @@ export function Composer({ root, composerRef }: ComposerProps) {
           onFocus={() => void root.api.warm().catch(() => {})}
           onKeyDown={onKeyDown}
           onPaste={(event) => {
-            attachFrom(event.clipboardData, event);
+            attach(filesFromPaste(event.clipboardData), event);
             if (event.defaultPrevented) return;
             // If the scroll bar came only after a long text, all of it would be laid out twice.
             autoGrowComposer(event.currentTarget, event.clipboardData.getData("text"));

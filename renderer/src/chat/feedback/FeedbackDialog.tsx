@@ -5,7 +5,7 @@ import { Button, IconButton, LinkButton } from "../../../shared/controls/control
 import { FormDialog } from "../../../shared/controls/FormDialog.tsx";
 import { Paperclip, X } from "../../../shared/controls/icons.ts";
 import { ScrollBox } from "../../../shared/controls/ScrollBox.tsx";
-import { filesFromTransfer, transferHasImages } from "../../../shared/controls/transferredFiles.ts";
+import { filesFromPaste } from "../../../shared/controls/transferredFiles.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import styles from "./FeedbackDialog.module.css";
 import { type Feedback, type FeedbackPart, type OpenFeedbackForm, roomIn } from "./feedbackForm.ts";
@@ -49,9 +49,10 @@ function FeedbackDialog({ form, feedback }: { form: OpenFeedbackForm; feedback: 
   const pictures = files.filter(({ preview }) => preview);
 
   function paste(event: ClipboardEvent) {
-    if (!transferHasImages(event.clipboardData)) return;
+    const files = filesFromPaste(event.clipboardData);
+    if (files.length === 0) return;
     event.preventDefault();
-    void feedback.attach(filesFromTransfer(event.clipboardData));
+    void feedback.attach(files);
   }
 
   return (
