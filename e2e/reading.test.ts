@@ -43,6 +43,7 @@ test("copied cells are pasted as text, copied pictures go along and are counted"
       text,
       name,
     );
+  await chat.waitForSelector("textarea");
   // A paste that nobody takes over goes its usual way.
   expect(await paste("Milk\t2\nEggs\t6", "image.png")).toBe(true);
   expect(await paste("file:///home/me/my%20cat.png", "my cat.png")).toBe(false);
@@ -52,4 +53,28 @@ test("copied cells are pasted as text, copied pictures go along and are counted"
   await chat.locator("textarea").fill("What are these?");
   await chat.keyboard.press("Enter");
   await chat.waitForSelector("article ::-p-text(2 images)");
+});
+
+test("a chat that answers out of sight is marked until it is looked at, one before the user's eyes isn't", async () => {
+  const { chat, service } = program;
+  let answerLate = () => {};
+  const late = new Promise<void>((resolve) => {
+    answerLate = resolve;
+  });
+  const ask = async (text: string) => {
+    await chat.locator("textarea").fill(text);
+    await chat.keyboard.press("Enter");
+  };
+  const marks = () => chat.$$eval("nav li i", (dots) => dots.map((dot) => dot.getAttribute("data-status")));
+  service.answer(() => late.then(() => says("Here you are.")), says("Of course."));
+  await ask("Take your time");
+  await until(async () => (await marks())[0] === "working", "the chat to work");
+  await chat.locator("aria/Home[role='button']").click();
+  answerLate();
+  await until(async () => (await marks())[0] === "unread", "the mark of the answer");
+  await chat.locator("nav ::-p-text(Take your time)").click();
+  await until(async () => (await marks())[0] === "idle", "the mark to go");
+  await ask("Thanks");
+  await chat.waitForSelector("article ::-p-text(Of course.)");
+  await until(async () => (await marks())[0] === "idle", "the chat to have ended without a mark");
 });

@@ -18,6 +18,8 @@ export const sessionRequests = {
   listSessions: request<[], HistoryRow[]>(),
   /** With a place in its log, which `earlier` gives, only the last turns before that. */
   loadSession: request<[id: string, upTo?: number | "end"], SessionLoadView>(),
+  /** The user saw its last turn end. */
+  markViewed: request<[id: string], void>(),
   rewindFileChanges: shaped<FileRewindResult>()((id: string, turnId: string) => [{ id, turnId }]),
   sessionScreenshot: request<[id: string], { dataUrl: string | null }>(),
   inspectSession: request<[id: string], Trajectory>(),

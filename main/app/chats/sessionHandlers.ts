@@ -122,6 +122,11 @@ export function registerSessionHandlers(
     }
   });
 
+  pages.handle("markViewed", (_, id) => {
+    options.hooks?.markViewed(id);
+    store.markViewed(id);
+  });
+
   pages.handle("rewindFileChanges", async (_, { id, turnId }): Promise<FileRewindResult> => {
     if (!isSessionId(id)) return { ok: false, sessionId: id, turnId, files: [], error: "not-found" };
     const result = await snapshots.rewind(id, textOf(turnId));

@@ -18,14 +18,14 @@ interface KindOfTurn {
   countsTools?: true;
   /** Telemetry hears of its failures, under this name. */
   failurePlace?: string;
-  /** Nobody waits for it in the chat, so that its end is news. */
+  /** Its end is news, until a window has shown it. */
   marksUnread?: true;
   describeError?: (error: unknown) => string;
 }
 
 /** All in which turns differ here, by what began them. */
 const kindsOfTurns = {
-  chat: { countsTools: true, failurePlace: "main:chat" },
+  chat: { countsTools: true, failurePlace: "main:chat", marksUnread: true },
   background: { countsTools: true, failurePlace: "main:background", marksUnread: true },
   hook: { countsTools: true, failurePlace: "main:hook", marksUnread: true },
   remote: { countsTools: true },

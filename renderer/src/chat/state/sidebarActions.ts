@@ -63,6 +63,14 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
     if (sessions) store.set({ sessions });
   });
 
+  /** Who saw work end has read its answer: the list is asked for once the mark is gone from it. */
+  function refreshAfterEnd(hasEnded: (shownSession: string) => boolean): void {
+    const { view, shownSession } = store.get();
+    const isSeen = view === "session" && shownSession !== null && hasEnded(shownSession);
+    if (isSeen) void api.markViewed(shownSession).then(refreshSessions, refreshSessions);
+    else void refreshSessions();
+  }
+
   return {
     refreshSessions,
     followSessions() {
@@ -71,25 +79,18 @@ export function createSidebarActions({ api, store, storage, schedule, narrow }: 
         api.onSessionSearchResults((batch) =>
           store.set(({ search }) => ({ search: mergeSearchResults(search, batch) })),
         ),
-        api.onBusy(refreshSessions),
+        api.onBusy(({ busy, sessionId }) => refreshAfterEnd((shown) => !busy && shown === sessionId)),
         api.onEvent(({ event, foreground }) => {
           if (foreground && beginsTurn(event)) refreshSessions();
         }),
         api.onJobs(({ running }) => {
-          const { runningJobs, view, shownSession } = store.get();
-          const hasEnded = shownSession && runningJobs.has(shownSession) && !running.includes(shownSession);
-          // Who saw it end has read it; a session is marked as read when it is loaded.
-          if (hasEnded && view === "session") void api.loadSession(shownSession, "end").catch(() => {});
+          const { runningJobs } = store.get();
           store.set({ runningJobs: new Set(running) });
-          refreshSessions();
+          refreshAfterEnd((shown) => runningJobs.has(shown) && !running.includes(shown));
         }),
-        api.onHookChanged(({ hookId }) => {
-          const { view, shownSession, hookProvenance } = store.get();
-          // The same for the run of a hook.
-          const isShown = view === "session" && shownSession && hookProvenance?.hookId === hookId;
-          if (isShown) void api.loadSession(shownSession, "end").catch(() => {});
-          refreshSessions();
-        }),
+        api.onHookChanged(({ hookId }) =>
+          refreshAfterEnd(() => store.get().hookProvenance?.hookId === hookId),
+        ),
       ];
       refreshSessions();
       return () => {
