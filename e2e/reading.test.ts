@@ -78,3 +78,27 @@ test("a chat that answers out of sight is marked until it is looked at, one befo
   await chat.waitForSelector("article ::-p-text(Of course.)");
   await until(async () => (await marks())[0] === "idle", "the chat to have ended without a mark");
 });
+
+test("the browser's menu comes only over marked text, links and text fields", async () => {
+  const { chat, service } = program;
+  service.answer(says("Some **words** and [a link](https://example.com)."));
+  await chat.locator("textarea").fill("Hello");
+  await chat.keyboard.press("Enter");
+  const word = await chat.waitForSelector("[data-answer] p strong");
+  /** Whether the page lets the menu come; the press itself would open it over the test's window. */
+  const comes = (selector: string) =>
+    chat.$eval(selector, (element) => {
+      const { left, top, width, height } = element.getBoundingClientRect();
+      const at = { clientX: left + width / 2, clientY: top + height / 2 };
+      return element.dispatchEvent(new MouseEvent("contextmenu", { ...at, bubbles: true, cancelable: true }));
+    });
+  const places = ["[data-answer] p strong", "[data-answer] p a", "textarea", "main", "nav li button"];
+  const all = async () => {
+    const answers: boolean[] = [];
+    for (const place of places) answers.push(await comes(place));
+    return answers;
+  };
+  expect(await all()).toEqual([false, true, true, false, false]);
+  await word?.click({ count: 2 });
+  expect(await all()).toEqual([true, true, true, false, false]);
+});

@@ -2,6 +2,7 @@
 import type { ComponentType } from "react";
 import { createRoot } from "react-dom/client";
 import "./tokens.css";
+import { keepBrowserMenuToText } from "./browserMenu.ts";
 import { followColorScheme } from "./colorScheme.ts";
 import { pageFailure } from "./errorDetail.ts";
 import { RenderErrorBoundary } from "./RenderErrorBoundary.tsx";
@@ -20,6 +21,7 @@ addEventListener("unhandledrejection", (event) => reportStartupError(event.reaso
 export function mountPage(surface: Surface, Page: ComponentType): void {
   try {
     followColorScheme();
+    keepBrowserMenuToText();
     const root = document.getElementById("root");
     if (!root) throw new Error(`Mivo could not find the #root element for the ${surface} window.`);
     createRoot(root).render(
