@@ -42,7 +42,7 @@ export const HookSessionRow = memo(function HookSessionRow({
         onClick={() => root.showHookActivity(hookId)}
       >
         <SessionStatusDot status={status} words={statusWords[status]} />
-        <span dir="auto" className={styles.title}>
+        <span dir="auto" className={styles.title} title={row.title}>
           <Webhook size={12} aria-label="Hook" /> {row.title}
         </span>
         <time title={latest ? `Latest invocation ${latest}` : "No invocations yet"}>

@@ -44,7 +44,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           onClick={() => void root.showSession(row.id)}
         >
           <SessionStatusDot status={status} />
-          <span dir="auto" className={styles.title}>
+          <span dir="auto" className={styles.title} title={row.title}>
             {row.triggerIcon && <TriggerIcon icon={row.triggerIcon} />}
             {row.title}
           </span>

@@ -6,13 +6,16 @@ import type { SessionListRow } from "../../../../common/sessions/sessionRecords.
 import { fakeMain } from "../../../../testing/fakeMain.ts";
 import { PageApiProvider } from "../../../shared/state/pageApi.ts";
 import { createChatRoot } from "../state/chatRoot.ts";
+import type { ChatWindowState } from "../state/chatState.ts";
 import { Sidebar } from "./Sidebar.tsx";
 
-test("a search also shows what stands in a folded group, and leaves the group folded", async () => {
+const row = (id: string, title: string, projectPath: string | null = null) =>
+  ({ id, title, started: "", projectPath }) as SessionListRow;
+
+async function drawn(sessions: SessionListRow[], state: Partial<ChatWindowState> = {}) {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const root = createChatRoot({ api: fakeMain({}).api, schedule: () => () => {} });
-  const chat = { id: "s", title: "Prune the roses", started: "", projectPath: "/garden" } as SessionListRow;
-  root.store.set({ sessions: [chat], collapsedGroups: ["/garden"], showSearch: true });
+  root.store.set({ sessions, showSearch: true, ...state });
   const page = createRoot(document.body);
   await act(async () =>
     page.render(
@@ -21,6 +24,32 @@ test("a search also shows what stands in a folded group, and leaves the group fo
       </PageApiProvider>,
     ),
   );
+  return { root, page };
+}
+
+test("the keys choose among the chats that a search has found", async () => {
+  const { root, page } = await drawn([row("a", "Prune the roses"), row("b", "Mow"), row("c", "Water roses")]);
+  const press = (key: string) =>
+    act(async () =>
+      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true })),
+    );
+  await press("Enter");
+  expect(root.store.get().shownSession).toBe(null);
+  act(() => root.setQuery("roses"));
+  await press("ArrowDown");
+  await press("ArrowDown");
+  expect(document.activeElement?.textContent).toBe("Water roses");
+  await press("ArrowUp");
+  await press("ArrowUp");
+  await press("Enter");
+  expect(root.store.get().shownSession).toBe("a");
+  act(() => page.unmount());
+});
+
+test("a search also shows what stands in a folded group, and leaves the group folded", async () => {
+  const { root, page } = await drawn([row("s", "Prune the roses", "/garden")], {
+    collapsedGroups: ["/garden"],
+  });
   const isShown = () => document.body.textContent?.includes("Prune the roses");
   expect(isShown()).toBe(false);
   act(() => root.setQuery("roses"));

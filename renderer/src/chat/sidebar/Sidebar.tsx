@@ -1,5 +1,5 @@
 /** Past chats by project, with their search. */
-import { useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
 import { Button, IconButton } from "../../../shared/controls/controls.tsx";
 import { ChevronDown, ChevronRight, Folder, Plus, SquarePen } from "../../../shared/controls/icons.ts";
 import { keepInPlace } from "../../../shared/controls/keepInPlace.ts";
@@ -22,7 +22,7 @@ export function Sidebar({ root }: { root: ChatRoot }) {
     searchScanning: state.search.scanning,
   }));
   return (
-    <nav className={styles.sidebar} aria-label="Chats">
+    <nav className={styles.sidebar} aria-label="Chats" onKeyDown={showSearch ? moveInSearch : undefined}>
       <TitleBar root={root} />
       <Button className={styles.newChat} onClick={() => void root.startNewChat()}>
         <SquarePen size={15} /> New chat
@@ -35,6 +35,25 @@ export function Sidebar({ root }: { root: ChatRoot }) {
       <ProfileMenu root={root} />
     </nav>
   );
+}
+
+/** The arrows lead from the field through the chats below it, and back. */
+function moveInSearch(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(`.${styles.search}, .${styles.open}`)];
+  const here = stops.indexOf(event.target as HTMLElement);
+  if (!step || here < 0 || event.nativeEvent.isComposing) return;
+  event.preventDefault();
+  stops[here + step]?.focus();
+}
+
+/** What stands first among the found chats. Asked of the state: the list may be a key press behind. */
+function openFirstFound({ store, showSession, showHookActivity }: ChatRoot): void {
+  const { sessions, query, search } = store.get();
+  if (!query.trim()) return;
+  const [first] = groupSessions(filterSessions(sessions, query, search)).flatMap((group) => group.sessions);
+  if (first?.kind === "hook") showHookActivity(first.hookId);
+  else if (first && first.kind !== "unreadable") void showSession(first.id);
 }
 
 function SearchBox({ root, query }: { root: ChatRoot; query: string }) {
@@ -56,7 +75,9 @@ function SearchBox({ root, query }: { root: ChatRoot; query: string }) {
       value={query}
       onChange={({ target }) => root.setQuery(target.value)}
       onKeyDown={(event) => {
-        if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === "Enter") openFirstFound(root);
+        if (event.key !== "Escape") return;
         event.preventDefault();
         root.toggleSearch();
       }}
