@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
-import { act } from "react";
+import { act, type ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import type { Trajectory, TrajectoryEntry } from "../../../../common/sessions/trajectory.ts";
 import { PageApiProvider } from "../../../shared/state/pageApi.ts";
+import { TranscriptRow } from "../transcript/TranscriptRow.tsx";
 import { useCallInView, useCallLinks } from "./callLinks.ts";
 import { SessionTabs } from "./SessionTabs.tsx";
 import { noticesOf } from "./TrajectoryInspector.tsx";
@@ -52,23 +53,36 @@ function Call() {
   );
 }
 
-test("a call leads to its evidence and back", async () => {
+async function draw(conversation: ReactNode): Promise<void> {
   const api = { inspectSession: async () => trajectory, onEvent: () => () => {} } as unknown as PageApi;
   await act(async () =>
     root.render(
       <PageApiProvider value={api}>
         <SessionTabs sessionId="s" waiting={0}>
-          <Call />
+          {conversation}
         </SessionTabs>
       </PageApiProvider>,
     ),
   );
-  await act(async () => document.querySelector<HTMLElement>("button:not([role])")?.click());
+}
+
+const press = (selector: string) => act(async () => document.querySelector<HTMLElement>(selector)?.click());
+
+test("a call leads to its evidence and back", async () => {
+  await draw(<Call />);
+  await press("button:not([role])");
   expect(document.activeElement?.textContent).toContain("tool_call 2");
   expect(document.activeElement?.textContent).toContain("Evidence: mivo policy · unknown");
-  const back = document.querySelector<HTMLElement>("[aria-label='Show this call in conversation']");
-  await act(async () => back?.click());
+  await press("[aria-label='Show this call in conversation']");
   expect(document.activeElement?.textContent).toBe("the call");
+});
+
+test("the evidence of a refused call leads to the row that tells of it", async () => {
+  const refused = { type: "tool_result", callId: "c", tool: "run_command", command: "rm x", denied: true };
+  await draw(<TranscriptRow event={refused} sessionId="s" isPast={false} onPickReading={() => {}} />);
+  await press("[role='tab'][aria-selected='false']");
+  await press("[aria-label='Show this call in conversation']");
+  expect(document.activeElement?.textContent).toContain("denied — nothing was run$ rm x");
 });
 
 test("a damaged log is told as such", () => {

@@ -19,6 +19,7 @@ import {
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { frontAppLabel } from "../../../shared/text/frontAppLabel.ts";
 import { ResponseRating } from "../feedback/RatingWidget.tsx";
+import { useCallInView } from "../trajectory/callLinks.ts";
 import { CallBlock } from "./calls/CallBlock.tsx";
 import { FileChangesRow, FileRewindRow } from "./calls/FileChanges.tsx";
 import { ToolCallRow, ToolStepLabel } from "./calls/ToolCallRow.tsx";
@@ -78,7 +79,7 @@ const rowsByKind: Record<TranscriptKind, (props: TranscriptRowProps) => ReactNod
     </>
   ),
   // Calls may run side by side: each keeps its output with it.
-  tool_result: ({ event, hoisted }) => (hoisted ? null : <LoneResultRow event={event} />),
+  tool_result: ({ event, hoisted }) => (hoisted ? null : <RefusedCallRow result={event} />),
   working_directory: ({ event }) => (
     <Notice
       icon={<Folder size={14} />}
@@ -107,20 +108,22 @@ const rowsByKind: Record<TranscriptKind, (props: TranscriptRowProps) => ReactNod
     isPast ? null : <DidYouMeanRow candidates={event.candidates} onPick={onPickReading} />,
 };
 
-/** A refused call has no row of its own that says what it was. */
-function LoneResultRow({ event }: { event: StoredEvent }) {
+/** A refused call has no other row that says what it was. */
+function RefusedCallRow({ result }: { result: StoredEvent }) {
+  const callId = textOf(result.callId);
+  const row = useCallInView<HTMLDivElement>(callId);
   return (
-    <div className={styles.row}>
+    <div ref={row} className={styles.row} data-call-id={callId} tabIndex={-1}>
       <header className={styles.callHead}>
-        <ToolStepLabel tool={event.tool} />
+        <ToolStepLabel tool={result.tool} />
         <span className={styles.callEnd}>
-          <OutcomeBadge result={event} />
+          <OutcomeBadge result={result} />
         </span>
       </header>
-      {textOf(event.command) && (
-        <CallBlock call={callDisplay({ ...event, shell: event.tool === "run_command" })} />
+      {textOf(result.command) && (
+        <CallBlock call={callDisplay({ ...result, shell: result.tool === "run_command" })} />
       )}
-      <ToolResultBody result={event} />
+      <ToolResultBody result={result} />
     </div>
   );
 }
