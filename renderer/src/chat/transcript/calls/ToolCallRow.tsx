@@ -2,7 +2,6 @@ import type { Rating } from "../../../../../common/feedback.ts";
 import { textOf } from "../../../../../common/records.ts";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { Wrench } from "../../../../shared/controls/icons.ts";
-import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
 import { toolTitle } from "../../../../shared/text/toolTitle.ts";
 import { useToolRating } from "../../feedback/RatingWidget.tsx";
 import { useCallInView, useCallLinks } from "../../trajectory/callLinks.ts";
@@ -10,12 +9,11 @@ import { useDebugToggle } from "../debug/DebugPanel.tsx";
 import { LatencyBar } from "../debug/LatencyBar.tsx";
 import { callDisplay } from "../model/callDisplay.ts";
 import { callLatency } from "../model/turnLatency.ts";
-import outputStyles from "../rowParts/CallOutput.module.css";
 import { RemoteBadge } from "../rowParts/RemoteBadge.tsx";
 import styles from "../rowParts/Transcript.module.css";
 import { useToolPages } from "../rowParts/toolPages.ts";
 import { CallBlock } from "./CallBlock.tsx";
-import { LiveToolOutput, OutcomeBadge } from "./ToolOutput.tsx";
+import { LiveToolOutput, OutcomeBadge, PrintedSoFar } from "./ToolOutput.tsx";
 
 export interface ToolCallRowProps {
   event: StoredEvent;
@@ -72,11 +70,7 @@ export function ToolCallRow({
       {feedback.note}
       <CallBlock call={callDisplay(event)} />
       {isLive && <LiveToolOutput status={status} output={output} />}
-      {!result && isOver && output && (
-        <ScrollBox as="pre" className={outputStyles.output} label="Output">
-          {output}
-        </ScrollBox>
-      )}
+      {!result && isOver && output && <PrintedSoFar output={output} />}
       {debug.panel}
     </div>
   );

@@ -4,6 +4,7 @@ import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts
 import { CopyButton } from "../../../../shared/controls/controls.tsx";
 import { LoaderCircle, TriangleAlert } from "../../../../shared/controls/icons.ts";
 import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
+import { terminalText } from "../model/terminalText.ts";
 import { prettyJson, toolOutcome, toolResultView } from "../model/toolResults.ts";
 import styles from "../rowParts/CallOutput.module.css";
 import { Disclosure } from "../rowParts/Disclosure.tsx";
@@ -47,7 +48,7 @@ function ExitCode({ code }: { code: unknown }) {
 }
 
 function OutputBox({ body }: { body: string }) {
-  const text = useMemo(() => prettyJson(body), [body]);
+  const text = useMemo(() => prettyJson(terminalText(body)), [body]);
   return (
     <div className={styles.outputBox}>
       <ScrollBox as="pre" className={styles.output} label="Output">
@@ -84,11 +85,17 @@ export function LiveToolOutput({ status, output = "" }: { status?: StoredEvent; 
         <span>{(typeof text === "string" && text.trim()) || "Live output"}</span>
         {percent !== null && <span className={styles.percent}>{percent}%</span>}
       </p>
-      {output && (
-        <ScrollBox as="pre" className={`${styles.output} ${styles.newest}`} label="Output">
-          <span>{output}</span>
-        </ScrollBox>
-      )}
+      {output && <PrintedSoFar output={output} className={styles.newest} />}
     </div>
+  );
+}
+
+/** What a call printed that has no result. */
+export function PrintedSoFar({ output, className = "" }: { output: string; className?: string }) {
+  const text = useMemo(() => terminalText(output), [output]);
+  return (
+    <ScrollBox as="pre" className={`${styles.output} ${className}`} label="Output">
+      <span>{text}</span>
+    </ScrollBox>
   );
 }

@@ -2,6 +2,7 @@ import { describe, expect, it, test } from "vitest";
 import type { StoredEvent } from "../../../../../common/sessions/sessionEvent.ts";
 import { updateFollowScroll } from "../followScroll.ts";
 import { callDisplay } from "./callDisplay.ts";
+import { terminalText } from "./terminalText.ts";
 import { pairToolResults, prettyJson, toolOutcome, toolOutputByCall, toolResultView } from "./toolResults.ts";
 import { groupTranscript, responsesByAnswer, toolRunSummaryText } from "./transcriptModel.ts";
 import { answerLatency, formatMs, sliceWidths } from "./turnLatency.ts";
@@ -87,6 +88,20 @@ test.each([
   [{ exitCode: 0 }, ""],
 ])("a result with %j reads %j", (fields, text) => {
   expect(toolOutcome(result("a", fields)).text).toBe(text);
+});
+
+test.each([
+  ["colours", "\x1b[1;31mred\x1b[0m text\x1b(B", "red text"],
+  ["a title and a link", "\x1b]0;title\x07a \x1b]8;;https://x.y\x1b\\link\x1b]8;;\x1b\\", "a link"],
+  ["a line that is written anew", "a\r\n10%\r40%\r\x1b[0m\nb\r\n", "a\n40%\nb\n"],
+  [
+    "a line that is emptied first",
+    "long line\r\x1b[Kshort\nx\x1b[2K\x1b[1Gy\ngone\r\x1b[K\nkept\x1b[K",
+    "short\ny\n\nkept",
+  ],
+  ["a code that isn't whole yet", "done\x1b[3", "done"],
+])("output is shown as a terminal leaves it: %s", (_, printed, expected) => {
+  expect(terminalText(printed)).toBe(expected);
 });
 
 test("a refusal says nothing twice", () => {
