@@ -80,6 +80,16 @@ const rowPlugins: Plugins = [
   },
 ];
 
+/** The only sections are those of footnotes. */
+const textPlugins = [only(({ tagName }) => tagName !== "section")];
+const notePlugins = [only(({ tagName }) => tagName === "section")];
+
+function only(isShown: (child: Partial<HastParent>) => boolean) {
+  return () => (tree: HastParent) => {
+    tree.children = tree.children.filter(isShown);
+  };
+}
+
 interface HastParent {
   tagName?: string;
   children: (Partial<HastParent> & { type: string })[];
@@ -100,13 +110,13 @@ export default function MarkdownView({ text = "", isTyped = false }: MarkdownPro
   return (
     <NoteNumbers value={notes}>
       <div className={`${styles.markdown} ${pieces.length > 1 ? styles.long : ""}`}>
-        {drawPieces(pieces.slice(0, drawn))}
+        {drawPieces(pieces.slice(0, drawn), notes.size > 0)}
       </div>
     </NoteNumbers>
   );
 }
 
-function drawPieces(pieces: readonly MarkdownPiece[]): ReactNode[] {
+function drawPieces(pieces: readonly MarkdownPiece[], hasNotes: boolean): ReactNode[] {
   const drawn: ReactNode[] = [];
   for (let index = 0, end = 0; index < pieces.length; index = end) {
     const { text, kind } = pieces[index] as MarkdownPiece;
@@ -123,7 +133,8 @@ function drawPieces(pieces: readonly MarkdownPiece[]): ReactNode[] {
     );
     drawn.push(
       <Rest key={index} value={rest.length > 0 ? rest : null}>
-        {kind === "markdown" && <Piece text={text} />}
+        {kind === "markdown" && <Piece text={text} rehypePlugins={hasNotes ? textPlugins : undefined} />}
+        {kind === "notes" && <Piece text={text} rehypePlugins={notePlugins} />}
         {kind === "plain" && <PlainPiece text={text} />}
         {kind === "code" && (
           <CodeBlock>

@@ -34,6 +34,7 @@ test("definitions hold for every piece that speaks of them; what looks like one 
   const about = (words: string) => pieces.find(({ text }) => text.includes(words))?.text;
   expect(about("see [B]")).toMatch(/not \[key\]\n\n\[b\]: https:\/\/x.y\n\n\[\^n\]: A note\n$/);
   expect(about("and [text]")).toContain("[^m]: More");
+  expect(pieces.at(-1)).toEqual({ kind: "notes", text: "[^n][^m]\n\n[^n]: A note\n\n[^m]: More\n" });
   expect([...notes]).toEqual([
     ["n", 1],
     ["m", 2],

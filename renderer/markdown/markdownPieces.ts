@@ -6,9 +6,9 @@ export interface MarkdownPiece {
   text: string;
   /**
    * "plain" is shown as it was written, "code" as the lines of a fence; "rows" goes on with the table or list and
-   * "lines" with the code of the piece before it.
+   * "lines" with the code of the piece before it. Of "notes" only the footnotes are shown, and of the others none.
    */
-  kind: "markdown" | "rows" | "plain" | "code" | "lines";
+  kind: "markdown" | "rows" | "plain" | "code" | "lines" | "notes";
 }
 
 export interface MarkdownPieces {
@@ -189,12 +189,15 @@ function hasEndlessParagraph(block: string): boolean {
   return false;
 }
 
-/** What a link or note is defined as holds for the whole text: each piece gets those that it speaks of. */
+/**
+ * What a link or note is defined as holds for the whole text: each piece gets those that it speaks of. The notes
+ * themselves stand at the end.
+ */
 function withDefinitions(pieces: MarkdownPiece[], definitions: ReadonlyMap<string, string>): MarkdownPieces {
   const notes = new Map<string, number>();
   if (definitions.size === 0) return { pieces, notes };
-  const complete = pieces.map((piece) => {
-    if (piece.kind !== "markdown" && piece.kind !== "rows") return piece;
+  const complete = (piece: MarkdownPiece): MarkdownPiece => {
+    if (["plain", "code", "lines"].includes(piece.kind)) return piece;
     const used = new Set<string>();
     for (const [, label = ""] of piece.text.matchAll(/\[(\^?[^[\]]+)\](?!:)/g)) {
       const key = labelKey(label);
@@ -205,6 +208,10 @@ function withDefinitions(pieces: MarkdownPiece[], definitions: ReadonlyMap<strin
     if (used.size === 0) return piece;
     const added = [...used].map((key) => definitions.get(key)?.trimEnd());
     return { ...piece, text: `${piece.text.trimEnd()}\n\n${added.join("\n\n")}\n` };
-  });
-  return { pieces: complete, notes };
+  };
+  const text = pieces.map(complete);
+  const defined = [...notes.keys()].map((label) => definitions.get(`^${label}`) ?? "");
+  const marks = (step: string[]) => step.map((note) => note.slice(0, note.indexOf("]") + 1).trim()).join("");
+  const steps = defined.length > 0 ? inSteps(defined, marks) : [];
+  return { pieces: [...text, ...steps.map((step) => complete({ ...step, kind: "notes" }))], notes };
 }
