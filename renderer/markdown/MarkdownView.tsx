@@ -1,6 +1,7 @@
 import {
   type ComponentProps,
   createContext,
+  type MouseEvent,
   memo,
   type ReactNode,
   useContext,
@@ -174,16 +175,32 @@ const Piece = memo(function Piece({ text, rehypePlugins }: { text: string; rehyp
   );
 });
 
-function Link({ href = "", children, node }: ComponentProps<"a"> & ExtraProps) {
+function Link({ href = "", id, children, node }: ComponentProps<"a"> & ExtraProps) {
   const notes = useContext(NoteNumbers);
   const target = href.trim();
   if (!safeLinkPattern.test(target)) return <>{children}</>;
-  const isNote = node?.properties.dataFootnoteRef !== undefined;
+  const { dataFootnoteRef, dataFootnoteBackref } = node?.properties ?? {};
+  if (dataFootnoteRef !== undefined || dataFootnoteBackref !== undefined) {
+    return (
+      <a id={id} href={target} onClick={goToNote}>
+        {(dataFootnoteRef !== undefined && notes.get(noteLabel(target))) || children}
+      </a>
+    );
+  }
   return (
     <a href={target} target="_blank" rel="noopener noreferrer nofollow">
-      {(isNote && notes.get(noteLabel(target))) || children}
+      {children}
     </a>
   );
+}
+
+/** From its number to a note, and back; other answers may have notes of the same name. */
+function goToNote(event: MouseEvent<HTMLAnchorElement>): void {
+  event.preventDefault();
+  const { hash, parentElement } = event.currentTarget;
+  const places = parentElement?.closest(`.${styles.markdown}`)?.querySelectorAll("[id]") ?? [];
+  const id = hash.slice(1);
+  [...places].find((place) => place.id === id)?.scrollIntoView({ block: "center" });
 }
 
 function Paragraph({ node, ...props }: ComponentProps<"p"> & ExtraProps) {

@@ -19,13 +19,20 @@ afterEach(() => act(() => page.unmount()));
 const draw = (text: string) => act(() => page.render(<MarkdownView text={text} />));
 
 test("the footnotes of a long answer stand at its end, in their order", async () => {
-  const text = `One[^b]\n\n${"words ".repeat(500)}\n\n- two[^a]\n\n${"words ".repeat(500)}\n\n`;
-  draw(`${text}[^a]: Note A\n[^b]: Note B\n\nThe end.`);
+  const text = `One[^ä]\n\n${"words ".repeat(500)}\n\n- two[^a]\n\n${"words ".repeat(500)}\n\n`;
+  draw(`${text}[^a]: Note A\n[^ä]: Note B\n\nThe end.`);
   const texts = (selector: string) => [...document.querySelectorAll(selector)].map((one) => one.textContent);
   await act(() => vi.waitFor(() => expect(texts("section")).toHaveLength(1)));
   expect(texts("sup")).toEqual(["1", "2"]);
   expect(texts("section p").map((note) => note?.slice(0, 6))).toEqual(["Note B", "Note A"]);
   expect(texts("section ~ *, section section")).toEqual([]);
+  const shown: string[] = [];
+  Element.prototype.scrollIntoView = function () {
+    shown.push(this.id);
+  };
+  for (const link of document.querySelectorAll<HTMLElement>("p > sup a, section li:first-child a"))
+    link.click();
+  expect(shown).toEqual(["user-content-fn-%C3%A4", "user-content-fnref-%C3%A4"]);
 });
 
 test("a long list, table or code comes in steps, and is one all the same", async () => {
