@@ -48,7 +48,7 @@ export function ToolCallRow({
         <ToolStepLabel tool={event.tool} />
         <RemoteBadge remote={event.remote} compact />
         <span className={styles.callEnd}>
-          <span className={styles.onHover}>
+          <span className={`${styles.onHover} ${styles.times}`}>
             <LatencyBar latency={callLatency(event, result)} />
           </span>
           {callId && (
