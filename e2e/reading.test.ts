@@ -50,9 +50,12 @@ test("copied cells are pasted as text, copied pictures go along and are counted"
   await chat.waitForSelector("img");
   expect(await paste("", "image.png")).toBe(false);
   await until(async () => (await chat.$$("img")).length === 2, "both pictures");
-  await chat.locator("textarea").fill("What are these?");
+  await chat.locator("textarea").fill("What are *these*? Use @tool:read_file there");
   await chat.keyboard.press("Enter");
-  await chat.waitForSelector("article ::-p-text(2 images)");
+  const message = await chat.waitForSelector("article[aria-label=You]");
+  expect(await message?.evaluate(({ textContent }) => textContent)).toContain(
+    "What are *these*? Use @tool:read_file there 2 images",
+  );
 });
 
 test("a chat that answers out of sight is marked until it is looked at, one before the user's eyes isn't", async () => {

@@ -49,8 +49,15 @@ type CapabilityRow = { traceVersion: 1; jobId?: string };
 
 export type SessionRows = {
   session_started: SessionStart;
-  /** The images that went along are only counted. */
-  user_prompt: { text: string; images?: number; unattended?: boolean; remote?: boolean };
+  user_prompt: {
+    text: string;
+    /** Where `text` names tools otherwise than the user did. */
+    typed?: string;
+    /** How many went along; they aren't kept. */
+    images?: number;
+    unattended?: boolean;
+    remote?: boolean;
+  };
   /** What a hook's run was begun by; belongs to the prompt before it. */
   hook_event: {
     eventId: string;

@@ -69,7 +69,9 @@ export function prepareChatTurn(
   messages.push(...news.splice(0));
   const isFirst = messages.length === 0;
   const images = request.imageDataUrls?.length;
-  append({ type: "user_prompt", text: renderToolMentions(request.prompt), ...(images && { images }) });
+  const text = renderToolMentions(request.prompt);
+  const typed = text === request.prompt ? {} : { typed: request.prompt };
+  append({ type: "user_prompt", text, ...typed, ...(images && { images }) });
   services.record("turn_start", { first: isFirst, withImage: isFirst && Boolean(capture), voice });
   if (isFirst) tellSpeculation(services, request);
 

@@ -155,7 +155,7 @@ function SessionStartRow({ event, sessionId }: { event: StoredEvent; sessionId: 
 }
 
 function PromptRow({ event, sessionId }: Pick<TranscriptRowProps, "event" | "sessionId">) {
-  const text = textOf(event.text);
+  const text = textOf(event.typed) || textOf(event.text);
   const images = isCount(event.images) ? event.images : 0;
   const about = sessionId && text ? ({ sessionId, role: "user", text, ts: event.ts } as const) : null;
   return (
