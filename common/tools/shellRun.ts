@@ -33,6 +33,13 @@ export interface ShellRunOptions {
   keepStdout?: boolean;
 }
 
+/** Lines of a text file, counted from 1. */
+export interface FileLines {
+  path: string;
+  first: number;
+  last: number;
+}
+
 export interface ShellRunResult {
   command: string;
   cwd: string;
@@ -42,6 +49,8 @@ export interface ShellRunResult {
   aborted: boolean;
   /** Standard output, then the error stream. */
   output: string;
+  /** Where that is kept whole. */
+  shownLines?: FileLines;
   /** Uncut and without the error stream; only when asked for. */
   stdout?: string;
   /** It was stopped for printing more than is kept. */

@@ -13,7 +13,7 @@ import type {
   SkillLibrary,
   WorkOrigin,
 } from "./services.ts";
-import type { ShellRunner } from "./shellRun.ts";
+import type { FileLines, ShellRunner } from "./shellRun.ts";
 import type {
   AssessmentContext,
   CallPlace,
@@ -119,6 +119,8 @@ export interface ToolResult {
   denied?: boolean;
   /** What the program itself has to say of the run, ahead of the output and never in it. */
   notice?: string;
+  /** What the output shows, also where it leaves out lines between: whatever is cut from it can be read there. */
+  shownLines?: FileLines;
   command?: string;
   cwd?: string;
   agent?: string;

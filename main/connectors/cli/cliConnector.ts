@@ -217,7 +217,7 @@ async function runOperation(
       tool: name,
       exitCode: exitCode ?? (timedOut ? null : 0),
       aborted: false,
-      output: clipWithSpill(clean(whole), context, name),
+      ...clipWithSpill(clean(whole), context, name),
       ...(timedOut && { timedOut }),
       ...(notice && { notice }),
     };

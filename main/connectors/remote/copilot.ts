@@ -113,8 +113,12 @@ export function copilotConnectorTool({
         { ...effects, signal: context.signal },
       );
       if (answer.ok) {
-        const output = clipWithSpill(clean(answer.text), context, name);
-        return { tool: name, exitCode: 0, aborted: false, output };
+        return {
+          tool: name,
+          exitCode: 0,
+          aborted: false,
+          ...clipWithSpill(clean(answer.text), context, name),
+        };
       }
       const { error, detail } = answer;
       return failedResult(name, clean(detail ? `${error} — ${detail}` : error), {

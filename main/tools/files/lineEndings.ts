@@ -7,6 +7,12 @@ export function splitLines(text: string): string[] {
   return text.split(/\r\n|\n|\r/);
 }
 
+/** What ends the last line begins no other. */
+export function countLines(text: string): number {
+  const lines = splitLines(text);
+  return lines.at(-1) === "" ? lines.length - 1 : lines.length;
+}
+
 export function withLineEnding(text: string, ending: LineEnding): string {
   return text.replace(/\r\n|\n|\r/g, lineEndings[ending]);
 }

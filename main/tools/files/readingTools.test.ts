@@ -47,13 +47,17 @@ describe("read_file", () => {
     const { result, shown } = await reading(content);
     const readBytes = Math.floor(cap / line.length) * line.length;
     expect(result.verdict).toEqual({ bytes: content.length, readBytes, truncated: true, wholeLines: true });
+    expect(result.shownLines?.last).toBe(readBytes / line.length);
     expect(result.output.endsWith("\n")).toBe(true);
     const [head, notice] = shown.split("\n");
     expect(head).toBe(
       `[read ${folder}/a.txt — INCOMPLETE — read only the first 256 KiB of 264 KiB (97%); the rest was NOT read and this is NOT the end of the file; results are PARTIAL, do not report them as a complete answer]`,
     );
     expect(notice).toMatch(/^\[INCOMPLETE\] This read returned the first 256 KiB of a 264 KiB file \(97%\);/);
-    expect(notice).toContain(`\`tail -c +${readBytes + 1} "${folder}/a.txt"\``);
+    const next = readBytes / line.length + 1;
+    expect(notice).toContain(
+      `The rest is still on disk at ${folder}/a.txt; go on with \`first_line\` ${next} `,
+    );
   });
 
   it.each([
@@ -62,6 +66,50 @@ describe("read_file", () => {
   ])("tells of %s", async (_, content, texts) => {
     const { shown } = await reading(content);
     for (const text of texts) expect(shown).toContain(text);
+  });
+
+  const mixed = "one\r\ntwo\rthree\n\nfive";
+  it.each<[string, object, string, string]>([
+    [
+      "some lines",
+      { first_line: 2, line_count: 2 },
+      "two\rthree\n",
+      "lines 2 to 3; more follow, from line 4 on",
+    ],
+    ["the rest", { first_line: "4", line_count: null }, "\nfive", "lines 4 to 5, where the file ends"],
+    ["the beginning", { line_count: 1 }, "one\r\n", "line 1; more follow, from line 2 on"],
+    ["what isn't there", { first_line: 6 }, "", "there is no line 6: the file has 5 lines"],
+  ])("gives %s, counted as grep counts them", async (_, lines, text, head) => {
+    writeFileSync(join(folder, "a.txt"), mixed);
+    const result = await read.run({ path: "a.txt", ...lines }, { defaultCwd: folder });
+    expect(result.exitCode).toBe(0);
+    const [first, ...rest] = (read.render?.(result) ?? "").split("\n");
+    expect(first).toBe(`[read ${folder}/a.txt — ${head}]`);
+    expect(rest.slice(1).join("\n")).toBe(text);
+  });
+
+  it("reaches every line of a file of any size, each once", async () => {
+    const lines = Array.from({ length: 40_000 }, (_, number) => `${number} ${"é".repeat(number % 30)}`);
+    writeFileSync(join(folder, "a.log"), lines.join("\r\n"));
+    let text = "";
+    for (let first: number | undefined = 1; first; ) {
+      const { output, range } = await read.run({ path: "a.log", first_line: first }, { defaultCwd: folder });
+      expect(Buffer.byteLength(output)).toBeLessThanOrEqual(cap);
+      text += output;
+      first = range?.more ? range.last + 1 : undefined;
+    }
+    expect(text === lines.join("\r\n")).toBe(true);
+  });
+
+  it("says how to go on in a line that is too long", async () => {
+    writeFileSync(join(folder, "a.txt"), `a\n${"b".repeat(cap + 9)}\nc`);
+    const result = await read.run({ path: "a.txt", first_line: 2 }, { defaultCwd: folder });
+    expect(read.render?.(result)).toContain(`\`tail -c +${cap + 3} "${folder}/a.txt"\``);
+    const next = await read.run({ path: "a.txt", first_line: 3 }, { defaultCwd: folder });
+    expect(next.output).toBe("c");
+    expect((await read.run({ path: "a.txt", first_line: -3 }, { defaultCwd: folder })).output).toMatch(
+      /^error: /,
+    );
   });
 
   it("offers no command that runs what a file is called", async () => {

@@ -140,6 +140,7 @@ export function createGrepTool({
         incomplete: walk.capped,
         walk,
         matches,
+        ...(spillPath && { shownLines: { path: spillPath, first: 1, last: matches.length } }),
         notices: notices.join("\n"),
       });
     },

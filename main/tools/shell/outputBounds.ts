@@ -2,17 +2,20 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { FileLines } from "../../../common/tools/shellRun.ts";
+import { countLines } from "../files/lineEndings.ts";
 
 /** In UTF-16 units. */
 export const toolOutputBudget = 24_000;
 const markerRoom = 60;
+const lineNoteRoom = 160;
 const envelopeRoom = 800;
 const maxLabelCharacters = 40;
 
-export function truncateOutput(text: string, budget: number, spillPath = ""): string {
+export function truncateOutput(text: string, budget: number, spillPath = "", clip = clipMiddle): string {
   if (text.length <= budget) return text;
   const items = text.trimStart().startsWith("[") ? parseArray(text) : null;
-  return items ? truncateJsonArray(items, budget, spillPath) : clipMiddle(text, budget, spillPath);
+  return items ? truncateJsonArray(items, budget, spillPath) : clip(text, budget, spillPath);
 }
 
 export function clipMiddle(text: string, budget: number, spillPath = ""): string {
@@ -21,6 +24,27 @@ export function clipMiddle(text: string, budget: number, spillPath = ""): string
   const keep = Math.max(0, Math.floor((budget - markerRoom - note.length) / 2));
   const tail = keep > 0 ? text.slice(-keep) : "";
   return `${text.slice(0, keep)}\n…[${text.length - 2 * keep} chars elided${note}]…\n${tail}`;
+}
+
+/** Leaves out whole lines of a text that shows `lines`, and says how to read them; characters where lines are too long. */
+export function clipLines(text: string, budget: number, lines: FileLines): string {
+  if (text.length <= budget) return text;
+  const { path, first, last } = lines;
+  const room = Math.max(0, Math.floor((budget - lineNoteRoom - path.length) / 2));
+  const front = text.slice(0, text.lastIndexOf("\n", room - 1) + 1);
+  if (room === 0 || front === "") return clipMiddle(text, budget, path);
+  const backStart = text.indexOf("\n", text.length - room - 1) + 1;
+  const back = backStart > 0 ? text.slice(backStart) : "";
+  const [shownFirst, shownLast] = [countLines(front), countLines(back)];
+  const [from, to] = [first + shownFirst, last - shownLast];
+  // As many as there was room for now.
+  const atOnce = Math.min(to - from + 1, shownFirst + shownLast);
+  return `${front}…[lines ${from} to ${to} are left out here; read them in ${path} with read_file, first_line ${from} and line_count ${atOnce}]…\n${back}`;
+}
+
+/** What a text says of itself that is kept whole in a file. */
+export function allLines(path: string, text: string): FileLines {
+  return { path, first: 1, last: countLines(text) };
 }
 
 /** Whole items from both ends, with their numbers, so that nobody counts what is left. */

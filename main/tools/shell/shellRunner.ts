@@ -6,7 +6,7 @@ import { errorText } from "../../../common/records.ts";
 import { cancelledOutput } from "../../../common/text/fences.ts";
 import type { ShellRunOptions, ShellRunRequest, ShellRunResult } from "../../../common/tools/shellRun.ts";
 import { childProcessEnv, shellInvocation } from "../../core/process/shellEnvironment.ts";
-import { toolOutputBudget, truncateOutput, writeSpillFile } from "./outputBounds.ts";
+import { allLines, toolOutputBudget, truncateOutput, writeSpillFile } from "./outputBounds.ts";
 import { killGraceMs, killProcessTree } from "./processTree.ts";
 
 export interface SpawnCommandOptions extends Omit<ShellRunOptions, "workspaceDir"> {
@@ -35,13 +35,14 @@ export async function execCommand(
   const spillPath = isLong ? writeSpillFile(workspaceDir, request.command || "run_command", output) : "";
   // What was cut off for good is told in the notice, and the file is named there.
   const bounded = truncateOutput(output, toolOutputBudget, flooded ? "" : spillPath);
+  const kept = spillPath && { shownLines: allLines(spillPath, output) };
   if (flooded) {
     const saved = spillPath && ` What it had printed until then is saved in ${spillPath}.`;
     const isStopped = result.aborted || result.timedOut;
     const notice = `This command ${isStopped ? "" : "was stopped because it "}printed more than 8 MiB.${saved}`;
-    return { ...result, output: bounded, notice };
+    return { ...result, ...kept, output: bounded, notice };
   }
-  return { ...result, output: result.aborted && bounded === "" ? "(cancelled)" : bounded };
+  return { ...result, ...kept, output: result.aborted && bounded === "" ? "(cancelled)" : bounded };
 }
 
 /** One run. Whatever goes wrong is told in the result. */

@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { textOf, trimmed } from "../../../common/records.ts";
 import { indentText } from "../../../common/text/text.ts";
 import type { ShellRunResult } from "../../../common/tools/shellRun.ts";
-import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
-import { truncateOutput, writeSpillFile } from "./outputBounds.ts";
+import type { ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
+import { allLines, truncateOutput, writeSpillFile } from "./outputBounds.ts";
 import { shellQuote } from "./shellQuote.ts";
 import { execCommand } from "./shellRunner.ts";
 
@@ -59,10 +59,10 @@ export function clipWithSpill(
   context: ToolContext,
   label: string,
   limit = defaultTextLimit,
-): string {
-  return text.length <= limit
-    ? text
-    : clipToolText(text, limit, writeSpillFile(context.workspaceDir, label, text));
+): Pick<ToolResult, "output" | "shownLines"> {
+  if (text.length <= limit) return { output: text };
+  const path = writeSpillFile(context.workspaceDir, label, text);
+  return { output: clipToolText(text, limit, path), ...(path && { shownLines: allLines(path, text) }) };
 }
 
 /** A value from outside as one argument on one line. */

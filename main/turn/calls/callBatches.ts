@@ -31,14 +31,15 @@ export async function handleCalls(
     const batch = await prepareBatch(turn, waiting);
     const handled = await runBatch(batch, `${round}:${number}`, now);
     for (const { call, outcome } of handled) {
-      const { content, step } = outcome;
+      const { content, output, shownLines, step } = outcome;
       const message: ChatMessage = {
         role: "tool",
         tool_call_id: call.wire.id,
         content: wrapUntrusted(content),
       };
       messages.push(message);
-      results.push({ message, tool: call.name, content, failed: step.outcome !== "ok" });
+      const failed = step.outcome !== "ok";
+      results.push({ message, tool: call.name, content, failed, output, shownLines });
       steps.push(step);
     }
     if (handled.some(({ outcome }) => outcome.stopped)) return false;

@@ -1,7 +1,14 @@
 /** Keeps the tool results of one round from filling the model's context window. */
+import type { FileLines } from "../../../common/tools/shellRun.ts";
 import { contextWindow } from "../../core/model/contextWindow.ts";
 import { apportionTextBudget } from "../../core/model/requestBudget.ts";
-import { truncateOutput, writeSpillFile } from "../../tools/shell/outputBounds.ts";
+import {
+  allLines,
+  clipLines,
+  clipMiddle,
+  truncateOutput,
+  writeSpillFile,
+} from "../../tools/shell/outputBounds.ts";
 
 const resultsBudgetShare = 1 / 8;
 const failedResultCap = 2000;
@@ -10,6 +17,9 @@ export interface RoundResult {
   tool: string;
   content: string;
   failed: boolean;
+  /** The part of the content that shows lines of a file, and which. */
+  output?: string;
+  shownLines?: FileLines;
 }
 
 /** One result that was cut. */
@@ -18,6 +28,7 @@ export interface ResultBound {
   tool: string;
   fromChars: number;
   toChars: number;
+  /** Empty when nothing had to be written. */
   spillPath: string;
 }
 
@@ -50,11 +61,25 @@ export async function boundRoundResults(
 ): Promise<{ contents: string[]; bounds: ResultBound[] }> {
   const contents = results.map(({ content }) => content);
   const bounds = boundResultLimits(results, budget).map(({ index, limit }): ResultBound => {
-    const { tool, content } = results[index] as RoundResult;
-    const spillPath = writeSpillFile(workspaceDir, tool || "tool-result", content);
-    const cut = truncateOutput(content, limit, spillPath);
+    const result = results[index] as RoundResult;
+    const { tool, content } = result;
+    const shown = cutShownLines(result, limit);
+    const spillPath = shown === null ? writeSpillFile(workspaceDir, tool || "tool-result", content) : "";
+    const cut =
+      shown ??
+      truncateOutput(content, limit, spillPath, (text, budget) =>
+        spillPath ? clipLines(text, budget, allLines(spillPath, text)) : clipMiddle(text, budget),
+      );
     contents[index] = cut;
     return { index, tool, fromChars: content.length, toChars: cut.length, spillPath };
   });
   return { contents, bounds };
+}
+
+/** What shows lines of a file needs no copy. Null for everything else. */
+function cutShownLines({ content, output = "", shownLines }: RoundResult, limit: number): string | null {
+  const start = output && shownLines ? content.indexOf(output) : -1;
+  if (!shownLines || start < 0) return null;
+  const [head, rest] = [content.slice(0, start), content.slice(start + output.length)];
+  return head + clipLines(output, limit - head.length - rest.length, shownLines) + rest;
 }

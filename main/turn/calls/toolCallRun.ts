@@ -50,9 +50,11 @@ export interface TurnCall {
   summary: string;
 }
 
-export interface CallOutcome {
+export interface CallOutcome extends Pick<ToolResult, "shownLines"> {
   /** What the model reads. */
   content: string;
+  /** The part of it that the tool found. */
+  output?: string;
   step: TurnStep;
   /** The turn must end. */
   stopped: boolean;
@@ -198,6 +200,8 @@ export async function executeCall(
   const isDone = resultSucceeded(result) && !checks.denied;
   return {
     content: withLifecycleReports([...before, ...checks.reports], renderSafely(registry, name, result)),
+    output: result.output,
+    shownLines: result.shownLines,
     step: { tool: name, summary, outcome: isDone ? "ok" : "failed" },
     stopped: aborted === true || signal?.aborted === true,
   };
