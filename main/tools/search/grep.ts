@@ -13,6 +13,7 @@ import { writeSpillFile } from "../shell/outputBounds.ts";
 import { type FoundFile, searchFiles } from "./fileSearch.ts";
 import {
   countSkipped,
+  firstFew,
   incompleteNotices,
   noMatchesText,
   patternText,
@@ -45,7 +46,7 @@ export function createGrepTool({
     name,
     effect: "read",
     description:
-      "Search file contents for a regular expression in the ECMAScript dialect and return the matching lines as `path:line: text`. Read-only, so it runs without asking. Matches within a single line, with the line ending stripped, so `$` works the same on CRLF and LF files and a pattern that needs a line ending is refused rather than reported as no matches. Skips VCS/build directories, binary files, and files over 1 MiB; results are capped.",
+      "Search file contents for a regular expression in the ECMAScript dialect and return the matching lines as `path:line: text`. Read-only, so it runs without asking. Matches within a single line, with the line ending stripped, so `$` works the same on CRLF and LF files and a pattern that needs a line ending is refused rather than reported as no matches. Skips VCS/build directories, binary files, and files over 1 MiB unless one is named as `path`; results are capped.",
     parameters: {
       type: "object",
       properties: {
@@ -108,6 +109,7 @@ export function createGrepTool({
           flags,
           within: "lines",
           skipCredentials: !isOneFile,
+          anySize: isOneFile,
           maxLines: maxCollected,
           signal,
         });
@@ -127,7 +129,7 @@ export function createGrepTool({
       const spillPath = truncated ? writeSpillFile(workspaceDir, pattern || name, textFor(collected)) : "";
       const notices = [
         ...(pathInsideRoot(path, home) ? [hiddenNotice] : []),
-        ...skipNotices(found),
+        ...skipNotices(found, args.path),
         ...(truncated ? [moreNotice(collected.length, spillPath)] : []),
         ...incompleteNotices(found, walk, signal),
       ];
@@ -187,12 +189,14 @@ function textFor(matches: readonly GrepMatch[]): string {
   return matches.map(({ file, line, text }) => `${file}:${line}: ${text}`).join("\n");
 }
 
-function skipNotices(found: readonly FoundFile[]): string[] {
+function skipNotices(found: readonly FoundFile[], path: unknown): string[] {
   const credentials = countSkipped(found, "credential");
-  const large = countSkipped(found, "large");
+  const large = found.flatMap(({ file, skipped }) =>
+    skipped === "large" ? [displayPath(path, file.rel)] : [],
+  );
   const binary = countSkipped(found, "binary");
   const unsearched = [
-    ...(large ? [`${countOf(large, "file")} over 1 MiB`] : []),
+    ...(large.length > 0 ? [`${countOf(large.length, "file")} over 1 MiB`] : []),
     ...(binary ? [countOf(binary, "binary file")] : []),
   ].join(" and ");
   return [
@@ -200,6 +204,9 @@ function skipNotices(found: readonly FoundFile[]): string[] {
       ? [`(skipped ${countOf(credentials, "credential file")}; read one by name to be asked for approval)`]
       : []),
     ...(unsearched ? [`(did not search ${unsearched}; a match inside them would not appear below)`] : []),
+    ...(large.length > 0
+      ? [`(one over 1 MiB is searched when it is named as \`path\`: ${firstFew(large)})`]
+      : []),
   ];
 }
 

@@ -1,7 +1,7 @@
 /** What grep and glob tell the model besides what they found. */
 import { textOf } from "../../../common/records.ts";
 import { fenceToolOutput, searchedTreeAuthor } from "../../../common/text/fences.ts";
-import { countOf } from "../../../common/text/text.ts";
+import { countOf, quoteText } from "../../../common/text/text.ts";
 import type { ResultWith } from "../../../common/tools/toolDefinition.ts";
 import { type WalkLimit, walkCapLabel, walkCapNotice } from "../files/fileWalk.ts";
 import { renderUnfinished } from "../files/toolResults.ts";
@@ -13,10 +13,18 @@ export function patternText(pattern: unknown): string | null {
   return pattern === undefined || typeof pattern === "object" ? null : textOf(pattern);
 }
 
+const maxNamedPaths = 3;
 export const noMatchesText = "(no matches)";
 
 export function countSkipped(found: readonly FoundFile[], reason: SkipReason): number {
   return found.filter(({ skipped }) => skipped === reason).length;
+}
+
+/** Paths in a notice. They are named by others, so each is quoted. */
+export function firstFew(paths: readonly string[]): string {
+  const more = paths.length - maxNamedPaths;
+  const named = paths.slice(0, maxNamedPaths).map((path) => quoteText(path));
+  return [...named, ...(more > 0 ? [`${more} more`] : [])].join(", ");
 }
 
 /** Why there may be more than was found. */
@@ -26,10 +34,12 @@ export function incompleteNotices(
   signal: AbortSignal | undefined,
 ): string[] {
   const slow = countSkipped(found, "slow");
+  // A single file is searched in pieces.
+  const what = found.some(({ file }) => file.rel === "") ? "part" : "file";
   const end = slow >= maxSlowFiles ? ", and the search ended there" : "";
   return [
     slow > 0 &&
-      `[INCOMPLETE] This search took too long in ${countOf(slow, "file")}, which had to be given up${end}. A match may exist that is not listed here. If the pattern repeats something that repeats, search again with a simpler one.`,
+      `[INCOMPLETE] This search took too long in ${countOf(slow, what)}, which had to be given up${end}. A match may exist that is not listed here. If the pattern repeats something that repeats, search again with a simpler one.`,
     signal?.aborted &&
       "[INCOMPLETE] The user stopped this search before its end. A match may exist that is not listed here.",
     walkCapNotice(walk),

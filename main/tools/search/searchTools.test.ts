@@ -39,6 +39,9 @@ async function grepping(args: ToolArguments, more = {}) {
 }
 
 describe("grep", () => {
+  const endless = { pattern: "^(a+)+$" };
+  const hostile = `${"a".repeat(60)}!`;
+
   it.each<[string, ToolArguments, string[]]>([
     ["plain text", { pattern: "a.b" }, ["a/one.txt:1: a.b()", "two.txt:2: axb"]],
     ["escaped text", { pattern: "a\\.b\\(\\)" }, ["a/one.txt:1: a.b()"]],
@@ -80,12 +83,33 @@ describe("grep", () => {
     const { result, shown } = await grepping({ pattern: "key=" });
     expect(result).toMatchObject({ count: 1, skipped: 1, truncated: false, incomplete: false });
     expect(result.output).toBe(`a.txt:1: key=${"x".repeat(496)}…`);
-    expect(shown.split("\n").slice(0, 3)).toEqual([
+    expect(shown.split("\n").slice(0, 4)).toEqual([
       "[grep /key=/ (1 matches)]",
       "(skipped 1 credential file; read one by name to be asked for approval)",
       "(did not search 1 file over 1 MiB and 2 binary files; a match inside them would not appear below)",
+      '(one over 1 MiB is searched when it is named as `path`: "large.txt")',
     ]);
     expect((await grepping({ pattern: "key=", path: ".env" })).result.output).toBe(".env:1: key=1");
+  });
+
+  it("searches a file of any size that is named, piece by piece", async () => {
+    const lines = Array.from({ length: 70_000 }, (_, number) => `${number} ${"x".repeat(number % 100)}`);
+    // Longer than a piece, with what could pass for the beginning of a line in its middle.
+    lines[30_000] = `${"y".repeat(1_200_000)}key ${"z".repeat(1_200_000)}`;
+    for (const at of [0, 20_000, 69_999]) lines[at] = "key here";
+    lines[60_000] = hostile;
+    make({ "a.log": lines.join("\r\n") });
+    const linesOf = async (pattern: string) => {
+      const { result } = await grepping({ pattern, path: "a.log" });
+      return { notices: result.notices, found: result.output.match(/(?<=^a\.log:)\d+/gm)?.map(Number) };
+    };
+    expect(await linesOf("^key")).toEqual({ notices: "", found: [1, 20_001, 70_000] });
+    expect((await linesOf("key")).found).toEqual([1, 20_001, 30_001, 70_000]);
+    const slow = await linesOf("^(a+)+$|^key");
+    expect(slow.found).toEqual([1, 20_001, 70_000]);
+    expect(slow.notices).toMatch(
+      /^\[INCOMPLETE\] This search took too long in 1 part, which had to be given up\. /,
+    );
   });
 
   it.each([
@@ -116,9 +140,6 @@ describe("grep", () => {
       output: expect.stringMatching(problem),
     });
   });
-
-  const endless = { pattern: "^(a+)+$" };
-  const hostile = `${"a".repeat(60)}!`;
 
   it("gives up files in which a pattern takes without end, and finds what is in others", async () => {
     make({ "a.txt": "aaa", "b.txt": hostile, "c.txt": "a" });

@@ -13,6 +13,8 @@ export interface PatternSearch {
   /** Whether to read the files, or to match their names only. */
   within: "lines" | "names";
   skipCredentials?: boolean;
+  /** Also files that are too long to be searched among others, a piece after the other. */
+  anySize?: boolean;
   /** More lines than this aren't wanted. */
   maxLines: number;
   /** The search ends with so many files in which the pattern took too long. */
@@ -31,7 +33,7 @@ export interface MatchingLine {
   text: string;
 }
 
-/** A file with something to tell, by its place in the request. */
+/** A file with something to tell, by its place in the request; one that is searched in pieces may come several times. */
 export interface FileFinding {
   at: number;
   lines?: MatchingLine[];
@@ -41,6 +43,7 @@ export interface FileFinding {
 export type SkipReason = "credential" | "large" | "binary" | "slow" | "unreadable";
 
 const maxFileBytes = 1024 * 1024;
+const maxLineBytes = 128 * maxFileBytes;
 const maxLineLength = 500;
 const maxFileMs = 1000;
 const pieceBytes = 128 * 1024;
@@ -58,26 +61,34 @@ parentPort?.on("message", (request: SearchRequest) => parentPort?.postMessage(an
 function answer({ search, files }: SearchRequest): FileFinding[] {
   const findings: FileFinding[] = [];
   const { open, findIn } = search.within === "names" ? nameFinder(search) : lineFinder(search);
-  let next = 0;
+  let next: Piece = { at: 0, byte: 0, linesBefore: 0 };
   let linesLeft = search.maxLines;
-  /** The file at work with its content, which isn't read again after an interruption. */
-  let opened = { at: -1, content: null as Opened };
+  /** The piece at work with its content, which isn't read again after an interruption. */
+  let opened: { piece: Piece | null; content: Opened } = { piece: null, content: {} };
   const openNext = () => {
-    if (opened.at !== next) opened = { at: next, content: open(files[next] ?? "") };
+    if (opened.piece !== next) opened = { piece: next, content: open(files[next.at] ?? "", next) };
     return opened.content;
   };
+  const following = (): Piece => {
+    const { rest } = openNext();
+    return rest ? { at: next.at, ...rest } : { at: next.at + 1, byte: 0, linesBefore: 0 };
+  };
   searchOn = () => {
-    for (; next < files.length && linesLeft > 0; next++) {
-      const content = openNext();
-      const found = content && ("skipped" in content ? content : findIn(content, linesLeft));
-      if (!found) continue;
-      findings.push({ at: next, ...found });
-      linesLeft -= ("lines" in found && found.lines?.length) || 0;
+    while (next.at < files.length && linesLeft > 0) {
+      const { text, skipped } = openNext();
+      const found = skipped ? { skipped } : text === undefined ? null : findIn(text, next, linesLeft);
+      // Known before the finding is noted, as an interruption between would note it twice.
+      const then = following();
+      if (found) {
+        findings.push({ at: next.at, ...found });
+        linesLeft -= ("lines" in found && found.lines?.length) || 0;
+      }
+      next = then;
     }
   };
   for (let slowFiles = 0; slowFiles < search.maxSlowFiles; ) {
     const first = next;
-    const wasOpen = opened.at === first;
+    const wasOpen = opened.piece === first;
     try {
       limited.runInThisContext({ timeout: maxFileMs });
       break;
@@ -87,55 +98,80 @@ function answer({ search, files }: SearchRequest): FileFinding[] {
       if (!isSlow && !(error instanceof RangeError)) throw error;
       // Only a file that was open before had all of the time for the pattern. Others are tried again, so that a slow
       // disk isn't taken for a slow pattern.
-      if (next > first || !wasOpen) {
+      if (next !== first || !wasOpen) {
         openNext();
         continue;
       }
-      findings.push({ at: next++, skipped: "slow" });
+      findings.push({ at: next.at, skipped: "slow" });
+      next = following();
       slowFiles++;
     }
   }
   return findings;
 }
 
-/** What there is to match, why there is nothing, or null where no match can be. */
-type Opened = { text: string | Buffer } | { skipped: SkipReason } | null;
+interface PieceStart {
+  byte: number;
+  linesBefore: number;
+}
+
+/** What is searched at once: a file by its place in the request, or a part of a long one. */
+interface Piece extends PieceStart {
+  at: number;
+}
+
+/** What there is to match, or why there is nothing; neither where no match can be. */
+interface Opened {
+  text?: string | Buffer;
+  skipped?: SkipReason;
+  /** More of the same file. */
+  rest?: PieceStart;
+}
 
 interface Finder {
-  open(file: string): Opened;
-  findIn(content: { text: string | Buffer }, maxLines: number): Omit<FileFinding, "at"> | null;
+  open(file: string, piece: PieceStart): Opened;
+  findIn(text: string | Buffer, piece: PieceStart, maxLines: number): Omit<FileFinding, "at"> | null;
 }
 
 function nameFinder({ source, flags }: PatternSearch): Finder {
   const pattern = new RegExp(source, flags);
   return {
     open: (name) => ({ text: name }),
-    findIn: ({ text }) => (pattern.test(String(text)) ? {} : null),
+    findIn: (text) => (pattern.test(String(text)) ? {} : null),
   };
 }
 
-function lineFinder({ source, flags, skipCredentials }: PatternSearch): Finder {
+function lineFinder({ source, flags, skipCredentials, anySize }: PatternSearch): Finder {
   const pattern = new RegExp(source, flags);
   const bound = boundToLines(source);
   const overLines = bound === null ? null : new RegExp(bound, `${flags}gm`);
   const texts = flags ? [] : requiredTexts(source);
   return {
-    open(path) {
+    open(path, { byte, linesBefore }) {
       if (skipCredentials && isSensitivePath(path)) return { skipped: "credential" };
       let bytes: Buffer | null;
+      let rest: PieceStart | undefined;
       try {
-        bytes = readWhole(path);
+        bytes = byte === 0 ? readWhole(path) : null;
+        if (!bytes && anySize) {
+          bytes = readPiece(path, byte);
+          if (bytes.length > 0) {
+            rest = { byte: byte + bytes.length, linesBefore: linesBefore + countLines(bytes) };
+          }
+        }
       } catch {
         return { skipped: "unreadable" };
       }
       if (!bytes) return { skipped: "large" };
-      if (bytes.includes(0)) return { skipped: "binary" };
+      // Further on, it is no more than a stray character in a long log.
+      if (byte === 0 && bytes.includes(0)) return { skipped: "binary" };
       // Most files don't hold the text at all, and needn't be taken apart.
-      return texts.every((text) => bytes.includes(text)) ? { text: bytes } : null;
+      return { rest, ...(texts.every((text) => bytes.includes(text)) && { text: bytes }) };
     },
-    findIn({ text: bytes }, maxLines) {
+    findIn(bytes, { linesBefore }, maxLines) {
       const lines = matchingLines(bytes as Buffer, { pattern, overLines, texts }, maxLines);
-      return lines.length > 0 ? { lines } : null;
+      if (lines.length === 0) return null;
+      return { lines: lines.map(({ line, text }) => ({ line: linesBefore + line, text })) };
     },
   };
 }
@@ -154,6 +190,23 @@ function readWhole(path: string): Buffer | null {
       // Files that the system makes up say that they have no size.
     } while (read > 0 && length !== size);
     return length > maxFileBytes ? null : buffer.subarray(0, length);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Whole lines from there on, as many as are searched at once; empty at the end of the file. */
+function readPiece(path: string, start: number): Buffer {
+  const file = openSync(path, "r");
+  try {
+    for (let piece = buffer; ; piece = Buffer.allocUnsafe(piece.length * 2)) {
+      const length = readSync(file, piece, 0, piece.length, start);
+      const end = piece.lastIndexOf(10, length - 1) + 1;
+      if (length < piece.length) return piece.subarray(0, length);
+      if (end > 0) return piece.subarray(0, end);
+      // Longer lines than this can't be matched at all.
+      if (length >= maxLineBytes) return piece;
+    }
   } finally {
     closeSync(file);
   }
