@@ -51,8 +51,8 @@ function boundClass(inner: string): string | null {
 
 /** Texts that stand in every line which the pattern matches, so that files without them needn't be taken apart. */
 export function requiredTexts(source: string): string[] {
-  // Each branch of a choice has its own.
-  if (/[|(]/.test(source)) return [];
+  // Each branch of a choice has its own, and what is written in several characters after a backslash isn't the text.
+  if (/[|(]|\\[\dcukpPx]/.test(source)) return [];
   const texts: string[] = [];
   let text = "";
   const end = () => {

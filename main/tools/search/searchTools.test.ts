@@ -92,6 +92,42 @@ describe("grep", () => {
     expect((await grepping({ pattern: "key=", path: ".env" })).result.output).toBe(".env:1: key=1");
   });
 
+  const mixed = "foo bar\r\nbar foo\n\n# a\tb\rfoo\u00a0\r\n\r\n -]^ end\r\n\x1b[1m \u2014 a\r\n";
+  it.each([
+    ...[
+      "foo\\s*bar",
+      "foo(?!\\s*bar)",
+      "foo(?![^])",
+      "[^o]bar",
+      "[\\s,]+b",
+      "o\\W*$",
+      "\\D+end",
+      "^\\s",
+      "[\\]^-]",
+    ],
+    ...[
+      "(?<=\\s)end",
+      "a.b|\\bend\\b",
+      "^$",
+      "^\\s*$",
+      "^(?!#)",
+      "\\B",
+      "\\u2014",
+      "\\u00a0",
+      "\\x1b\\[",
+      "(o)\\1",
+    ],
+  ])("finds the lines that /%s/ matches by themselves", async (pattern) => {
+    make({ "a.txt": mixed });
+    const { result } = await grepping({ pattern, path: "a.txt" });
+    const lines = mixed.split(/\r\n|\n|\r/).slice(0, -1);
+    const matching = lines.flatMap((line, at) =>
+      new RegExp(pattern).test(line) ? [`a.txt:${at + 1}: ${line}`] : [],
+    );
+    expect(matching).not.toEqual([]);
+    expect(result.output).toBe(matching.join("\n"));
+  });
+
   it("searches a file of any size that is named, piece by piece", async () => {
     const lines = Array.from({ length: 70_000 }, (_, number) => `${number} ${"x".repeat(number % 100)}`);
     // Longer than a piece, with what could pass for the beginning of a line in its middle.

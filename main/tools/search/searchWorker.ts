@@ -273,6 +273,11 @@ function findOverLines(
     }
     // After the end of the last line there is no other.
     if (lineStart === text.length) break;
+    // Between the two characters of a line ending, `^` and `$` match as well.
+    if (match.index < lineStart) {
+      overLines.lastIndex = lineStart;
+      continue;
+    }
     const end = lineEnd(text, match.index);
     const content = text.slice(lineStart, end);
     if (matches(pattern, content)) found.push(shownLine(line, content));
