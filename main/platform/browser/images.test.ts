@@ -31,6 +31,30 @@ test("crop cuts the named area and stays inside the picture", () => {
   expect(images.crop(right, { x: 99, y: 0, width: 5, height: 5 }).isEmpty).toBe(true);
 });
 
+test.each([
+  [3, 40, 20, "blue"],
+  [6, 20, 40, "red"],
+  [8, 20, 40, "blue"],
+  [9, 40, 20, "red"],
+])("a photo that says how the camera was held (%i) is seen upright", (orientation, width, height, corner) => {
+  const jpeg = images.toJpeg(images.fromPng(png), 90);
+  const exif = `ffe100224578696600004d4d002a0000000800010112000300000001000${orientation}000000000000`;
+  const photo = images.fromPng(
+    Buffer.concat([jpeg.subarray(0, 2), Buffer.from(exif, "hex"), jpeg.subarray(2)]),
+  );
+  expect(photo.size).toEqual({ width, height });
+  const seen = [
+    images.crop(photo, { x: 0, y: 0, width: 4, height: 4 }),
+    images.resize(photo, { width: width / 2 }),
+    images.fromPng(images.toJpeg(photo, 90)),
+  ];
+  expect(seen[1]?.size).toEqual({ width: width / 2, height: height / 2 });
+  for (const image of seen) {
+    const [red = 0, , blue = 0] = new Transformer(images.toPng(image)).rawPixelsSync();
+    expect(red > blue ? "red" : "blue").toBe(corner);
+  }
+});
+
 test("a JPEG file becomes a PNG, and what is no picture is empty", () => {
   const file = join(folder, "photo.jpg");
   writeFileSync(file, images.toJpeg(images.fromPng(png), 80));

@@ -6,13 +6,17 @@ import { pictureLibrary } from "../pictureLibrary.ts";
 /** Holds an encoded picture of any usual format; PNG after every change. */
 class EncodedImage implements ShellImage {
   readonly bytes: Uint8Array;
+  /** As the picture is seen. */
   readonly size: Size;
   readonly isPng: boolean;
+  /** Cameras write down how they were held, and leave the turning to whoever shows the photo. */
+  readonly isTurned: boolean;
 
-  constructor(bytes: Uint8Array, size: Size, isPng: boolean) {
+  constructor(bytes: Uint8Array, size: Size, isPng: boolean, isTurned = false) {
     this.bytes = bytes;
     this.size = size;
     this.isPng = isPng;
+    this.isTurned = isTurned;
   }
 
   get isEmpty(): boolean {
@@ -33,50 +37,55 @@ export function createImages(): ShellImages {
     },
     fromPng: decode,
     resize(image, { width, height }) {
-      const { bytes, size, isEmpty } = encoded(image);
+      const source = encoded(image);
+      const { size, isEmpty } = source;
       if (isEmpty || (width === undefined && height === undefined)) return image;
       const ratio = size.width / size.height;
       const target = {
         width: atLeastOne(width ?? height! * ratio),
         height: atLeastOne(height ?? width! / ratio),
       };
-      const resized = transform(bytes)
+      const resized = transform(source)
         .resize({ ...target, fit: pictureLibrary().ResizeFit.Fill })
         .pngSync();
       return new EncodedImage(resized, target, true);
     },
     crop(image, area) {
-      const { bytes, size } = encoded(image);
+      const source = encoded(image);
+      const { size } = source;
       const left = clamp(area.x, 0, size.width);
       const top = clamp(area.y, 0, size.height);
       const width = clamp(area.x + area.width, left, size.width) - left;
       const height = clamp(area.y + area.height, top, size.height) - top;
       if (width === 0 || height === 0) return empty;
-      const cropped = transform(bytes).crop(left, top, width, height).pngSync();
+      const cropped = transform(source).crop(left, top, width, height).pngSync();
       return new EncodedImage(cropped, { width, height }, true);
     },
     toPng(image) {
-      const { bytes, isPng, isEmpty } = encoded(image);
-      return isPng || isEmpty ? bytes : transform(bytes).pngSync();
+      const source = encoded(image);
+      return source.isPng || source.isEmpty ? source.bytes : transform(source).pngSync();
     },
     toJpeg(image, quality) {
-      const { bytes, isEmpty } = encoded(image);
-      return isEmpty ? bytes : transform(bytes).jpegSync(clamp(quality, 0, 100));
+      const source = encoded(image);
+      return source.isEmpty ? source.bytes : transform(source).jpegSync(clamp(quality, 0, 100));
     },
   };
 }
 
 function decode(bytes: Uint8Array): EncodedImage {
   try {
-    const { width, height, format } = transform(bytes).metadataSync();
-    return new EncodedImage(bytes, { width, height }, format === "png");
+    const { width, height, format, orientation = 1 } = transform({ bytes }).metadataSync(true);
+    const isTurned = orientation > 1 && orientation <= 8;
+    const size = isTurned && orientation > 4 ? { width: height, height: width } : { width, height };
+    return new EncodedImage(bytes, size, format === "png" && !isTurned, isTurned);
   } catch {
     return empty;
   }
 }
 
-function transform(bytes: Uint8Array) {
-  return new (pictureLibrary().Transformer)(bytes);
+function transform({ bytes, isTurned = false }: { bytes: Uint8Array; isTurned?: boolean }) {
+  const picture = new (pictureLibrary().Transformer)(bytes);
+  return isTurned ? picture.rotate() : picture;
 }
 
 function encoded(image: ShellImage): EncodedImage {
