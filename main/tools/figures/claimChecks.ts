@@ -1,8 +1,8 @@
 /** Holds what an artifact claims against the truth, and reports it line by line. */
 import { isRecord, textOf } from "../../../common/records.ts";
 import { countOf, normalizeText, quoteText } from "../../../common/text/text.ts";
-import { compareFigures, formatFigure, parseFigure, type ToleranceMode } from "./figure.ts";
-import type { TruthGroup } from "./truthTable.ts";
+import { compareFigures, type Figure, formatFigure, parseFigure, type ToleranceMode } from "./figure.ts";
+import type { Truth } from "./truthTable.ts";
 
 const claimStatuses = ["match", "mismatch", "missing", "unreadable"] as const;
 export type ClaimStatus = (typeof claimStatuses)[number];
@@ -28,14 +28,19 @@ export type ClaimCounts = Record<ClaimStatus | "total" | "problems", number>;
 
 export function checkClaims(
   claims: readonly unknown[],
-  truth: ReadonlyMap<string, TruthGroup>,
+  { groups, decimalMark }: Truth,
   tolerance: { mode?: ToleranceMode; value?: number } = {},
 ): ClaimCheck[] {
   return claims.map((claim) => {
     const { label, value } = isRecord(claim) ? claim : {};
-    const claimed = parseFigure(value);
-    const group = truth.get(normalizeText(label));
+    const group = groups.get(normalizeText(label));
     const actualValue = group?.value ?? null;
+    const compared = (figure: Figure, actual: number) =>
+      compareFigures(figure, actual, tolerance.mode, tolerance.value);
+    // Who writes "1,234" beside such a table may mean either.
+    const other = decimalMark === "," ? parseFigure(value, ",") : null;
+    const isOther = other !== null && actualValue !== null && compared(other, actualValue).matches;
+    const claimed = isOther ? other : parseFigure(value);
     const check = {
       label: textOf(label).trim(),
       claimed: claimed?.raw ?? textOf(value),
@@ -50,12 +55,7 @@ export function checkClaims(
     if (actualValue === null) {
       return { ...check, status: "missing", note: "no matching label in the truth source" };
     }
-    const { matches, delta, relDelta } = compareFigures(
-      claimed,
-      actualValue,
-      tolerance.mode,
-      tolerance.value,
-    );
+    const { matches, delta, relDelta } = compared(claimed, actualValue);
     return {
       ...check,
       delta,

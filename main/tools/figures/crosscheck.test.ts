@@ -11,7 +11,14 @@ const tool = createCrosscheckTool();
 
 test.each([
   ["$4.1M", 4_100_000],
-  ["€ 3,5 bn", 35e9],
+  ["€ 3,5 bn", 3.5e9],
+  ["1.234,56", 1234.56],
+  ["1,234.56", 1234.56],
+  ["1 234,567", 1234.567],
+  ["0,125", 0.125],
+  ["1.234.567", 1_234_567],
+  ["₹12,34,567", 1_234_567],
+  ["1.234", 1.234],
   ["($1,500)", -1500],
   ["-1,500", -1500],
   ["+.5", 0.5],
@@ -73,12 +80,38 @@ test.each([
   ],
   ["one record", '{"A": 3.5, "B": {}}', {}, 3.5],
   ["lists", '[["A", 1], ["A", 9]]', { aggregate: "max" }, 9],
-  ["tabs", "name\tsum\nA\t1,5\nA\t3", { aggregate: "mean" }, 9],
+  ["tabs", "name\tsum\nA\t1,5\nA\t3", { aggregate: "mean" }, 2.25],
+  ["semicolons", "name;sum, net\nA;1.234\nB;5,5", {}, 1234],
+  ["semicolons with points", "name;sum\nA;1,234\nB;5.5", {}, 1234],
+  ["semicolons in quotes", '"name; all",sum\nA,1.234', {}, 1.234],
   ["no header", "A,1\nA,2", { has_header: false, aggregate: "last" }, 2],
   ["broken JSON", "[{", {}, null],
 ])("inline truth: %s", async (_, truth_data, options, actualValue) => {
   const result = await tool.run({ claims: [{ label: "a", value: "1" }], truth_data, ...options }, {});
   expect(result.rows?.[0]?.actualValue).toBe(actualValue);
+});
+
+test("a claim that may be written either way matches beside a table with decimal commas", async () => {
+  const truth_data = "Region;Share;Sales\nA;12,5;1.234\nB;1,234;2.000,5";
+  const statuses = async (value_column: string, values: string[]) => {
+    const claims = values.map((value) => ({ label: value_column === "Share" ? "B" : "A", value }));
+    return (await tool.run({ claims, truth_data, value_column }, {})).rows?.map(({ status }) => status);
+  };
+  expect(await statuses("Sales", ["1.234", "1,234", "1234"])).toEqual(["match", "match", "match"]);
+  expect(await statuses("Share", ["1.234", "1,234", "1234"])).toEqual(["match", "match", "mismatch"]);
+});
+
+test.each<[string, object, RegExp]>([
+  [
+    "Region,Revenue (USD)\nA,1",
+    { value_column: "Revenue" },
+    /no column "Revenue"; .* "Region", "Revenue \(USD\)"$/,
+  ],
+  ["Region\nA", {}, /no column "1"; the columns are "Region"$/],
+  ["A,1", { value_column: "Sales", has_header: false }, /no column "Sales"; .* positions from 0 to 1$/],
+])("no other column takes the place of one that isn't there: %j", async (truth_data, columns, problem) => {
+  const result = await tool.run({ claims: [{ label: "a", value: "1" }], truth_data, ...columns }, {});
+  expect(result).toMatchObject({ exitCode: 1, output: expect.stringMatching(problem) });
 });
 
 test("what can't be compared is told, and foreign files are asked about", async () => {

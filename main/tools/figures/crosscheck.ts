@@ -18,6 +18,7 @@ import {
   aggregateNames,
   aggregateSourceRows,
   parseTable,
+  type Truth,
   type TruthFormat,
   truthFormats,
 } from "./truthTable.ts";
@@ -87,12 +88,18 @@ export function createCrosscheckTool({
         ? oneOf(truth_format, truthFormats, undefined)
         : formatsByExtension[extname(path ?? "").toLowerCase()];
       const table = parseTable(text, format);
-      const truth = aggregateSourceRows(table.rows, {
-        hasHeader: typeof has_header === "boolean" ? has_header : table.hasHeader,
-        labelColumn: args.label_column,
-        valueColumn: args.value_column,
-        aggregate: oneOf(args.aggregate, aggregateNames, undefined),
-      });
+      let truth: Truth;
+      try {
+        truth = aggregateSourceRows(table.rows, {
+          hasHeader: typeof has_header === "boolean" ? has_header : table.hasHeader,
+          usualMark: table.usualMark,
+          labelColumn: args.label_column,
+          valueColumn: args.value_column,
+          aggregate: oneOf(args.aggregate, aggregateNames, undefined),
+        });
+      } catch (error) {
+        return fail(errorText(error));
+      }
       const rows = checkClaims(claims, truth, {
         mode: oneOf(args.tolerance_mode, toleranceModes, undefined),
         value: typeof tolerance_value === "number" ? tolerance_value : undefined,
@@ -104,7 +111,6 @@ export function createCrosscheckTool({
   };
 }
 
-/** Undefined, and so the default, for a word that isn't among them. */
 /** A pipe or a device might never end. */
 async function readRegularFile(path: string): Promise<string> {
   if (!(await stat(path)).isFile()) throw new Error(`not a regular file: ${path}`);

@@ -1,12 +1,17 @@
 /** Amounts the way people write them: "$4.2M", "(1,500)", "12.5%". */
 import { textOf } from "../../../common/records.ts";
 
+/** What stands before the fraction; the other one may group the digits before it. */
+export type DecimalMark = "." | ",";
+
 export interface Figure {
   /** With its sign and magnitude. */
   value: number;
   magnitude: number;
-  /** Digits written after the point. */
+  /** Digits written after the decimal mark. */
   decimals: number;
+  /** Null where the figure's own form doesn't tell: "1,234" can be either. */
+  decimalMark: DecimalMark | null;
   /** The step that it was written to. */
   precision: number;
   percent: boolean;
@@ -40,11 +45,11 @@ const magnitudes = new Map(
 );
 const currencies = /[$€£¥₹]/g;
 
-/** Null for whatever doesn't say one plain amount. */
-export function parseFigure(value: unknown): Figure | null {
+/** Null for whatever doesn't say one plain amount. `usualMark` is for figures that don't tell theirs. */
+export function parseFigure(value: unknown, usualMark: DecimalMark = "."): Figure | null {
   if (typeof value === "number" && Number.isFinite(value)) {
     const plain = { magnitude: 1, decimals: 0, precision: 1, percent: false, unit: null, approximate: false };
-    return { value, ...plain, raw: String(value) };
+    return { value, ...plain, decimalMark: null, raw: String(value) };
   }
   if (typeof value !== "string") return null;
   const raw = value.trim();
@@ -57,8 +62,10 @@ export function parseFigure(value: unknown): Figure | null {
   const word = /\p{L}+$/u.exec(amount)?.[0] ?? "";
   const power = word === "" ? 0 : magnitudes.get(word.toLowerCase());
   if (power === undefined) return null;
-  const digits = amount.slice(0, amount.length - word.length).replace(/[,\s]/g, "");
-  if (!/^(?:\d+(?:\.\d*)?|\.\d+)$/.test(digits)) return null;
+  const written = amount.slice(0, amount.length - word.length).replace(/\s/g, "");
+  const decimalMark = toldMark(written);
+  const digits = plainDigits(written, decimalMark ?? usualMark);
+  if (digits === null) return null;
   const decimals = digits.split(".")[1]?.length ?? 0;
   const isNegative = (inside !== undefined) !== (sign === "-");
   // Read in one piece: 4.1 times a million isn't 4,100,000 to a computer.
@@ -67,12 +74,36 @@ export function parseFigure(value: unknown): Figure | null {
     value: isNegative && size !== 0 ? -size : size,
     magnitude: 10 ** power,
     decimals,
+    decimalMark,
     precision: Number(`1e${power - decimals}`),
     percent,
     unit: percent ? "%" : hasCurrency ? "currency" : null,
     approximate: power !== 0 || decimals > 0,
     raw,
   };
+}
+
+const otherMark = { ".": ",", ",": "." } as const;
+
+function toldMark(written: string): DecimalMark | null {
+  const marks = (written.match(/[.,]/g) ?? []) as DecimalMark[];
+  const last = marks.at(-1);
+  if (!last || /^[1-9]\d{0,2}[.,]\d{3}$/.test(written)) return null;
+  // Only what groups digits stands there more than once.
+  return marks.length > 1 && marks.every((mark) => mark === last) ? otherMark[last] : last;
+}
+
+/** The number without groups and with a point; null when it isn't one. */
+function plainDigits(written: string, decimalMark: DecimalMark): string | null {
+  const [whole = "", fraction, ...more] = written.split(decimalMark);
+  // In India, all groups but the last have two digits.
+  const isGrouped = (decimalMark === "." ? /^\d{1,3}(?:,\d{2,3})*,\d{3}$/ : /^\d{1,3}(?:\.\d{3})+$/).test(
+    whole,
+  );
+  const digits = isGrouped ? whole.replace(/\D/g, "") : whole;
+  const isNumber = /^\d*$/.test(digits + (fraction ?? "")) && digits + (fraction ?? "") !== "";
+  if (more.length > 0 || !isNumber) return null;
+  return fraction === undefined ? digits : `${digits}.${fraction}`;
 }
 
 export interface FigureComparison {

@@ -1,7 +1,7 @@
 /** Reads the table that claims are held against, and puts its rows together by label. */
 import { isRecord, parseJson, textOf } from "../../../common/records.ts";
-import { normalizeText } from "../../../common/text/text.ts";
-import { parseFigure } from "./figure.ts";
+import { normalizeText, quoteText } from "../../../common/text/text.ts";
+import { type DecimalMark, parseFigure } from "./figure.ts";
 
 export const truthFormats = ["csv", "tsv", "json"] as const;
 export type TruthFormat = (typeof truthFormats)[number];
@@ -11,6 +11,8 @@ export interface TruthTable {
   rows: string[][];
   /** Whether the first row names the columns. */
   hasHeader: boolean;
+  /** Of figures in a column where none tells its own. */
+  usualMark: DecimalMark;
 }
 
 /** How several rows with one label become one value, and how the report says it. */
@@ -46,16 +48,21 @@ export interface TruthGroup {
 export function parseTable(text: string, format?: TruthFormat): TruthTable {
   if (format === "json" || (!format && /^\s*[{[]/.test(text))) {
     const value = parseJson(text.trim());
-    return { format: "json", rows: jsonRows(value), hasHeader: Array.isArray(value) && isKeyed(value[0]) };
+    const hasHeader = Array.isArray(value) && isKeyed(value[0]);
+    return { format: "json", rows: jsonRows(value), hasHeader, usualMark: "." };
   }
   const lines = text.split(/\r?\n/).filter((line) => line.trim() !== "");
   const [first = ""] = lines;
   const isTabbed = format ? format === "tsv" : first.split("\t").length > first.split(",").length;
-  const delimiter = isTabbed ? "\t" : ",";
+  // As written where the comma is the decimal mark.
+  const [commas, semicolons] = [",", ";"].map((mark) => cellsOf(first, mark).length - 1) as [number, number];
+  const hasSemicolons = !isTabbed && semicolons > 0 && commas <= semicolons;
+  const delimiter = isTabbed ? "\t" : hasSemicolons ? ";" : ",";
   return {
     format: isTabbed ? "tsv" : "csv",
     rows: lines.map((line) => cellsOf(line, delimiter)),
     hasHeader: true,
+    usualMark: hasSemicolons ? "," : ".",
   };
 }
 
@@ -97,22 +104,28 @@ function cellsOf(line: string, delimiter: string): string[] {
   return [...cells, cell.trim()];
 }
 
-export interface AggregateOptions {
-  hasHeader: boolean;
+export interface AggregateOptions extends Pick<TruthTable, "hasHeader" | "usualMark"> {
   /** A position from 0 on or, with a header, a name. */
   labelColumn?: unknown;
   valueColumn?: unknown;
   aggregate?: Aggregate;
 }
 
-/** The groups by their normalised labels. */
+export interface Truth {
+  /** By their normalised labels. */
+  groups: Map<string, TruthGroup>;
+  decimalMark: DecimalMark;
+}
+
+/** Throws when a column isn't there: figures of another one would pass for the truth. */
 export function aggregateSourceRows(
   rows: readonly string[][],
-  { hasHeader, labelColumn, valueColumn, aggregate = "sum" }: AggregateOptions,
-): Map<string, TruthGroup> {
-  const header = (hasHeader && rows[0]) || [];
-  const labelAt = columnOf(labelColumn, header, 0);
-  const valueAt = columnOf(valueColumn, header, 1);
+  { hasHeader, usualMark, labelColumn, valueColumn, aggregate = "sum" }: AggregateOptions,
+): Truth {
+  const labelAt = columnOf(labelColumn, 0, rows, hasHeader);
+  const valueAt = columnOf(valueColumn, 1, rows, hasHeader);
+  const values = rows.slice(hasHeader ? 1 : 0).map((cells) => cells[valueAt]);
+  const decimalMark = values.map((cell) => parseFigure(cell)?.decimalMark).find(Boolean) ?? usualMark;
   const groups = new Map<string, ReturnType<typeof emptyGroup>>();
   rows.forEach((cells, index) => {
     const label = cells[labelAt]?.trim();
@@ -120,7 +133,7 @@ export function aggregateSourceRows(
     const key = normalizeText(label);
     const group = groups.get(key) ?? emptyGroup(label, aggregate);
     groups.set(key, group);
-    const figure = parseFigure(cells[valueAt]);
+    const figure = parseFigure(cells[valueAt], decimalMark);
     if (!figure) {
       group.skipped++;
       return;
@@ -136,19 +149,24 @@ export function aggregateSourceRows(
     group.value = isSum ? Number(value.toFixed(Math.min(group.decimals, 100))) : value;
     group.provenance = provenanceOf(group);
   }
-  return groups;
+  return { groups, decimalMark };
 }
 
 function emptyGroup(label: string, aggregate: Aggregate): TruthGroup & { decimals: number } {
   return { label, values: [], rows: [], skipped: 0, value: null, aggregate, provenance: "", decimals: 0 };
 }
 
-function columnOf(column: unknown, header: readonly string[], fallback: number): number {
-  if (Number.isInteger(column)) return column as number;
-  if (typeof column !== "string") return fallback;
-  if (/^\s*\d+\s*$/.test(column)) return Number(column);
-  const found = header.findIndex((cell) => normalizeText(cell) === normalizeText(column));
-  return found < 0 ? fallback : found;
+function columnOf(column: unknown, fallback: number, rows: readonly string[][], hasHeader: boolean): number {
+  const wanted = textOf(column).trim() || String(fallback);
+  const width = rows.reduce((most, cells) => Math.max(most, cells.length), 0);
+  if (width === 0 || (/^\d+$/.test(wanted) && Number(wanted) < width)) return Number(wanted);
+  const header = hasHeader ? (rows[0] ?? []) : [];
+  const found = header.findIndex((cell) => normalizeText(cell) === normalizeText(wanted));
+  if (found >= 0) return found;
+  const columns = hasHeader
+    ? `the columns are ${header.map((cell) => quoteText(cell)).join(", ")}`
+    : `the columns have no names, only positions from 0 to ${width - 1}`;
+  throw new Error(`the truth source has no column ${quoteText(wanted)}; ${columns}`);
 }
 
 function provenanceOf({ rows, skipped, aggregate }: TruthGroup): string {
