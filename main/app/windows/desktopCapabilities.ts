@@ -1,6 +1,7 @@
 /** The desktop's services in the form in which tools use them. */
 import { existsSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { BackgroundProcess, PageCapture, SpawnRequest } from "../../../common/tools/services.ts";
 import type { DesktopShell, ShellImage } from "../../platform/desktopShell.ts";
@@ -59,6 +60,7 @@ export function desktopCapabilities(
         const image = fits ? cropped : images.resize(cropped, { width, height });
         const bytes = format === "jpeg" ? images.toJpeg(image, quality) : images.toPng(image);
         if (bytes.length === 0) throw new Error(`the ${format} encoder produced no bytes`);
+        await mkdir(dirname(outPath), { recursive: true });
         await writeFile(outPath, bytes);
         return { path: outPath, ...image.size, bytes: bytes.length };
       },

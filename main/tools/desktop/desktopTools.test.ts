@@ -82,6 +82,8 @@ test("an image is written anew beside itself and never over itself", async () =>
   expect((await run({ width: 10, overwrite: true })).output).toMatch(
     /10×5 png, \d+ B \(resized from 40×20\)$/,
   );
+  const elsewhere = { output: "new/folder/b.png" };
+  expect(await run(elsewhere)).toMatchObject({ exitCode: 0, path: join(folder, elsewhere.output) });
   symlinkSync(source, join(folder, "link.png"));
   linkSync(source, join(folder, "hard.png"));
   for (const other of ["link.png", "hard.png", "./a.b.png"]) {

@@ -25,7 +25,7 @@ const context = { defaultCwd: folder };
 test("a clear winner is found, and remembered while it exists and is asked for there", async () => {
   const bindings = new Map<string, LocateBinding>();
   const tool = createLocateTool({ bindings, now: () => 7 });
-  const run = (args: object = {}) => tool.run({ reference: "The  latest deck", ...args }, context);
+  const run = (args: object = {}) => tool.run({ reference: "Our  new deck", ...args }, context);
   const path = addFile("docs/new/deck.pptx", 5);
   const old = addFile("docs/old/Deck 2019.pptx", 5000);
   addFile("docs/todo.txt", 0);
@@ -33,20 +33,34 @@ test("a clear winner is found, and remembered while it exists and is asked for t
   expect(first).toMatchObject({
     resolved: path,
     fromBinding: false,
-    candidates: [{ score: 6.5 }, { score: 4.51 }],
+    candidates: [{ score: 5 }, { score: 3 }],
   });
   expect(first.output).toBe(
-    "opened docs/new/deck.pptx\nbecause matches 1/1 keyword and is a .pptx (the requested kind) and is the most recently modified.",
+    `found ${path}\nbecause matches 2/2 keywords and is a .pptx (the requested kind).`,
   );
   const again = await run();
   expect(again).toMatchObject({ resolved: path, fromBinding: true });
   expect(tool.render?.(again)).toContain(
-    'because it is the remembered target for "The  latest deck" (re-verified).',
+    `found ${path}\nbecause it is the remembered target for "Our  new deck" (re-verified).`,
   );
   expect(await run({ scope: "docs/old" })).toMatchObject({ resolved: old, fromBinding: false });
-  expect([...bindings]).toEqual([["the latest deck", { path, at: 7 }]]);
+  expect([...bindings]).toEqual([["our new deck", { path, at: 7 }]]);
   rmSync(path);
   expect(await run()).toMatchObject({ resolved: old, fromBinding: false });
+});
+
+test("the latest one is looked for each time", async () => {
+  const november = addFile("docs/november deck.pptx", 500);
+  const bindings = new Map<string, LocateBinding>();
+  const tool = createLocateTool({ bindings });
+  const latest = async () => (await tool.run({ reference: "the latest deck" }, context)).output;
+  expect(await latest()).toMatch(`found ${november}\n`);
+  const december = addFile("docs/december deck.pptx", 5);
+  expect(await latest()).toBe(
+    `found ${december}\nbecause matches 1/1 keyword and is a .pptx (the requested kind) and is the most recently modified.`,
+  );
+  bindings.set("the latest deck", { path: november, at: 1 });
+  expect(await latest()).toMatch(`found ${december}\n`);
 });
 
 test("close ones are listed to choose from", async () => {
@@ -59,8 +73,8 @@ test("close ones are listed to choose from", async () => {
   expect(result.output).toBe(
     [
       '"the Q3 report" is ambiguous — 2 close candidates, pick one:',
-      "  1. docs/q3-report-b.md — matches 2/2 keywords and is a .md (the requested kind)",
-      "  2. docs/Q3 report.pdf — matches 2/2 keywords and is a .pdf (the requested kind)",
+      `  1. ${folder}/docs/q3-report-b.md — matches 2/2 keywords and is a .md (the requested kind)`,
+      `  2. ${folder}/docs/Q3 report.pdf — matches 2/2 keywords and is a .pdf (the requested kind)`,
     ].join("\n"),
   );
   expect((await tool.run({ reference: "übersicht" }, context)).resolved).toMatch(/bersicht\.txt$/);

@@ -138,14 +138,16 @@ export function createLocateTool({
           ...found,
         });
 
-      const remembered = bindings.get(key)?.path;
+      const query = locateQuery(reference);
+      // What is the latest today may not be tomorrow.
+      const remembered = query.wantsRecent ? undefined : bindings.get(key)?.path;
       // Elsewhere it is still the right one.
       const isElsewhere = remembered !== undefined && !pathInsideRoot(root, remembered);
       if (remembered !== undefined && !isElsewhere) {
         if (await exists(remembered)) {
           const reason = "remembered from a previous resolve (verified it still exists)";
           return answer(
-            `opened ${remembered}\nbecause it is the remembered target for "${reference}" (re-verified).`,
+            `found ${remembered}\nbecause it is the remembered target for "${reference}" (re-verified).`,
             { resolved: remembered, fromBinding: true, candidates: [{ path: remembered, reason }] },
           );
         }
@@ -159,7 +161,7 @@ export function createLocateTool({
       } catch (error) {
         return failedResult(name, errorText(error), { reference });
       }
-      const found = await ranked(files, locateQuery(reference));
+      const found = await ranked(files, query);
       if (context.signal?.aborted) {
         return { tool: name, exitCode: null, aborted: true, output: "(cancelled)", reference };
       }
@@ -174,12 +176,13 @@ export function createLocateTool({
         score: Math.round(score * 100) / 100,
       }));
       if (second && second.score >= best.score * closeShare) {
-        const lines = candidates.map(({ rel, reason }, index) => `  ${index + 1}. ${rel} — ${reason}`);
+        const lines = candidates.map(({ path, reason }, index) => `  ${index + 1}. ${path} — ${reason}`);
         const head = `"${reference}" is ambiguous — ${candidates.length} close candidates, pick one:`;
         return answer([head, ...lines].join("\n"), { ambiguous: true, candidates });
       }
-      if (!limit.capped && !isElsewhere) bindings.set(key, { path: best.abs, at: now() });
-      return answer(`opened ${best.rel}\nbecause ${best.reason}.`, { resolved: best.abs, candidates });
+      const isKept = !limit.capped && !isElsewhere && !query.wantsRecent;
+      if (isKept) bindings.set(key, { path: best.abs, at: now() });
+      return answer(`found ${best.abs}\nbecause ${best.reason}.`, { resolved: best.abs, candidates });
     },
     render(result) {
       const head = headOf(cleanText(result.reference));
