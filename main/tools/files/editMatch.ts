@@ -5,7 +5,8 @@ import { type LineEnding, splitLines, withLineEnding } from "./lineEndings.ts";
 export interface TextEdit {
   oldText: string;
   newText: string;
-  replaceAll: boolean;
+  /** Null where the tool has no such choice. */
+  replaceAll: boolean | null;
 }
 
 export interface EditMatch {
@@ -19,6 +20,7 @@ export interface EditMatch {
 }
 
 const contextCharacters = 48;
+const maxNamedLines = 8;
 
 export function findEditMatch(
   text: string,
@@ -40,9 +42,11 @@ export function findEditMatch(
     return { problem: `old_string not found in file${searched}${nearMissHint(text, oldText)}` };
   }
   if (found.length > 1 && !replaceAll) {
-    return {
-      problem: `old_string is not unique (${found.length} occurrences); pass replace_all or add more context`,
-    };
+    const advice =
+      replaceAll === null
+        ? `, at lines ${linesAt(text, found)}); add more context, or replace them all with edit_file`
+        : "); pass replace_all or add more context";
+    return { problem: `old_string is not unique (${found.length} occurrences${advice}` };
   }
   const inserted = withLineEnding(newText, ending);
   if (inserted === needle) {
@@ -57,6 +61,11 @@ export function findEditMatch(
     replacements: found.length,
     retargeted: needle !== oldText,
   };
+}
+
+function linesAt(text: string, found: readonly number[]): string {
+  const lines = found.slice(0, maxNamedLines).map((at) => splitLines(text.slice(0, at)).length);
+  return lines.join(", ") + (found.length > maxNamedLines ? ", …" : "");
 }
 
 function occurrences(text: string, needle: string): number[] {

@@ -191,11 +191,14 @@ describe("multi_edit", () => {
     [Array(33).fill(change("one", "1")), "edits cannot contain more than 32 replacements"],
     [[change("one", "1"), "two"], "each edit must be an object with old_string and new_string"],
     [[change("one", "1"), change("two", "2"), change("x", "y")], "edit 3: old_string not found in file"],
-    [[change("o", "0")], "edit 1: old_string is not unique (2 occurrences)"],
+    [
+      [change("o", "0")],
+      "edit 1: old_string is not unique (2 occurrences, at lines 1, 2); add more context, or replace them all with edit_file",
+    ],
   ])("changes nothing when a step fails: %#", async (edits, problem) => {
-    const { result, after } = await editing("one two", { edits });
+    const { result, after } = await editing("one\ntwo", { edits });
     expect(result.output).toContain(`error: ${problem}`);
-    expect(after).toBe("one two");
+    expect(after).toBe("one\ntwo");
   });
 });
 
@@ -219,6 +222,7 @@ describe("write_file", () => {
 
   it.each<[string, ToolArguments, object, RegExp]>([
     ["content that is no text", { content: { a: 1 } }, {}, /^error: `content` must be/],
+    ["a document that isn't plain text", { path: "a.DOCX", content: "x" }, {}, /^error: no program opens /],
     ["a folder in place of a file", { path: ".", content: "x" }, {}, /^error: not a regular file: /],
     ["a stopped turn", { content: "x" }, { signal: AbortSignal.abort() }, /^\(cancelled before it ran\)$/],
   ])("leaves the file after %s", async (_, args, more, output) => {

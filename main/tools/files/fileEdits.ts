@@ -65,7 +65,7 @@ export async function applyEdits(
     const edit = {
       oldText: old_string as string,
       newText: new_string as string,
-      replaceAll: replace_all === true,
+      replaceAll: tool === multiEditName ? null : replace_all === true,
     };
     const match = findEditMatch(text, edit, newline);
     if ("problem" in match) {

@@ -9,8 +9,8 @@ export const probedBytes = 8192;
 /** Where office documents keep their text. */
 const officeTexts: Readonly<Record<string, string>> = {
   ".docx": "word/document.xml",
-  ".xlsx": "xl/sharedStrings.xml 'xl/worksheets/*.xml'",
-  ".pptx": "'ppt/slides/*.xml'",
+  ".xlsx": 'xl/sharedStrings.xml "xl/worksheets/*.xml"',
+  ".pptx": '"ppt/slides/*.xml"',
   ".odt": "content.xml",
   ".ods": "content.xml",
   ".odp": "content.xml",

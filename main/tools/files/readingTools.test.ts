@@ -117,6 +117,29 @@ describe("read_file", () => {
     expect(shown).toContain(`"${folder}/\\$(touch x)\\\`\\"\\\\\\$y"\``);
   });
 
+  it.each<[string, string | Buffer, string[], RegExp]>([
+    [
+      "a.pdf",
+      "%PDF-1.7\n",
+      ["pdftotext"],
+      /a PDF file of 9 B, not text\. .*`pdftotext -layout ".*\/a\.pdf" -`$/,
+    ],
+    ["a.pdf", "%PDF-1.7\n", [], /a PDF file of 9 B, not text$/],
+    ["a.docx", "PK\0", ["unzip"], /a DOCX file of 3 B, not text\. .*`unzip -p ".*" word\/document\.xml`$/],
+    ["photo.JPG", "\xff\0", ["unzip", "pdftotext"], /a JPG file of 3 B, not text$/],
+  ])("tells what %s is instead of showing it as letters", async (name, content, programs, problem) => {
+    writeFileSync(join(folder, name), content);
+    const context = { defaultCwd: folder, hasBin: (program: string) => programs.includes(program) };
+    for (const lines of [{}, { first_line: 1 }]) {
+      const result = await read.run({ path: name, ...lines }, context);
+      expect(result).toMatchObject({ exitCode: 1, output: expect.stringMatching(problem) });
+    }
+  });
+
+  it("takes UTF-16 for text", async () => {
+    expect((await reading(Buffer.from("\ufeffa", "utf16le"))).result.exitCode).toBe(0);
+  });
+
   it("refuses what is no file", async () => {
     const result = await read.run({ path: folder }, {});
     expect(read.render?.(result)).toMatch(/^\[error\] read .*\n.*\nerror: not a regular file: /);

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
-import { dirname, isAbsolute, resolve } from "node:path";
+import { dirname, extname, isAbsolute, resolve } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import { fileAuthor } from "../../../common/text/fences.ts";
 import { cleanText, countOf } from "../../../common/text/text.ts";
@@ -10,6 +10,7 @@ import { isNetworkPath } from "../../core/files/paths.ts";
 import { changedMeanwhileText, writeInPlace } from "../../core/files/writeInPlace.ts";
 import { isOutsideRoot } from "../../safety/paths/sensitivePaths.ts";
 import { callPath, judgedCallPath } from "./callFolder.ts";
+import { officeFormats } from "./nonText.ts";
 import { writingVerdict } from "./placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
@@ -54,6 +55,11 @@ export function createWriteFileTool(files: WriteFileOperations = {}): ToolDefini
       if (cancelled) return { ...cancelled, path };
       if (typeof content !== "string") {
         return failedResult(name, "`content` must be the file's full text. Nothing was written.", { path });
+      }
+      const ending = extname(path).toLowerCase();
+      if (officeFormats.has(ending)) {
+        const problem = `no program opens plain text as a ${ending} file. Write another format, such as .md or .csv, or have a program make this one. Nothing was written.`;
+        return failedResult(name, problem, { path });
       }
       const found = await look(path).catch(() => null);
       // Writing to a pipe may never end, and a device would lose what it holds.
