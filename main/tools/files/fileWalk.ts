@@ -53,6 +53,8 @@ export interface FileWalkOptions {
   limit?: WalkLimit;
   readdir?: ReadDirectory;
   ignore?: ReadonlySet<string>;
+  /** Hears of each folder that isn't entered for its name. */
+  onIgnored?: (folder: string) => void;
   signal?: AbortSignal;
 }
 
@@ -102,6 +104,7 @@ export async function* walkDirectories(
     maxDepth = Number.POSITIVE_INFINITY,
     skipHidden = false,
     descend = () => true,
+    onIgnored = () => {},
     signal,
   }: DirectoryWalkOptions = {},
 ): AsyncGenerator<WalkedDirectory, void> {
@@ -131,9 +134,10 @@ export async function* walkDirectories(
     yield directory;
     if (depth >= maxDepth || !descend(directory)) continue;
     for (const entry of entries) {
-      const isEntered =
-        entry.isDirectory() && !ignore.has(entry.name) && !(skipHidden && entry.name.startsWith("."));
-      if (isEntered) pending.push({ abs: pathIn(abs, entry.name), depth: depth + 1 });
+      if (!entry.isDirectory() || (skipHidden && entry.name.startsWith("."))) continue;
+      const folder = pathIn(abs, entry.name);
+      if (ignore.has(entry.name)) onIgnored(folder);
+      else pending.push({ abs: folder, depth: depth + 1 });
     }
   }
 }

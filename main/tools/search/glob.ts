@@ -9,6 +9,7 @@ import { cancelledResult, failedResult, succeededResult } from "../files/toolRes
 import { searchFiles } from "./fileSearch.ts";
 import type { SearchOperations } from "./grep.ts";
 import {
+  createSkippedFolders,
   incompleteNotices,
   noMatchesText,
   patternText,
@@ -27,7 +28,7 @@ export function createGlobTool({
     name,
     effect: "read",
     description:
-      "Find files by name using a glob pattern (`*`, `**`, `?`, `{a,b}`), matched against each file's path relative to the search directory. Read-only, so it runs without asking. Skips VCS/build directories; results are capped and sorted.",
+      "Find files by name using a glob pattern (`*`, `**`, `?`, `{a,b}`), matched against each file's path relative to the search directory. A pattern without capitals ignores case. Read-only, so it runs without asking. Skips VCS/build directories; results are capped and sorted.",
     parameters: {
       type: "object",
       properties: {
@@ -74,13 +75,16 @@ export function createGlobTool({
       }
 
       const walk = newWalkLimit();
+      const skipped = createSkippedFolders(path, args.path);
       try {
         if (!(await look(path)).isDirectory()) return fail(`not a directory: ${path}`);
         context.onToolStatus?.({ text: `Searching ${textOf(args.path) || "."}…` });
         // A folder that can't be read would pass for an empty one.
         await read(path, { withFileTypes: true });
-        const files = walkFiles(path, { limit: walk, readdir: read, signal });
-        const { source, flags } = pattern;
+        const files = walkFiles(path, { limit: walk, readdir: read, signal, onIgnored: skipped.note });
+        const { source } = pattern;
+        // Cameras write ".JPG". Who means one spelling only has a capital in it.
+        const flags = pattern.flags + (glob === glob.toLowerCase() ? "i" : "");
         const found = await searchFiles(files, { source, flags, within: "names", signal });
         const all = found
           .filter(({ skipped }) => !skipped)
@@ -95,7 +99,7 @@ export function createGlobTool({
           incomplete: walk.capped,
           walk,
           matches,
-          notices: incompleteNotices(found, walk, signal).join("\n"),
+          notices: [...skipped.notices(), ...incompleteNotices(found, walk, signal)].join("\n"),
         });
       } catch (error) {
         return fail((error as Error).message);

@@ -13,6 +13,7 @@ import { writeSpillFile } from "../shell/outputBounds.ts";
 import { type FoundFile, searchFiles } from "./fileSearch.ts";
 import {
   countSkipped,
+  createSkippedFolders,
   firstFew,
   incompleteNotices,
   noMatchesText,
@@ -93,6 +94,7 @@ export function createGrepTool({
       context.onToolStatus?.({ text: `Searching ${textOf(args.path) || "."}…` });
 
       const walk = newWalkLimit();
+      const skipped = createSkippedFolders(path, args.path);
       const home = homeSeenFrom(path);
       let found: FoundFile[];
       try {
@@ -103,7 +105,12 @@ export function createGrepTool({
         if (!isOneFile) await read(path, { withFileTypes: true });
         const files = isOneFile
           ? [{ abs: path, rel: "" }]
-          : walkFiles(path, { limit: walk, readdir: withoutHidden(read, home), signal });
+          : walkFiles(path, {
+              limit: walk,
+              readdir: withoutHidden(read, home),
+              signal,
+              onIgnored: skipped.note,
+            });
         found = await searchFiles(files, {
           source: pattern,
           flags,
@@ -130,6 +137,7 @@ export function createGrepTool({
       const notices = [
         ...(pathInsideRoot(path, home) ? [hiddenNotice] : []),
         ...skipNotices(found, args.path),
+        ...skipped.notices(),
         ...(truncated ? [moreNotice(collected.length, spillPath)] : []),
         ...incompleteNotices(found, walk, signal),
       ];

@@ -1,9 +1,10 @@
 /** What grep and glob tell the model besides what they found. */
+import { basename, relative, sep } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import { fenceToolOutput, searchedTreeAuthor } from "../../../common/text/fences.ts";
 import { countOf, quoteText } from "../../../common/text/text.ts";
 import type { ResultWith } from "../../../common/tools/toolDefinition.ts";
-import { type WalkLimit, walkCapLabel, walkCapNotice } from "../files/fileWalk.ts";
+import { displayPath, type WalkLimit, walkCapLabel, walkCapNotice } from "../files/fileWalk.ts";
 import { renderUnfinished } from "../files/toolResults.ts";
 import { type FoundFile, maxSlowFiles } from "./fileSearch.ts";
 import type { SkipReason } from "./searchWorker.ts";
@@ -25,6 +26,24 @@ export function firstFew(paths: readonly string[]): string {
   const more = paths.length - maxNamedPaths;
   const named = paths.slice(0, maxNamedPaths).map((path) => quoteText(path));
   return [...named, ...(more > 0 ? [`${more} more`] : [])].join(", ");
+}
+
+/** Ignored folders in which people also keep what they write themselves. The others would only be noise. */
+const builtFolders = new Set(["dist", "build", "target", "coverage"]);
+
+/** Collects what a walk from `root` leaves out, to tell it by the path that the model would write. */
+export function createSkippedFolders(root: string, given: unknown) {
+  const skipped: string[] = [];
+  return {
+    note(folder: string): void {
+      if (builtFolders.has(basename(folder))) skipped.push(folder);
+    },
+    notices(): string[] {
+      if (skipped.length === 0) return [];
+      const paths = skipped.map((folder) => displayPath(given, relative(root, folder).split(sep).join("/")));
+      return [`(did not look into ${firstFew(paths)}; pass one as \`path\` to search it)`];
+    },
+  };
 }
 
 /** Why there may be more than was found. */

@@ -235,14 +235,31 @@ test("glob gives sorted paths, the first 500 of them", async () => {
   expect(failed.output).toBe(`error: not a directory: ${folder}/.env`);
 });
 
+test("both searches name the folders of built files that they left out", async () => {
+  make({ "a/dist/x.js": "word", "build/x.js": "word", "node_modules/b/dist/x.js": "word", "a/x.ts": "" });
+  for (const [tool, pattern] of [
+    [grep, "word"],
+    [glob, "**/*.js"],
+  ] as const) {
+    const result = await tool.run({ pattern, path: "./" }, { defaultCwd: folder });
+    expect(tool.render?.(result)).toMatch(
+      /\n\(did not look into "build", "a\/dist"; pass one as `path` to search it\)\n/,
+    );
+    const inside = await tool.run({ pattern, path: "a/dist" }, { defaultCwd: folder });
+    expect(inside).toMatchObject({ output: expect.stringMatching(/^a\/dist\/x\.js/), notices: "" });
+  }
+});
+
 test.each<[unknown, string | RegExp]>([
-  ["./a/*", "a/b.ts"],
+  ["*/*.jpg", "a/IMG.JPG\na/img.jpg"],
+  ["*/*.JPG", "a/IMG.JPG"],
+  ["./a/*.ts", "a/b.ts"],
   [{ name: "*" }, "error: invalid glob: the pattern must be a text"],
   ["/work/a/*", /^error: invalid glob: .*Name the directory/],
   ["../a/*", /^error: invalid glob: .*Name the directory/],
   ["", "error: invalid glob: the pattern is empty"],
 ])("glob understands or refuses %j", async (pattern, output) => {
-  make({ "a/b.ts": "" });
+  make({ "a/b.ts": "", "a/IMG.JPG": "", "a/img.jpg": "" });
   const result = await glob.run({ pattern }, { defaultCwd: folder });
   expect(result.output).toMatch(output);
 });
