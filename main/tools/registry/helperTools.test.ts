@@ -81,7 +81,7 @@ test("a turn checks figures, finds files and uses what the desktop offers", asyn
     const answers = messages.filter(({ role }) => role === "tool").map(({ content }) => String(content));
     expect(answers).toEqual([
       expect.stringContaining('✓ "EMEA": claimed "$4.2M", actual 4,180,000'),
-      expect.stringContaining("opened sales.csv"),
+      expect.stringContaining("sales.csv\nbecause matches"),
       expect.stringContaining("    Sort it."),
       expect.stringContaining('☐ "done" — merged into main'),
       expect.stringContaining('deleted: "done"'),
