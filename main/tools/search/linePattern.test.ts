@@ -6,12 +6,14 @@ test.each(["\\p{L}", "(a)\\1", "[\\W]", "[\t-z]", "\\x0a"])("/%s/ is matched lin
 });
 
 test.each([
-  ["needle", ["needle"]],
-  ["a\\.b\\bc", ["a.b", "c"]],
-  ["ab?c+d{0,2}e", ["a", "c", "e"]],
-  ["x[ab]y.z\\w", ["x", "y", "z"]],
-  ["😀a", ["a"]],
-  ["a|b", []],
+  ["needle", [["needle"]]],
+  ["a\\.b\\bc", [["a.b", "c"]]],
+  ["ab?c+d{0,2}e", [["a", "c", "e"]]],
+  ["x[ab]y.z\\w", [["x", "y", "z"]]],
+  ["😀a", [["a"]]],
+  ["a(b|(c)[)])*d|e\\(", [["a", "d"], ["e("]]],
+  ["a|\\w", [["a"], []]],
+  ["\\x41b", [[]]],
 ])("/%s/ needs %j", (source, texts) => {
   expect(requiredTexts(source)).toEqual(texts);
 });

@@ -5,6 +5,8 @@ const boundClasses: Record<string, string> = { s: "[^\\S\\r\\n]", W: "[^\\w\\r\\
 /** All white space but for line endings, as brackets can hold it. */
 const blanks = "\\t\\v\\f \\u00a0\\u1680\\u2000-\\u200a\\u2028\\u2029\\u202f\\u205f\\u3000\\ufeff";
 
+const maxBranches = 4;
+
 /**
  * The same regular expression without a way across a line ending, to be used with the flag "m". Null where that isn't
  * certain: the lines are then to be matched one by one.
@@ -49,19 +51,30 @@ function boundClass(inner: string): string | null {
   return `[${inner.replace(/\\s/g, blanks)}]`;
 }
 
-/** Texts that stand in every line which the pattern matches, so that files without them needn't be taken apart. */
-export function requiredTexts(source: string): string[] {
-  // Each branch of a choice has its own, and what is written in several characters after a backslash isn't the text.
-  if (/[|(]|\\[\dcukpPx]/.test(source)) return [];
-  const texts: string[] = [];
+/**
+ * For each branch of a pattern, the texts that stand in every line which it matches: what holds those of no branch needn't
+ * be taken apart.
+ */
+export function requiredTexts(source: string): string[][] {
+  // What is written in several characters after a backslash isn't the text itself.
+  if (/\\[\dcukpPx]/.test(source)) return [[]];
+  const branches: string[][] = [[]];
   let text = "";
+  let depth = 0;
   const end = () => {
-    if (text) texts.push(text);
+    if (text) branches.at(-1)?.push(text);
     text = "";
   };
   for (const [token] of source.matchAll(/\\.|\[(?:\\.|[^\]\\])*\]|[*+?]|\{\d+(?:,\d*)?\}|[\s\S]/g)) {
     const [character = "", escaped = ""] = token;
-    if (character === "\\" && /[^\w\s]/.test(escaped)) text += escaped;
+    // A group may hold a choice, be left out or stand for what must not be there.
+    if (token === "(" && depth++ === 0) end();
+    if (token === ")") depth--;
+    if (depth > 0 || token === ")") continue;
+    if (token === "|") {
+      end();
+      branches.push([]);
+    } else if (character === "\\" && /[^\w\s]/.test(escaped)) text += escaped;
     else if (/^[*?{]/.test(token)) {
       // What stands before it may be left out.
       text = text.slice(0, -1);
@@ -70,5 +83,6 @@ export function requiredTexts(source: string): string[] {
     else text += token;
   }
   end();
-  return texts;
+  // To look for many texts takes longer than to match.
+  return branches.length > maxBranches ? [[]] : branches;
 }

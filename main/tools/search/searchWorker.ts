@@ -145,7 +145,9 @@ function lineFinder({ source, flags, skipCredentials, anySize }: PatternSearch):
   const pattern = new RegExp(source, flags);
   const bound = boundToLines(source);
   const overLines = bound === null ? null : new RegExp(bound, `${flags}gm`);
-  const texts = flags ? [] : requiredTexts(source);
+  const branches = flags ? [[]] : requiredTexts(source);
+  const mayMatch = (bytes: Buffer) => branches.some((texts) => texts.every((text) => bytes.includes(text)));
+
   return {
     open(path, { byte, linesBefore }) {
       if (skipCredentials && isSensitivePath(path)) return { skipped: "credential" };
@@ -166,10 +168,10 @@ function lineFinder({ source, flags, skipCredentials, anySize }: PatternSearch):
       // Further on, it is no more than a stray character in a long log.
       if (byte === 0 && bytes.includes(0)) return { skipped: "binary" };
       // Most files don't hold the text at all, and needn't be taken apart.
-      return { rest, ...(texts.every((text) => bytes.includes(text)) && { text: bytes }) };
+      return { rest, ...(mayMatch(bytes) && { text: bytes }) };
     },
     findIn(bytes, { linesBefore }, maxLines) {
-      const lines = matchingLines(bytes as Buffer, { pattern, overLines, texts }, maxLines);
+      const lines = matchingLines(bytes as Buffer, { pattern, overLines, mayMatch }, maxLines);
       if (lines.length === 0) return null;
       return { lines: lines.map(({ line, text }) => ({ line: linesBefore + line, text })) };
     },
@@ -216,13 +218,13 @@ interface LinePattern {
   pattern: RegExp;
   /** Finds the same lines in a text of many; null where the pattern can't. */
   overLines: RegExp | null;
-  /** What every match holds. */
-  texts: readonly string[];
+  /** False where no line can match. */
+  mayMatch(bytes: Buffer): boolean;
 }
 
 function matchingLines(
   bytes: Buffer,
-  { pattern, overLines, texts }: LinePattern,
+  { pattern, overLines, mayMatch }: LinePattern,
   most: number,
 ): MatchingLine[] {
   const found: MatchingLine[] = [];
@@ -230,7 +232,7 @@ function matchingLines(
   for (const { start, end } of pieces(bytes)) {
     if (found.length >= most) break;
     const piece = bytes.subarray(start, end);
-    if (!texts.every((text) => piece.includes(text))) continue;
+    if (!mayMatch(piece)) continue;
     const text = piece.toString();
     // These end a line for `^` and `$`, but not in a file.
     const inPiece =
