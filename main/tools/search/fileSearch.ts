@@ -1,8 +1,8 @@
 /** Hands files to the threads that search them, and puts together what they find. */
 import { availableParallelism } from "node:os";
-import type { WalkedFile } from "../files/fileWalk.ts";
+import { newWalkLimit, type WalkedFile } from "../files/fileWalk.ts";
 import { askSearchThread, maxThreads } from "./searchThreads.ts";
-import type { FileFinding, PatternSearch } from "./searchWorker.ts";
+import type { FileFinding, PatternSearch, SearchAnswers } from "./searchWorker.ts";
 
 export interface FoundFile extends Omit<FileFinding, "at"> {
   file: WalkedFile;
@@ -14,9 +14,7 @@ export interface FileSearchOptions extends Omit<PatternSearch, "maxLines" | "max
   maxLines?: number;
 }
 
-/** Names are matched faster than they are handed over. */
-const paces = { lines: { batchSize: 250, threads: maxThreads }, names: { batchSize: 2500, threads: 1 } };
-const firstBatchSize = 8;
+const [firstBatchSize, maxBatchSize] = [8, 250];
 /** In more files, a pattern that takes too long isn't tried. */
 export const maxSlowFiles = 3;
 
@@ -26,8 +24,7 @@ export async function searchFiles(
   { signal, maxLines = Number.POSITIVE_INFINITY, ...pattern }: FileSearchOptions,
 ): Promise<FoundFile[]> {
   const search: PatternSearch = { ...pattern, maxLines, maxSlowFiles };
-  const { batchSize, threads } = paces[search.within];
-  const batches = inBatches(files, batchSize);
+  const batches = inBatches(files, maxBatchSize);
   const found: FoundFile[][] = [];
   let lines = 0;
   let slowFiles = 0;
@@ -36,9 +33,9 @@ export async function searchFiles(
     while (!signal?.aborted && lines < maxLines && slowFiles < maxSlowFiles) {
       const { value: batch } = await batches.next();
       if (!batch) return;
-      const names = batch.files.map(({ abs, rel }) => (search.within === "names" ? rel : abs));
-      const findings = await askSearchThread({ search, files: names }, signal);
-      found[batch.index] = findings.map(({ at, ...finding }) => {
+      const paths = batch.files.map(({ abs }) => abs);
+      const findings = await askSearchThread({ kind: "files", search, files: paths }, signal);
+      found[batch.index] = (findings ?? []).map(({ at, ...finding }) => {
         lines += finding.lines?.length ?? 0;
         if (finding.skipped === "slow") slowFiles++;
         return { file: batch.files[at] as WalkedFile, ...finding };
@@ -46,8 +43,19 @@ export async function searchFiles(
     }
   }
 
-  await Promise.all(Array.from({ length: Math.min(threads, availableParallelism()) }, searchBatches));
+  await Promise.all(Array.from({ length: Math.min(maxThreads, availableParallelism()) }, searchBatches));
   return found.flat();
+}
+
+/** The names below a folder that match. A stop leaves nothing of them. */
+export async function searchNames(
+  root: string,
+  { signal, ...pattern }: Pick<FileSearchOptions, "source" | "flags" | "signal">,
+): Promise<SearchAnswers["names"]> {
+  const walk = newWalkLimit();
+  const search: PatternSearch = { ...pattern, maxLines: Number.POSITIVE_INFINITY, maxSlowFiles };
+  const found = await askSearchThread({ kind: "names", search, root, cap: walk.cap }, signal);
+  return found ?? { names: [], slowNames: 0, walk, ignored: [] };
 }
 
 /** The first batches are small, so that few but long files also keep all threads busy. */

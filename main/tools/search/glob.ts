@@ -3,13 +3,13 @@ import { textOf } from "../../../common/records.ts";
 import { cleanText } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath } from "../files/callFolder.ts";
-import { displayPath, newWalkLimit, walkFiles } from "../files/fileWalk.ts";
+import { displayPath } from "../files/fileWalk.ts";
 import { listingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
-import { searchFiles } from "./fileSearch.ts";
+import { searchNames } from "./fileSearch.ts";
 import type { SearchOperations } from "./grep.ts";
 import {
-  createSkippedFolders,
+  ignoredNotices,
   incompleteNotices,
   noMatchesText,
   patternText,
@@ -74,22 +74,16 @@ export function createGlobTool({
         return fail(`invalid glob: ${(error as Error).message}`);
       }
 
-      const walk = newWalkLimit();
-      const skipped = createSkippedFolders(path, args.path);
       try {
         if (!(await look(path)).isDirectory()) return fail(`not a directory: ${path}`);
         context.onToolStatus?.({ text: `Searching ${textOf(args.path) || "."}…` });
         // A folder that can't be read would pass for an empty one.
         await read(path, { withFileTypes: true });
-        const files = walkFiles(path, { limit: walk, readdir: read, signal, onIgnored: skipped.note });
         const { source } = pattern;
         // Cameras write ".JPG". Who means one spelling only has a capital in it.
         const flags = pattern.flags + (glob === glob.toLowerCase() ? "i" : "");
-        const found = await searchFiles(files, { source, flags, within: "names", signal });
-        const all = found
-          .filter(({ skipped }) => !skipped)
-          .map(({ file }) => displayPath(args.path, file.rel))
-          .sort();
+        const { names, slowNames, walk, ignored } = await searchNames(path, { source, flags, signal });
+        const all = names.map((rel) => displayPath(args.path, rel)).sort();
         const matches = all.slice(0, maxShown);
         return succeededResult(name, matches.join("\n") || noMatchesText, {
           ...about,
@@ -99,7 +93,10 @@ export function createGlobTool({
           incomplete: walk.capped,
           walk,
           matches,
-          notices: [...skipped.notices(), ...incompleteNotices(found, walk, signal)].join("\n"),
+          notices: [
+            ...ignoredNotices(ignored, path, args.path),
+            ...incompleteNotices(slowNames, walk, signal),
+          ].join("\n"),
         });
       } catch (error) {
         return fail((error as Error).message);

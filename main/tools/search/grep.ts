@@ -13,8 +13,8 @@ import { writeSpillFile } from "../shell/outputBounds.ts";
 import { type FoundFile, searchFiles } from "./fileSearch.ts";
 import {
   countSkipped,
-  createSkippedFolders,
   firstFew,
+  ignoredNotices,
   incompleteNotices,
   noMatchesText,
   patternText,
@@ -94,7 +94,7 @@ export function createGrepTool({
       context.onToolStatus?.({ text: `Searching ${textOf(args.path) || "."}…` });
 
       const walk = newWalkLimit();
-      const skipped = createSkippedFolders(path, args.path);
+      const ignored: string[] = [];
       const home = homeSeenFrom(path);
       let found: FoundFile[];
       try {
@@ -109,12 +109,11 @@ export function createGrepTool({
               limit: walk,
               readdir: withoutHidden(read, home),
               signal,
-              onIgnored: skipped.note,
+              onIgnored: (folder) => ignored.push(folder),
             });
         found = await searchFiles(files, {
           source: pattern,
           flags,
-          within: "lines",
           skipCredentials: !isOneFile,
           anySize: isOneFile,
           maxLines: maxCollected,
@@ -134,12 +133,14 @@ export function createGrepTool({
       const matches = collected.slice(0, maxShown);
       const truncated = collected.length > maxShown;
       const spillPath = truncated ? writeSpillFile(workspaceDir, pattern || name, textFor(collected)) : "";
+      // A single file is searched in pieces.
+      const unit = found.some(({ file }) => file.rel === "") ? "part" : "file";
       const notices = [
         ...(pathInsideRoot(path, home) ? [hiddenNotice] : []),
         ...skipNotices(found, args.path),
-        ...skipped.notices(),
+        ...ignoredNotices(ignored, path, args.path),
         ...(truncated ? [moreNotice(collected.length, spillPath)] : []),
-        ...incompleteNotices(found, walk, signal),
+        ...incompleteNotices(countSkipped(found, "slow"), walk, signal, unit),
       ];
       return succeededResult(name, textFor(matches) || noMatchesText, {
         ...about,

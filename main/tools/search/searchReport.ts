@@ -31,34 +31,27 @@ export function firstFew(paths: readonly string[]): string {
 /** Ignored folders in which people also keep what they write themselves. The others would only be noise. */
 const builtFolders = new Set(["dist", "build", "target", "coverage"]);
 
-/** Collects what a walk from `root` leaves out, to tell it by the path that the model would write. */
-export function createSkippedFolders(root: string, given: unknown) {
-  const skipped: string[] = [];
-  return {
-    note(folder: string): void {
-      if (builtFolders.has(basename(folder))) skipped.push(folder);
-    },
-    notices(): string[] {
-      if (skipped.length === 0) return [];
-      const paths = skipped.map((folder) => displayPath(given, relative(root, folder).split(sep).join("/")));
-      return [`(did not look into ${firstFew(paths)}; pass one as \`path\` to search it)`];
-    },
-  };
+/** Of the folders that a walk from `root` left out, those worth telling, by the path that the model would write. */
+export function ignoredNotices(ignored: readonly string[], root: string, given: unknown): string[] {
+  const paths = ignored
+    .filter((folder) => builtFolders.has(basename(folder)))
+    .map((folder) => displayPath(given, relative(root, folder).split(sep).join("/")));
+  return paths.length > 0
+    ? [`(did not look into ${firstFew(paths)}; pass one as \`path\` to search it)`]
+    : [];
 }
 
 /** Why there may be more than was found. */
 export function incompleteNotices(
-  found: readonly FoundFile[],
+  slow: number,
   walk: WalkLimit,
   signal: AbortSignal | undefined,
+  unit = "file",
 ): string[] {
-  const slow = countSkipped(found, "slow");
-  // A single file is searched in pieces.
-  const what = found.some(({ file }) => file.rel === "") ? "part" : "file";
   const end = slow >= maxSlowFiles ? ", and the search ended there" : "";
   return [
     slow > 0 &&
-      `[INCOMPLETE] This search took too long in ${countOf(slow, what)}, which had to be given up${end}. A match may exist that is not listed here. If the pattern repeats something that repeats, search again with a simpler one.`,
+      `[INCOMPLETE] This search took too long in ${countOf(slow, unit)}, which had to be given up${end}. A match may exist that is not listed here. If the pattern repeats something that repeats, search again with a simpler one.`,
     signal?.aborted &&
       "[INCOMPLETE] The user stopped this search before its end. A match may exist that is not listed here.",
     walkCapNotice(walk),

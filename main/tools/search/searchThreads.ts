@@ -2,7 +2,7 @@
 import { EventEmitter, once } from "node:events";
 import type { Worker } from "node:worker_threads";
 import { startWorker } from "../../core/process/startWorker.ts";
-import type { FileFinding, SearchRequest } from "./searchWorker.ts";
+import type { SearchAnswers, SearchRequests } from "./searchWorker.ts";
 
 /** Of all searches together. More would take each other's time, and much memory. */
 export const maxThreads = 4;
@@ -15,26 +15,29 @@ let atWork = 0;
 const ends = new EventEmitter().setMaxListeners(0);
 let dismissal: NodeJS.Timeout | undefined;
 
-/** What one thread finds. When the signal fires, the thread is ended in the middle of its work and has found nothing. */
-export async function askSearchThread(request: SearchRequest, signal?: AbortSignal): Promise<FileFinding[]> {
+/** What one thread finds; null when the signal fires, which ends the thread in the middle of its work. */
+export async function askSearchThread<Kind extends keyof SearchRequests>(
+  request: SearchRequests[Kind] & { kind: Kind },
+  signal?: AbortSignal,
+): Promise<SearchAnswers[Kind] | null> {
   try {
     while (atWork >= maxThreads) await once(ends, "end", { signal });
-    return await ask(request, signal);
+    return (await ask(request, signal)) as SearchAnswers[Kind];
   } catch (error) {
-    if (signal?.aborted) return [];
+    if (signal?.aborted) return null;
     throw error;
   }
 }
 
-async function ask(request: SearchRequest, signal: AbortSignal | undefined): Promise<FileFinding[]> {
+async function ask(request: object, signal: AbortSignal | undefined): Promise<unknown> {
   const thread = resting.pop() ?? start();
   atWork++;
   try {
     thread.ref();
     thread.postMessage(request);
-    const [findings] = (await once(thread, "message", { signal })) as [FileFinding[]];
+    const [answer] = await once(thread, "message", { signal });
     rest(thread);
-    return findings;
+    return answer;
   } catch (error) {
     thread.terminate();
     throw error;

@@ -1,8 +1,9 @@
 /** Matches patterns in a thread of its own, since one that backtracks without end would freeze the program. */
-import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { closeSync, fstatSync, openSync, readdirSync, readSync } from "node:fs";
 import { Script } from "node:vm";
 import { parentPort } from "node:worker_threads";
 import { isSensitivePath } from "../../safety/paths/sensitivePaths.ts";
+import { newWalkLimit, type ReadDirectory, type WalkLimit, walkFiles } from "../files/fileWalk.ts";
 import { splitLines } from "../files/lineEndings.ts";
 import { boundToLines, requiredTexts } from "./linePattern.ts";
 
@@ -10,8 +11,6 @@ export interface PatternSearch {
   /** Of the regular expression. */
   source: string;
   flags: string;
-  /** Whether to read the files, or to match their names only. */
-  within: "lines" | "names";
   skipCredentials?: boolean;
   /** Also files that are too long to be searched among others, a piece after the other. */
   anySize?: boolean;
@@ -21,11 +20,20 @@ export interface PatternSearch {
   maxSlowFiles: number;
 }
 
-export interface SearchRequest {
-  search: PatternSearch;
-  /** Paths to read, or names. */
-  files: readonly string[];
+/** Files are handed over in parts. Names are walked through here: to hand them over would take longer than all else. */
+export interface SearchRequests {
+  files: { search: PatternSearch; files: readonly string[] };
+  names: { search: PatternSearch; root: string; cap: number };
 }
+
+export interface SearchAnswers {
+  files: FileFinding[];
+  names: { names: string[]; slowNames: number; walk: WalkLimit; ignored: string[] };
+}
+
+type SearchRequest = {
+  [Kind in keyof SearchRequests]: SearchRequests[Kind] & { kind: Kind };
+}[keyof SearchRequests];
 
 export interface MatchingLine {
   /** From 1. */
@@ -56,11 +64,28 @@ let searchOn = () => {};
 Object.assign(globalThis, { searchOn: () => searchOn() });
 const limited = new Script("searchOn()");
 
-parentPort?.on("message", (request: SearchRequest) => parentPort?.postMessage(answer(request)));
+parentPort?.on("message", async (request: SearchRequest) => {
+  const { search } = request;
+  parentPort?.postMessage(
+    request.kind === "files" ? findIn(request.files, search, lineFinder(search)) : await findNames(request),
+  );
+});
 
-function answer({ search, files }: SearchRequest): FileFinding[] {
+async function findNames({ search, root, cap }: SearchRequests["names"]): Promise<SearchAnswers["names"]> {
+  const walk = newWalkLimit(cap);
+  const ignored: string[] = [];
+  const files: string[] = [];
+  const onIgnored = (folder: string) => ignored.push(folder);
+  const readdir: ReadDirectory = async (folder, options) => readdirSync(folder, options);
+  for await (const { rel } of walkFiles(root, { limit: walk, readdir, onIgnored })) files.push(rel);
+  const findings = findIn(files, search, nameFinder(search));
+  const found = findings.filter(({ skipped }) => !skipped);
+  const names = found.map(({ at }) => files[at] ?? "");
+  return { names, slowNames: findings.length - found.length, walk, ignored };
+}
+
+function findIn(files: readonly string[], search: PatternSearch, { open, find }: Finder): FileFinding[] {
   const findings: FileFinding[] = [];
-  const { open, findIn } = search.within === "names" ? nameFinder(search) : lineFinder(search);
   let next: Piece = { at: 0, byte: 0, linesBefore: 0 };
   let linesLeft = search.maxLines;
   /** The piece at work with its content, which isn't read again after an interruption. */
@@ -76,7 +101,7 @@ function answer({ search, files }: SearchRequest): FileFinding[] {
   searchOn = () => {
     while (next.at < files.length && linesLeft > 0) {
       const { text, skipped } = openNext();
-      const found = skipped ? { skipped } : text === undefined ? null : findIn(text, next, linesLeft);
+      const found = skipped ? { skipped } : text === undefined ? null : find(text, next, linesLeft);
       // Known before the finding is noted, as an interruption between would note it twice.
       const then = following();
       if (found) {
@@ -130,14 +155,14 @@ interface Opened {
 
 interface Finder {
   open(file: string, piece: PieceStart): Opened;
-  findIn(text: string | Buffer, piece: PieceStart, maxLines: number): Omit<FileFinding, "at"> | null;
+  find(text: string | Buffer, piece: PieceStart, maxLines: number): Omit<FileFinding, "at"> | null;
 }
 
 function nameFinder({ source, flags }: PatternSearch): Finder {
   const pattern = new RegExp(source, flags);
   return {
     open: (name) => ({ text: name }),
-    findIn: (text) => (pattern.test(String(text)) ? {} : null),
+    find: (text) => (pattern.test(String(text)) ? {} : null),
   };
 }
 
@@ -170,7 +195,7 @@ function lineFinder({ source, flags, skipCredentials, anySize }: PatternSearch):
       // Most files don't hold the text at all, and needn't be taken apart.
       return { rest, ...(mayMatch(bytes) && { text: bytes }) };
     },
-    findIn(bytes, { linesBefore }, maxLines) {
+    find(bytes, { linesBefore }, maxLines) {
       const lines = matchingLines(bytes as Buffer, { pattern, overLines, mayMatch }, maxLines);
       if (lines.length === 0) return null;
       return { lines: lines.map(({ line, text }) => ({ line: linesBefore + line, text })) };
