@@ -86,7 +86,11 @@ export function createReadFileTool({
         if (!status.isFile()) return fail(`not a regular file: ${path}`);
         const { size } = status;
         file = await openFile(path);
-        const problem = nonTextProblem(await readFully(file, probedBytes, 0), { path, size, ...context });
+        const problem = nonTextProblem(await readFully(file, probedBytes, 0), {
+          path,
+          size,
+          hasBin: context.hasBin,
+        });
         if (problem) return fail(problem);
         if (!wanted) {
           const bytesRead = size > maxBytes ? await readFully(file, maxBytes, 0) : await read(path);
