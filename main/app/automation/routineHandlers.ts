@@ -128,6 +128,7 @@ export function registerRoutineIpc(
       name,
       description,
       now: Date.now(),
+      isElsewhere: (tool) => tools.current().get(tool)?.category === "Connector",
     });
     if (!draft?.steps.length) return refuse("that session holds no reproducible steps", { notes });
     // Its name comes from the chat's title, which others may have, too.

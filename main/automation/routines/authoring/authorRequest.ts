@@ -35,6 +35,8 @@ export interface PatchRequest extends AuthoringRequest {
 
 /** Of requests and replies. */
 export const maxAuthorCharacters = 24_000;
+/** Works only on the plan that a turn shows to the user. */
+export const planTool = "update_plan";
 const maxTools = 64;
 const maxDescriptionCharacters = 500;
 
@@ -42,7 +44,8 @@ export function authoringCatalog(tools: readonly AuthoringTool[]): AuthoringTool
   const catalog = new Map<string, AuthoringTool>();
   for (const { name, description, parameters, effect } of tools) {
     if (catalog.size === maxTools) break;
-    if (!name || name.length > maxToolCharacters || isDelegationTool(name) || catalog.has(name)) continue;
+    if (!name || name.length > maxToolCharacters || catalog.has(name)) continue;
+    if (isDelegationTool(name) || name === planTool) continue;
     catalog.set(name, {
       name,
       ...(description && { description: cleanText(description).slice(0, maxDescriptionCharacters) }),

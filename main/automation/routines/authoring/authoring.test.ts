@@ -17,20 +17,26 @@ const call = (tool: string, args: unknown, { exitCode = 0, ...more } = {}, index
 test("a session's calls become steps as far as they worked and the log kept them", () => {
   const rows = [
     call("delegate", {}),
+    call("update_plan", { steps: [] }),
     call("read_file", { path: "a" }, { exitCode: 1 }),
-    call("run_command", { command: "ls" }),
+    call("run_command", { command: "ls", cwd: "../work" }),
+    call("read_file", { path: "/etc/hosts" }),
     call("post", { token: "[redacted]", text: "from [redacted:email]", to: "me" }),
     call("write_file", { path: "b", content: `${"x".repeat(200)}…[truncated]` }),
     call("write_file", { _truncated: true, preview: "" }),
   ].flat();
-  const { routine, notes } = draftRoutineFromTrace(traceDigest(rows), { name: "it" });
+  const { routine, notes } = draftRoutineFromTrace(traceDigest(rows), {
+    name: "it",
+    isElsewhere: (tool) => tool === "post",
+  });
   expect(routine?.steps).toEqual([
     { id: "s1", tool: "run_command", args: { command: "ls", cwd: "/work" } },
-    { id: "s2", tool: "post", args: { to: "me" } },
-    { id: "s3", tool: "write_file", args: { path: "b" } },
-    { id: "s4", tool: "write_file", args: {} },
+    { id: "s2", tool: "read_file", args: { path: "/etc/hosts" } },
+    { id: "s3", tool: "post", args: { to: "me" } },
+    { id: "s4", tool: "write_file", args: { path: "b", cwd: "/work" } },
+    { id: "s5", tool: "write_file", args: { cwd: "/work" } },
   ]);
-  expect(notes.map(({ step }) => step)).toEqual([undefined, undefined, "s2", "s2", "s3", "s4"]);
+  expect(notes.map(({ step }) => step)).toEqual([undefined, undefined, undefined, "s3", "s3", "s4", "s5"]);
   const long = draftRoutineFromTrace(traceDigest(Array.from({ length: 30 }, () => call("look", {})).flat()), {
     name: "long",
   });
@@ -92,10 +98,11 @@ const tools = [
   { name: "write_file", effect: "write" as const, parameters: { required: ["path"] } },
   { name: "list_dir", effect: "read" as const, parameters: {} },
   { name: "delegate" },
+  { name: "update_plan" },
 ];
 
 test("the next author is asked when one has nothing usable, and in the end a plan of one step is made", async () => {
-  const reply = { name: "Look Up", steps: [{ tool: "delegate" }, { tool: "list_dir", args: { path: "/" } }] };
+  const reply = { name: "Look Up", steps: [{ tool: "delegate" }, { tool: "update_plan" }, { tool: "list_dir", args: { path: "/" } }] };
   const { draft } = createRoutineAuthor({
     frontier: () => Promise.reject(new Error("gone")),
     morvane: async () => JSON.stringify({ plan: reply }),

@@ -1,10 +1,12 @@
 /** A routine from what a chat did: the calls that worked, with what the log kept of their arguments. */
-import { isRecord, textOf } from "../../../../common/records.ts";
+import { isAbsolute } from "node:path";
+import { isRecord, textOf, type UnknownRecord } from "../../../../common/records.ts";
 import type { Routine, RoutineDraftNote } from "../../../../common/routines/routine.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { isDelegationTool } from "../../../../common/tools/toolDefinition.ts";
 import type { TraceDigest } from "../../../core/sessions/trace/traceDigest.ts";
 import { normalizeRoutine, routineMaxSteps } from "../plan/routineRecords.ts";
+import { planTool } from "./authorRequest.ts";
 
 export interface TraceDraft {
   /** Null for a name that can't be. */
@@ -12,12 +14,17 @@ export interface TraceDraft {
   notes: RoutineDraftNote[];
 }
 
-/** Whose commands mean something else in another folder. */
-const toolsWithFolder = ["run_command", "run_js"];
+export interface TraceDraftOptions {
+  name: string;
+  description?: string;
+  now?: number;
+  /** Whether a tool works at a service, which knows nothing of folders here. */
+  isElsewhere?(tool: string): boolean;
+}
 
 export function draftRoutineFromTrace(
   { tools: { calls, results } }: Pick<TraceDigest, "tools">,
-  { name, description = "", now = 0 }: { name: string; description?: string; now?: number },
+  { name, description = "", now = 0, isElsewhere = () => false }: TraceDraftOptions,
 ): TraceDraft {
   const succeeded = new Set(results.filter(hasSucceeded).map(({ callId }) => callId));
   const notes: RoutineDraftNote[] = [];
@@ -26,6 +33,8 @@ export function draftRoutineFromTrace(
     if (typeof tool !== "string" || !tool) continue;
     if (isDelegationTool(tool)) {
       notes.push({ message: `skipped ${tool}: a routine does not delegate` });
+    } else if (tool === planTool) {
+      notes.push({ message: `skipped ${tool}: a routine is a plan itself` });
     } else if (!succeeded.has(callId)) {
       notes.push({ message: `skipped ${tool}: that call did not succeed` });
     } else if (steps.length === routineMaxSteps) {
@@ -34,19 +43,23 @@ export function draftRoutineFromTrace(
     } else {
       const id = `s${steps.length + 1}`;
       const kept = replayableArgs(args, (message) => notes.push({ step: id, message }));
-      const folder = toolsWithFolder.includes(tool) && typeof cwd === "string" && cwd ? { cwd } : {};
-      steps.push({ id, tool, args: { ...folder, ...kept } });
+      steps.push({ id, tool, args: { ...kept, ...(!isElsewhere(tool) && folderOf(cwd, kept)) } });
     }
   }
   const check = { kind: "steps_succeeded" };
   return { routine: normalizeRoutine({ name, description, steps, parameters: [], check }, { now }), notes };
 }
 
+/** In another folder, what a call names would mean something else, unless it says wholly where it is. */
+function folderOf(cwd: unknown, { path }: UnknownRecord): UnknownRecord {
+  return textOf(cwd) && !isAbsolute(textOf(path)) ? { cwd } : {};
+}
+
 function hasSucceeded({ exitCode, error, aborted }: StoredEvent): boolean {
   return exitCode === 0 && !error && aborted !== true;
 }
 
-function replayableArgs(args: unknown, note: (message: string) => void): object {
+function replayableArgs(args: unknown, note: (message: string) => void): UnknownRecord {
   if (!isRecord(args)) return {};
   if (isCut(args)) {
     note("the trace truncated this call's arguments; the step needs them filled in");
