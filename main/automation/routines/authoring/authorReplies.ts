@@ -49,7 +49,12 @@ export function routineFromAuthorReply(parsed: unknown, request: DraftRequest, n
     },
     { now },
   );
-  return routine && routine.steps.length > 0 ? routine : null;
+  return routine && routine.steps.length > 0 && !asksForResults(steps) ? routine : null;
+}
+
+/** Nothing fills in such places as `{{steps.s1.output}}`. Others may belong to a text, such as a template. */
+function asksForResults(steps: unknown): boolean {
+  return /\{\{\s*steps\./.test(JSON.stringify(steps));
 }
 
 function knownTools(tools: readonly AuthoringTool[]) {
@@ -72,7 +77,7 @@ export function patchesFromReply(parsed: unknown, { routine, step, tools }: Patc
     const [patched] = hasTool(given)
       ? normalizeRoutineSteps([{ ...given, id: step.id }], parameters)
       : [given === null ? null : undefined];
-    if (patched === undefined) continue;
+    if (patched === undefined || asksForResults(patched)) continue;
     patches.push({ id: `${step.id}-author-${patches.length + 1}`, label, step: patched });
   }
   return patches;

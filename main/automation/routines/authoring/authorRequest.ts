@@ -56,6 +56,8 @@ export function authoringCatalog(tools: readonly AuthoringTool[]): AuthoringTool
   return [...catalog.values()];
 }
 
+const resultsRule = "No step can use the result of another one: write each argument out.";
+
 export function routineAuthorPrompt(tools: readonly AuthoringTool[]): string {
   return [
     "You are the author of a Morvane Mivo routine.",
@@ -65,6 +67,7 @@ export function routineAuthorPrompt(tools: readonly AuthoringTool[]): string {
     "Never use delegate or dispatch_agent. Never return code, shell commands, or executable instructions.",
     "Do not call tools. Execution happens later through Morvane and the registry, never through this authoring request.",
     "Keep the plan short, deterministic, and within the listed parameter schemas.",
+    resultsRule,
     'Return {"name":string,"description":string,"steps":[{"id":string,"tool":string,"args":object,"note":string}],"parameters":[],"check":{"kind":"steps_succeeded"}}.',
     "Available registered tools:",
     catalogText(tools),
@@ -79,6 +82,7 @@ export function routinePatchPrompt(tools: readonly AuthoringTool[]): string {
     "Every alternative may change only the supplied failing step. Preserve its id.",
     "Use only the exact tool names in the catalog. Never use delegate or dispatch_agent.",
     "Never return code, shell commands, or executable instructions. Do not call tools.",
+    resultsRule,
     "Execution remains Morvane-only through the registry after the user chooses a patch.",
     "Available registered tools:",
     catalogText(tools),

@@ -113,6 +113,12 @@ test("the next author is asked when one has nothing usable, and in the end a pla
     source: "morvane",
     notes: [{ message: "frontier author was unavailable; trying the next author" }],
   });
+  const chained = (content: string) =>
+    createRoutineAuthor({
+      frontier: async () => JSON.stringify({ steps: [{ tool: "write_file", args: { content } }] }),
+    }).draft(request);
+  expect((await chained("{{ steps.s1.output }}")).source).toBe("fallback");
+  expect((await chained("{{#each items}}")).source).toBe("frontier");
   const alone = createRoutineAuthor({});
   expect(await alone.draft({ ...request, cwd: "/work" })).toMatchObject({
     source: "fallback",
@@ -126,6 +132,7 @@ test("authors may only mend the failed step, in three ways and with tools that t
     { label: "a", step: { id: "other", tool: "list_dir", args: { path: "{{gone}}", all: true } } },
     { label: "a", step: null },
     { label: "b", step: { tool: "nope" } },
+    { label: "b", step: { tool: "list_dir", args: { path: "{{steps.s1}}" } } },
     { label: "c\n\u0007", step: null },
     { label: "d", step: null },
     { label: "e", step: null },
