@@ -67,7 +67,10 @@ test("what a chat did runs as a tool after three clean runs, until a run fails",
   expect(ids).toEqual(["s1-parameterise", "s1-drop"]);
   const patch = { id: "read_notes", stepId: "s1", candidateId: "s1-parameterise" };
   expect(await page.patchRoutine(patch)).toMatchObject({
-    routine: { steps: [{ args: { path: "{{path}}" } }], parameters: [{ name: "path", example: "notes.md" }, { name: "cwd" }] },
+    routine: {
+      steps: [{ args: { path: "{{path}}" } }],
+      parameters: [{ name: "path", example: "notes.md" }, { name: "cwd" }],
+    },
   });
   expect(await page.patchRoutine({ ...patch, candidateId: "s1-drop" })).toEqual({
     ok: false,

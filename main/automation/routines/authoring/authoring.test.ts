@@ -102,7 +102,10 @@ const tools = [
 ];
 
 test("the next author is asked when one has nothing usable, and in the end a plan of one step is made", async () => {
-  const reply = { name: "Look Up", steps: [{ tool: "delegate" }, { tool: "update_plan" }, { tool: "list_dir", args: { path: "/" } }] };
+  const reply = {
+    name: "Look Up",
+    steps: [{ tool: "delegate" }, { tool: "update_plan" }, { tool: "list_dir", args: { path: "/" } }],
+  };
   const { draft } = createRoutineAuthor({
     frontier: () => Promise.reject(new Error("gone")),
     morvane: async () => JSON.stringify({ plan: reply }),

@@ -72,18 +72,24 @@ function SkillArguments({ panel, skill }: { panel: SkillsPanel; skill: ListedRou
       ))}
       {literals.map((literal) => {
         const { stepId, tool, key, value } = literal;
+        const field = {
+          id: [id, stepId, key].join("-"),
+          "aria-label": `${tool} ${key}`,
+          value: overrides[stepId]?.[key] ?? value,
+          onChange: ({ target }: { target: { value: string } }) =>
+            panel.setArgument(id, literal, target.value),
+        };
         return (
-          <label key={`${stepId} ${key}`}>
+          <label key={field.id} htmlFor={field.id}>
             <span>
               {tool}.{key}
             </span>
-            <input
-              aria-label={`${tool} ${key}`}
-              type={typeof value === "number" ? "number" : "text"}
-              step="any"
-              value={overrides[stepId]?.[key] ?? value}
-              onChange={({ target }) => panel.setArgument(id, literal, target.value)}
-            />
+            {String(value).includes("\n") ? (
+              // A box of one line would drop the line breaks.
+              <textarea rows={5} {...field} />
+            ) : (
+              <input type={typeof value === "number" ? "number" : "text"} step="any" {...field} />
+            )}
           </label>
         );
       })}
@@ -102,13 +108,15 @@ function AttemptResult({
   attempt: RoutineAttempt;
   isBusy: boolean;
 }) {
-  const { ok, check, dryRun, output, failedStep } = outcome;
+  const { ok, check, dryRun, steps, output, failedStep } = outcome;
+  const error = steps.find((step) => !step.ok)?.error;
   return (
     <div className={styles.result}>
       <p role="status" data-ok={ok}>
         <b>{ok ? "ok" : "failed"}</b> — {check.reason}
         {dryRun && " (dry: only the read-only steps ran)"}
       </p>
+      {error && <p className={styles.error}>{error}</p>}
       {output && <pre>{output}</pre>}
       {proposed.length > 0 && (
         <div>
