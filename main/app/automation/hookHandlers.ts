@@ -33,7 +33,7 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
   pages.handle("hookInvocations", (_, id) => hookViews.invocationRows(id));
   pages.handle("hookApprovals", (_, id) => hookStore.get(id)?.approvals ?? []);
 
-  pages.handle("createHook", (_, input) => {
+  pages.handle("createHook", async (_, input) => {
     const { execution, policy, ...fields } = recordOf(input);
     const share = sharingOf(execution) ?? sharingOf(policy) ?? false;
     const { id } = hookStore.create({
@@ -41,33 +41,33 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
       policy: { ...recordOf(policy), shareGlobalApprovals: share },
     });
     notifyHookChanged(id, "created");
-    sources.syncHookSources();
+    await sources.syncHookSources();
     return detailOf(id);
   });
 
-  pages.handle("updateHook", (_, input) => {
+  pages.handle("updateHook", async (_, input) => {
     const { id, execution, ...changes } = recordOf(input);
     const { id: hookId } = found(
       hookStore.update(textOf(id), { ...changes, shareGlobalApprovals: sharingOf(execution) }),
     );
     notifyHookChanged(hookId, "updated");
-    sources.syncHookSources();
+    await sources.syncHookSources();
     return detailOf(hookId);
   });
 
-  pages.handle("pauseHook", (_, id) => {
+  pages.handle("pauseHook", async (_, id) => {
     found(hookStore.pause(id));
     // What runs may end; what waits is dropped.
     dispatcher.stop(id, { abort: false });
-    sources.syncHookSources();
+    await sources.syncHookSources();
     notifyHookChanged(id, "paused");
     return detailOf(id);
   });
 
-  pages.handle("resumeHook", (_, id) => {
+  pages.handle("resumeHook", async (_, id) => {
     found(hookStore.resume(id));
     notifyHookChanged(id, "resumed");
-    sources.syncHookSources();
+    await sources.syncHookSources();
     return detailOf(id);
   });
 
@@ -138,7 +138,7 @@ export function registerHookIpc({ pages, env }: Program, options: HookHandlersOp
         await settings.changes.change({ hookDeletionDisposition: disposition });
       }
     } finally {
-      sources.syncHookSources();
+      await sources.syncHookSources();
     }
     notifyHookChanged(id, "deleted");
     const hook = detailOf(id);

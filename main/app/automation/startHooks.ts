@@ -70,5 +70,5 @@ export function startHooks(program: Program, options: HooksOptions): void {
   });
   settings.changes.on("hooks", () => notifyHookChanged("", "settings"));
   registerHookIpc(program, { hooks, dispatcher: hookDispatcher, sources, settings, chats });
-  sources.syncHookSources();
+  void sources.syncHookSources();
 }

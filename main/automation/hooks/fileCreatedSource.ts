@@ -1,17 +1,21 @@
 /** Tells of the files that appear in a folder, each once it is whole. */
-import { type Stats, statSync } from "node:fs";
-import { opendir, stat } from "node:fs/promises";
-import { basename, join, resolve } from "node:path";
+import { readdirSync, type Stats, statSync } from "node:fs";
+import { opendir, readdir, stat } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
 import { hookSourceKinds } from "../../../common/hooks/hookSource.ts";
 import { errorText } from "../../../common/records.ts";
 import { compositeKey } from "../../../common/text/text.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
+import { folderIdentity } from "./folderIdentity.ts";
 import type { HookEvent } from "./hookEvent.ts";
-import { identityOf, watchFolder } from "./watchFolder.ts";
+import { isPassing, keepsName } from "./passingFiles.ts";
+import { watchFolder } from "./watchFolder.ts";
 
 export interface FileCreatedOptions {
   /** Absolute. */
   directory: string;
+  /** Of the folder that is meant, as `folderIdentity` told it: a disk that doesn't answer would hold up everything. */
+  identity: string;
   recursive: boolean;
   /** The end of the names that count; empty for all. */
   pattern: string;
@@ -35,6 +39,7 @@ interface Arrival {
 
 /** Of so many files is it known how they looked at the beginning. */
 const maxKnownFiles = 20_000;
+const maxAnswerMs = 1000;
 /** The times of files may be a little behind. */
 const clockStepMs = 20;
 
@@ -45,20 +50,32 @@ export interface CloseOptions {
 
 /** Answers how to stop. Throws when the folder can't be watched. */
 export function openFileCreatedSource(options: FileCreatedOptions): (how?: CloseOptions) => void {
-  const { directory, recursive, pattern, onEvent, onLost, settleMs = 2000, checkMs = 60_000 } = options;
-  const folder = statSync(directory);
-  if (!folder.isDirectory()) throw new Error(`${directory} is not a folder`);
+  const {
+    directory,
+    identity,
+    recursive,
+    pattern,
+    onEvent,
+    onLost,
+    settleMs = 2000,
+    checkMs = 60_000,
+  } = options;
   const arrivals = new Map<string, Arrival>();
   /** How the files looked that were there before. */
   const known = new Map<string, string>();
   let cancel: (() => void) | null = null;
   let isClosed = false;
+  let isFolderInDoubt = false;
+  /** When the look began that is under way. */
+  let lookedAt = Number.POSITIVE_INFINITY;
 
   const endWatch = watchFolder({
     directory,
     recursive,
     onNotice(notice, name) {
-      if (name?.endsWith(pattern)) {
+      // What happens to the folder itself is told of under its own name.
+      isFolderInDoubt ||= name === null || name === basename(directory);
+      if (name?.endsWith(pattern) && !isPassing(name)) {
         const hasCome = notice === "rename" || arrivals.get(name)?.hasCome === true;
         arrivals.set(name, { notice, hasCome, state: "", since: performance.now() });
       }
@@ -68,7 +85,10 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   });
 
   // Nothing tells when a drive was put in anew, or a folder above this one has another name.
-  const check = setInterval(lookSoon, checkMs).unref();
+  const check = setInterval(() => {
+    isFolderInDoubt = true;
+    lookSoon();
+  }, checkMs).unref();
 
   void noteKnown("", Date.now() - clockStepMs);
 
@@ -92,10 +112,14 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   }
 
   async function look(): Promise<void> {
+    lookedAt = performance.now();
     // A watch stays with a folder that was moved or deleted, and is silent from then on.
-    const found = await statusOf(directory);
-    if (isClosed) return;
-    if (!found || identityOf(found) !== identityOf(folder)) return lose(`${directory} is gone`);
+    if (isFolderInDoubt) {
+      isFolderInDoubt = false;
+      const found = await folderIdentity(directory).catch(() => null);
+      if (isClosed) return;
+      if (found !== identity) return lose(`${directory} is gone`);
+    }
     for (const [name, arrival] of arrivals) {
       const status = await statusOf(resolve(directory, name));
       if (isClosed) return;
@@ -104,15 +128,21 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
       const state = status ? stateOf(status) : "none";
       if (state !== arrival.state) Object.assign(arrival, { state, since: performance.now() });
       else if (performance.now() - arrival.since >= settleMs) {
+        const path = resolve(directory, name);
+        const siblings = status?.size === 0 ? await readdir(dirname(path)).catch(() => []) : [];
+        if (isClosed) return;
+        if (arrivals.get(name) !== arrival) continue;
         arrivals.delete(name);
-        announceFile(name, arrival, status);
+        if (!keepsName(path, siblings)) announceFile(name, arrival, status);
       }
     }
     cancel = null;
-    if (arrivals.size > 0) lookSoon();
+    lookedAt = Number.POSITIVE_INFINITY;
+    if (arrivals.size > 0 || isFolderInDoubt) lookSoon();
   }
 
   function announceFile(name: string, { notice, hasCome }: Arrival, status: Stats | null): void {
+    if (status?.isDirectory()) return;
     // Only its rights have changed, or what else is noted of it.
     if (!hasCome && status && known.get(name) === stateOf(status)) return;
     const event = fileCreatedEvent({ path: resolve(directory, name), notice, status });
@@ -124,10 +154,13 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     cancel?.();
     clearInterval(check);
     endWatch();
-    if (!tellsRest) return;
+    // A disk that hasn't answered by now would hold up the end of the program.
+    if (!tellsRest || performance.now() - lookedAt > maxAnswerMs) return;
     for (const [name, arrival] of arrivals) {
-      const status = statSync(resolve(directory, name), { throwIfNoEntry: false });
-      if (status) announceFile(name, arrival, status);
+      const path = resolve(directory, name);
+      const status = statSync(path, { throwIfNoEntry: false });
+      const siblings = status?.size === 0 ? readdirSync(dirname(path)) : [];
+      if (status && !keepsName(path, siblings)) announceFile(name, arrival, status);
     }
     arrivals.clear();
   }

@@ -14,6 +14,7 @@ import { expect, test, vi } from "vitest";
 import type { ScheduleSource } from "../../../common/hooks/hookSource.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { openFileCreatedSource } from "./fileCreatedSource.ts";
+import { folderIdentity } from "./folderIdentity.ts";
 import type { HookEvent } from "./hookEvent.ts";
 import { createHookSources } from "./hookSources.ts";
 import { HookStore } from "./hookStore.ts";
@@ -142,7 +143,7 @@ test.each([
     const options = { store, home: "/", onEvent, onPaused: vi.fn(), log: vi.fn() };
     for (let start = 0; start < 2; start++) {
       const sources = createHookSources(options);
-      sources.syncHookSources();
+      void sources.syncHookSources();
       vi.advanceTimersByTime(7 * 60 * minute);
       sources.dispose();
     }
@@ -166,6 +167,7 @@ test("a file is told of once it is whole, and a lost folder at once", async () =
   const lost = vi.fn();
   const close = openFileCreatedSource({
     directory,
+    identity: await folderIdentity(directory),
     recursive: false,
     pattern: ".pdf",
     settleMs: 200,
@@ -202,6 +204,7 @@ test("below the folder, too, only what is new or replaced is told of, also besid
   const paths: string[] = [];
   const close = openFileCreatedSource({
     directory,
+    identity: await folderIdentity(directory),
     recursive: true,
     pattern: ".txt",
     settleMs: 20,
@@ -240,6 +243,7 @@ test("a folder is lost as well when one above it has another name", async () => 
   const onLost = vi.fn();
   openFileCreatedSource({
     directory,
+    identity: await folderIdentity(directory),
     recursive: false,
     pattern: "",
     checkMs: 20,
@@ -265,7 +269,7 @@ test("a folder that was deleted and made anew is watched anew", async () => {
     onPaused: (_, reason) => void summaries.push(reason),
     log: vi.fn(),
   });
-  sources.syncHookSources();
+  await sources.syncHookSources();
   rmdirSync(directory);
   // Until the system has let go of the old one, whose number the new one gets.
   await new Promise((resolve) => setTimeout(resolve, 100));
@@ -276,4 +280,70 @@ test("a folder that was deleted and made anew is watched anew", async () => {
     expect(summaries[0]).toContain("File created");
   }, 10_000);
   sources.dispose();
+});
+
+test("a disk that doesn't answer holds up neither the start nor other hooks, and its folder is watched once it does", async () => {
+  const store = new HookStore(join(temporaryFolder(), "hooks.json"));
+  const directory = temporaryFolder();
+  const add = (name: string, source: object) => store.create({ name, instruction: "Read it.", source }).id;
+  const file = { type: "file", directory };
+  const ids = [add("slow", file), add("dropped", file), add("gone", { type: "file", directory: "/gone" })];
+  const heard: string[] = [];
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const sources = createHookSources({
+    store,
+    home: "/",
+    onEvent: (id, { summary }) => void heard.push(`${store.get(id)?.name}: ${summary}`),
+    onPaused: ({ name }) => void heard.push(`${name} paused`),
+    log: vi.fn(),
+    identify: async (path) => {
+      if (path === directory) await answered;
+      return folderIdentity(path);
+    },
+  });
+  await sources.syncHookSources();
+  expect(heard).toEqual(["gone paused"]);
+  expect(ids.map((id) => store.get(id)?.status)).toEqual(["enabled", "enabled", "paused"]);
+  store.pause(ids[1] ?? "");
+  await sources.syncHookSources();
+  answer();
+  await vi.waitFor(() => {
+    writeFileSync(join(directory, `${Date.now()}.txt`), "1");
+    expect(heard.join()).toContain("slow: File created");
+  }, 10_000);
+  sources.dispose();
+  expect(heard.join()).not.toContain("dropped");
+});
+
+test("what other programs put beside the user's files isn't told of, but the finished download is", async () => {
+  const directory = temporaryFolder();
+  const names: string[] = [];
+  const close = openFileCreatedSource({
+    directory,
+    identity: await folderIdentity(directory),
+    recursive: false,
+    pattern: "",
+    settleMs: 100,
+    onEvent: ({ payload }) => void names.push((payload as { name: string }).name),
+    onLost: (reason) => void names.push(reason),
+  });
+  const file = (name: string) => join(directory, name);
+  mkdirSync(file("New folder"));
+  for (const name of [
+    ".~lock.letter.odt#",
+    "~$letter.docx",
+    "Unconfirmed 1.crdownload",
+    "bill.Xy12.pdf.part",
+  ]) {
+    writeFileSync(file(name), "1");
+  }
+  for (const name of ["bill.pdf", "done"]) writeFileSync(file(name), "");
+  await vi.waitFor(() => expect(names).toEqual(["done"]), 5000);
+  renameSync(file("bill.Xy12.pdf.part"), file("bill.pdf"));
+  renameSync(file("Unconfirmed 1.crdownload"), file("photo.jpg"));
+  await vi.waitFor(() => expect(names.toSorted()).toEqual(["bill.pdf", "done", "photo.jpg"]), 5000);
+  close();
 });

@@ -1,9 +1,11 @@
 /** Listens for the events of all hooks that are on. */
+import { setTimeout } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { HookSource } from "../../../common/hooks/hookSource.ts";
 import { errorText } from "../../../common/records.ts";
 import { attempt } from "../../turn/state/attempt.ts";
 import { type CloseOptions, openFileCreatedSource } from "./fileCreatedSource.ts";
+import { folderIdentity } from "./folderIdentity.ts";
 import type { HookEvent } from "./hookEvent.ts";
 import type { HookRecord } from "./hookRecords.ts";
 import { watchedFolder } from "./hookRun.ts";
@@ -17,11 +19,16 @@ export interface HookSourcesOptions {
   /** A hook that can't be listened for was paused. */
   onPaused(hook: HookRecord, reason: string): void;
   log(text: string): void;
+  /** Rejects when there is no such folder. May take for ever. */
+  identify?: typeof folderIdentity;
 }
 
 export interface HookSources {
-  /** Opens and closes what the stored hooks ask for. */
-  syncHookSources(): void;
+  /**
+   * Opens and closes what the stored hooks ask for. A folder is watched once its disk has answered: waits for that, but
+   * not for long.
+   */
+  syncHookSources(): Promise<void>;
   /** Nothing more comes from this hook's source until the next sync. */
   close(hookId: string): void;
   /** What has just happened is told of first, so that a run which can't begin any more is at least listed. */
@@ -34,34 +41,60 @@ interface OpenSource {
   close(how?: CloseOptions): void;
 }
 
-export function createHookSources({ store, home, onEvent, onPaused, log }: HookSourcesOptions): HookSources {
+const maxAnswerMs = 2000;
+
+export function createHookSources({
+  store,
+  home,
+  onEvent,
+  onPaused,
+  log,
+  identify = folderIdentity,
+}: HookSourcesOptions): HookSources {
   const hookSourceHandles = new Map<string, OpenSource>();
 
-  function openSource({ id, source, createdAt }: HookRecord): OpenSource["close"] {
+  async function open(hook: HookRecord): Promise<void> {
+    const { id, name, source, createdAt } = hook;
+    const opened: OpenSource = { source, close() {} };
+    hookSourceHandles.set(id, opened);
+    const isWanted = () => hookSourceHandles.get(id) === opened;
     // An event comes from a timer or from the system, where nobody could catch what goes wrong.
     const take = (event: HookEvent) => attempt(log, "hook event lost", () => onEvent(id, event));
-    switch (source.type) {
-      case "schedule": {
-        // Begun anew at each start, an interval longer than the program ever runs would never end.
-        // Its grid begins long ago, as the clock may have been ahead when the hook was made.
-        const { intervalMs } = source;
-        const anchorAt = source.anchorAt > 0 ? source.anchorAt : intervalMs + (createdAt % intervalMs);
-        return openScheduleSource({ source: { ...source, anchorAt }, onEvent: take });
+    try {
+      switch (source.type) {
+        case "schedule": {
+          // Begun anew at each start, an interval longer than the program ever runs would never end.
+          // Its grid begins long ago, as the clock may have been ahead when the hook was made.
+          const { intervalMs } = source;
+          const anchorAt = source.anchorAt > 0 ? source.anchorAt : intervalMs + (createdAt % intervalMs);
+          opened.close = openScheduleSource({ source: { ...source, anchorAt }, onEvent: take });
+          break;
+        }
+        case "file-created": {
+          const directory = watchedFolder(source, home);
+          if (!directory) throw new Error(`${source.directory} is not an absolute path`);
+          const identity = await identify(directory);
+          if (!isWanted()) return;
+          opened.close = openFileCreatedSource({
+            ...source,
+            directory,
+            identity,
+            onEvent: take,
+            // It may have been replaced by another of its name.
+            onLost() {
+              hookSourceHandles.delete(id);
+              void syncHookSources();
+            },
+          });
+        }
       }
-      case "file-created": {
-        const directory = watchedFolder(source, home);
-        if (!directory) throw new Error(`${source.directory} is not an absolute path`);
-        return openFileCreatedSource({
-          ...source,
-          directory,
-          onEvent: take,
-          // It may have been replaced by another of its name.
-          onLost() {
-            hookSourceHandles.delete(id);
-            syncHookSources();
-          },
-        });
-      }
+    } catch (error) {
+      if (!isWanted()) return;
+      hookSourceHandles.delete(id);
+      const reason = errorText(error);
+      log(`morvane-mivo: hook source unavailable (${name}): ${reason}`);
+      attempt(log, "hook not paused", () => store.pause(id));
+      attempt(log, "pause of a hook not told", () => onPaused(hook, reason));
     }
   }
 
@@ -70,24 +103,18 @@ export function createHookSources({ store, home, onEvent, onPaused, log }: HookS
     hookSourceHandles.delete(hookId);
   }
 
-  function syncHookSources(): void {
+  async function syncHookSources(): Promise<void> {
+    const opening: Promise<void>[] = [];
     const enabled = store.list().filter(({ status }) => status === "enabled");
     const ids = new Set(enabled.map(({ id }) => id));
     for (const id of [...hookSourceHandles.keys()]) if (!ids.has(id)) close(id);
     for (const hook of enabled) {
-      const { source } = hook;
       // Opened anew, it would forget the files that are just arriving.
-      if (isDeepStrictEqual(hookSourceHandles.get(hook.id)?.source, source)) continue;
+      if (isDeepStrictEqual(hookSourceHandles.get(hook.id)?.source, hook.source)) continue;
       close(hook.id);
-      try {
-        hookSourceHandles.set(hook.id, { source, close: openSource(hook) });
-      } catch (error) {
-        const reason = errorText(error);
-        log(`morvane-mivo: hook source unavailable (${hook.name}): ${reason}`);
-        attempt(log, "hook not paused", () => store.pause(hook.id));
-        onPaused(hook, reason);
-      }
+      opening.push(open(hook));
     }
+    await Promise.race([Promise.all(opening), setTimeout(maxAnswerMs, undefined, { ref: false })]);
   }
 
   return {

@@ -36,10 +36,8 @@ export function followOwnWrites({ directory, markSeen }: OwnWritesOptions): OwnW
 
   return {
     async beforeFileMutation(path) {
-      const folder = resolve(directory);
-      // With the folders that are made for it.
-      let made = watchedPath(folder, path) ?? folder;
-      for (; made !== folder; made = dirname(made)) writing.add(made);
+      const watched = watchedPath(resolve(directory), path);
+      if (watched) writing.add(watched);
     },
     onEvent({ type }) {
       if (type === "tool_call") openCalls++;

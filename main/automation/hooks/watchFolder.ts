@@ -1,6 +1,7 @@
 /** Hears of what comes, goes and changes in a folder, and in those below it if that is wanted. */
-import { type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from "node:fs";
+import { type FSWatcher, lstatSync, readdirSync, statSync, watch } from "node:fs";
 import { join, sep } from "node:path";
+import { identityOf } from "./folderIdentity.ts";
 
 export interface FolderWatchOptions {
   directory: string;
@@ -88,5 +89,3 @@ function watchEachFolder({ directory, onNotice, onError }: FolderWatchOptions): 
 
 const passingCodes = ["ENOENT", "ENOTDIR", "EACCES", "EPERM"];
 const entriesOf = (folder: string) => readdirSync(folder, { withFileTypes: true });
-/** Tells a folder from another in its place. The number alone is soon given to the next one. */
-export const identityOf = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`;
