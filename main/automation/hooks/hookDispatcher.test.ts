@@ -93,9 +93,15 @@ test("an hour, a pause and the queue are limits, and what they refuse is recorde
   const greedy = hookWith({ queueLimit: 32 });
   expect(Array.from({ length: 10 }, () => greedy.send()).filter((word) => word === "taken")).toHaveLength(9);
   const settings = () => ({ allowlist: [], showHooksInHistory: true });
-  const rows = createHookViews({ store: greedy.store, settings, platform: "" }).invocationRows(greedy.id);
+  const views = createHookViews({ store: greedy.store, settings, platform: "" });
+  const rows = views.invocationRows(greedy.id);
   expect(rows.filter(({ status }) => status === "discarded")).toMatchObject([{ summary: "e10" }]);
   expect(rows).toHaveLength(10);
+  // Pages are sent, and draw, only what has changed.
+  const [one] = greedy.store.invocations(greedy.id);
+  greedy.store.updateInvocation(one?.id ?? "", { status: "done" });
+  const others = views.invocationRows(greedy.id).filter((row) => !rows.includes(row));
+  expect(others).toMatchObject([{ id: one?.id, status: "succeeded" }]);
 });
 
 test("a pause drops what waits, a deletion also what runs, and the end of the program leaves nothing open", async () => {

@@ -10,6 +10,7 @@ import type {
   HookSummary,
   InvocationStatusView,
 } from "../../../common/hooks/hookViews.ts";
+import { crossesOnce } from "../../../common/pages/wire.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import { countOf } from "../../../common/text/text.ts";
 import {
@@ -76,6 +77,14 @@ export function createHookViews({ store, settings, platform }: HookViewsOptions)
     };
   }
 
+  /** Each change of a run makes another record of it; the others keep their rows, so that pages know them. */
+  const rows = new WeakMap<object, HookInvocationView>();
+  function rowOf<Stored extends object>(stored: Stored, view: (stored: Stored) => HookInvocationView) {
+    const row = rows.get(stored) ?? crossesOnce(view(stored));
+    rows.set(stored, row);
+    return row;
+  }
+
   return {
     detail(hook) {
       const { shareGlobalApprovals, queueLimit } = hook.policy;
@@ -101,8 +110,8 @@ export function createHookViews({ store, settings, platform }: HookViewsOptions)
     listSummaries: () => store.list().map(summary),
     invocationRows: (hookId) =>
       [
-        ...store.invocations(hookId, { includeArchived: false }).map(invocationView),
-        ...store.rejections(hookId).map(rejectionView),
+        ...store.invocations(hookId, { includeArchived: false }).map((run) => rowOf(run, invocationView)),
+        ...store.rejections(hookId).map((rejection) => rowOf(rejection, rejectionView)),
       ].sort((one, other) => (other.receivedAt ?? "").localeCompare(one.receivedAt ?? "")),
     historyRows() {
       if (settings().showHooksInHistory === false) return [];

@@ -83,12 +83,7 @@ export function MainPane({ root, composerRef }: MainPaneProps) {
       {view === "session" && !hookId && <Conversation root={root} />}
       {view === "session" && hookId && (
         <div className={styles.scroller}>
-          <HookActivity
-            key={hookId}
-            hookId={hookId}
-            onOpenSession={(id) => void root.showSession(id)}
-            onClose={root.goHome}
-          />
+          <HookActivity key={hookId} hookId={hookId} onOpenSession={root.showSession} onClose={root.goHome} />
         </div>
       )}
       <div className={styles.foot}>

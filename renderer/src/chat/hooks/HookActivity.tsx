@@ -1,11 +1,12 @@
 /** All runs of one hook, in the place of a conversation. */
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import type { HookInvocationView } from "../../../../common/hooks/hookViews.ts";
 import { Button } from "../../../shared/controls/controls.tsx";
 import { ArrowLeft, Webhook } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { InvocationRow } from "./HookPieces.tsx";
 import styles from "./Hooks.module.css";
+import { missingTranscriptText } from "./model/hookWords.ts";
 
 export interface HookActivityProps {
   hookId: string;
@@ -39,6 +40,7 @@ export function HookActivity({ hookId, onOpenSession, onClose }: HookActivityPro
       end();
     };
   }, [api, hookId]);
+  const openRun = useCallback((run: HookInvocationView) => onOpenSession(run.sessionId), [onOpenSession]);
   return (
     <section className={styles.activity} aria-label={title}>
       <Button className={styles.back} onClick={onClose}>
@@ -60,8 +62,8 @@ export function HookActivity({ hookId, onOpenSession, onClose }: HookActivityPro
                 run={run}
                 words={dotWords}
                 disabled={!hasTranscript}
-                title={hasTranscript ? "Open transcript" : "Transcript is not available yet"}
-                onOpen={() => onOpenSession(run.sessionId)}
+                title={hasTranscript ? "Open transcript" : missingTranscriptText(run)}
+                onOpen={openRun}
               />
             );
           })}

@@ -1,4 +1,5 @@
 /** The small marks by which hooks and their runs are known at a glance. */
+import { memo } from "react";
 import type { HookInvocationView, HookStatusView } from "../../../../common/hooks/hookViews.ts";
 import { TriangleAlert } from "../../../shared/controls/icons.ts";
 import { Badge } from "../tools/cards/pieces.tsx";
@@ -38,15 +39,16 @@ export interface InvocationRowProps {
   title?: string;
   disabled?: boolean;
   words?: Record<Activity, string>;
-  onOpen(): void;
+  onOpen(run: HookInvocationView): void;
 }
 
-/** One run of a hook in a list of them. */
-export function InvocationRow({ run, words, onOpen, ...button }: InvocationRowProps) {
+/** One run of a hook in a list of them, which may be long. */
+export const InvocationRow = memo(function InvocationRow(props: InvocationRowProps) {
+  const { run, words, onOpen, ...button } = props;
   const { summary, eventAt, receivedAt, status, durationMs } = run;
   return (
     <li>
-      <button type="button" className={styles.run} onClick={onOpen} {...button}>
+      <button type="button" className={styles.run} onClick={() => onOpen(run)} {...button}>
         <HookActivityDot activity={invocationActivity(run)} words={words} />
         <span dir="auto">
           {summary || "Hook event"}
@@ -57,7 +59,7 @@ export function InvocationRow({ run, words, onOpen, ...button }: InvocationRowPr
       </button>
     </li>
   );
-}
+});
 
 export function ErrorLine({ error }: { error: string }) {
   return (

@@ -45,6 +45,17 @@ export const invocationStatusLabel: Record<InvocationStatusView, string> = {
   discarded: "Discarded",
 };
 
+const refusalTexts: Partial<Record<string, string>> = {
+  "queue-full": "Not run: too many events were waiting",
+  "rate-limit": "Not run: the hook had reached its limit for an hour",
+  cooldown: "Not run: the pause after the run before was not over",
+};
+
+/** Why a run has no chat to open. */
+export function missingTranscriptText({ outcome }: Pick<HookInvocationView, "outcome">): string {
+  return refusalTexts[outcome] ?? "Transcript is not available yet";
+}
+
 export type Activity = "working" | "unread" | "viewed";
 
 export function hookActivity({ runningCount, unreadCount }: HookSummary): Activity {

@@ -6,7 +6,7 @@ import type {
 } from "../../../../../common/hooks/hookViews.ts";
 import { fakeMain } from "../../../../../testing/fakeMain.ts";
 import { createHooksPanel } from "./hooksPanel.ts";
-import { durationText, foundHooks, hookSourceLine } from "./hookWords.ts";
+import { durationText, foundHooks, hookSourceLine, missingTranscriptText } from "./hookWords.ts";
 
 const detail = (id: string, patch: Partial<HookDetail> = {}) =>
   ({
@@ -32,6 +32,11 @@ test.each([
   [9999, "10.0 s"],
   [10_000, "10 s"],
 ])("a run of %s milliseconds took %s", (ms, text) => expect(durationText(ms)).toBe(text));
+
+test("an event that wasn't taken says why", () => {
+  const texts = ["queue-full", "stopped before execution"].map((outcome) => missingTranscriptText({ outcome }));
+  expect(texts).toEqual(["Not run: too many events were waiting", "Transcript is not available yet"]);
+});
 
 test("hooks are found by their schedule, too, and what outsiders wrote stands in quotes", () => {
   const hook = detail("a");
