@@ -39,8 +39,8 @@ function hookWith(policy: object = {}) {
       time += ms;
     },
     /** "taken", or why not. */
-    send(eventId = `e${++events}`) {
-      const result = dispatcher.dispatch(id, { eventId, summary: eventId });
+    send(eventId = `e${++events}`, type = "file.created") {
+      const result = dispatcher.dispatch(id, { eventId, type, summary: eventId });
       return result.accepted ? "taken" : result.reason;
     },
     /** Oldest first. */
@@ -90,6 +90,9 @@ test("an hour, a pause and the queue are limits, and what they refuse is recorde
 
   const idle = hookWith({ queueLimit: 0 });
   expect([idle.send(), idle.send()]).toEqual(["taken", "queue-full"]);
+  const scheduled = hookWith();
+  const ticks = ["a", "b", "c"].map((eventId) => scheduled.send(eventId, "schedule.tick"));
+  expect([...ticks, scheduled.send()]).toEqual(["taken", "taken", "queue-full", "taken"]);
   const greedy = hookWith({ queueLimit: 32 });
   expect(Array.from({ length: 10 }, () => greedy.send()).filter((word) => word === "taken")).toHaveLength(9);
   const settings = () => ({ allowlist: [], showHooksInHistory: true });

@@ -1,4 +1,5 @@
 /** Decides which events a hook takes, and runs them one after another. Different hooks don't wait for each other. */
+import { hookSourceKinds } from "../../../common/hooks/hookSource.ts";
 import { errorText } from "../../../common/records.ts";
 import { type HookEvent, normalizeHookEvent } from "./hookEvent.ts";
 import type { HookInvocation, HookRecord } from "./hookRecords.ts";
@@ -52,6 +53,7 @@ interface Slot {
 }
 
 const maxWaiting = 8;
+const tick = hookSourceKinds.schedule.eventType;
 const hourMs = 3_600_000;
 
 export function createHookDispatcher(options: HookDispatcherOptions): HookDispatcher {
@@ -61,7 +63,7 @@ export function createHookDispatcher(options: HookDispatcherOptions): HookDispat
   const takenAt = new Map<string, number[]>();
   let isDisposed = false;
 
-  function refusal({ id, policy, lastInvocationAt }: HookRecord): HookRefusal | null {
+  function refusal({ id, policy, lastInvocationAt }: HookRecord, { type }: HookEvent): HookRefusal | null {
     const time = now();
     /** Not what was noted while the clock was ahead, and seems still to come. */
     const isWithin = (ms: number, at: number) => at <= time && time - at < ms;
@@ -72,9 +74,11 @@ export function createHookDispatcher(options: HookDispatcherOptions): HookDispat
       takenAt.set(id, [...taken, time]);
     }
     if (lastInvocationAt !== null && isWithin(policy.cooldownMs, lastInvocationAt)) return "cooldown";
-    const slot = slots.get(id);
-    const isFull = slot?.current && slot.queue.length >= Math.min(maxWaiting, policy.queueLimit);
-    return isFull ? "queue-full" : null;
+    const { current, queue } = slots.get(id) ?? { current: null, queue: [] };
+    const isFull = queue.length >= Math.min(maxWaiting, policy.queueLimit);
+    // What a schedule missed is made up for once, not in a row.
+    const isMissed = type === tick && queue.some(({ event }) => event.type === tick);
+    return current && (isFull || isMissed) ? "queue-full" : null;
   }
 
   function pump(hookId: string): void {
@@ -125,7 +129,7 @@ export function createHookDispatcher(options: HookDispatcherOptions): HookDispat
       const event = normalizeHookEvent(rawEvent, now);
       // From here on the event is known, whatever becomes of it.
       if (!store.acceptEvent(hookId, event.eventId)) return { accepted: false, reason: "duplicate" };
-      const reason = refusal(hook);
+      const reason = refusal(hook, event);
       if (reason) {
         store.recordRejection(hookId, event, reason);
         return { accepted: false, reason };

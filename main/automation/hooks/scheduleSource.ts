@@ -58,6 +58,8 @@ export function nextIntervalFire(now: number, intervalMs: number, anchor: number
 
 /** By the clock on the wall, also when it is put forward or back. */
 export function nextDayTimeFire(now: number, { daysOfWeek, timeOfDay }: DayTime): number {
+  // Until it is touched, Node stays in the time zone in which it started, also when the user has travelled on.
+  if (process.env.TZ === undefined) delete process.env.TZ;
   const date = new Date(now);
   for (let day = 0; day <= 7; day++) {
     const at = new Date(date.getFullYear(), date.getMonth(), date.getDate() + day);

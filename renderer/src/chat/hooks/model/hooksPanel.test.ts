@@ -34,7 +34,9 @@ test.each([
 ])("a run of %s milliseconds took %s", (ms, text) => expect(durationText(ms)).toBe(text));
 
 test("an event that wasn't taken says why", () => {
-  const texts = ["queue-full", "stopped before execution"].map((outcome) => missingTranscriptText({ outcome }));
+  const texts = ["queue-full", "stopped before execution"].map((outcome) =>
+    missingTranscriptText({ outcome }),
+  );
   expect(texts).toEqual(["Not run: too many events were waiting", "Transcript is not available yet"]);
 });
 
