@@ -7,7 +7,8 @@ import { temporaryFolder } from "../testing/temporaryFolder.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 /** Stands where the agents' library would: an agent that asks one question and tells what it heard. */
-const library = `export async function* query({ options: { canUseTool } }) {
+const library = `export async function* query({ options: { permissionMode, canUseTool } }) {
+  if (permissionMode !== "default") throw new Error("In this mode, nobody is asked.");
   const option = (label) => ({ label, description: "Use the " + label + " one" });
   const questions = [{ header: "Login", question: "Which login?", options: [option("old"), option("new")] }];
   const { signal } = new AbortController();

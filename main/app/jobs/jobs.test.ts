@@ -61,7 +61,10 @@ test("a delegated agent asks the user, goes on with the answer, and is told of o
   const question = " Which login? ";
   const questions = [{ question, header: "Login", options: [option("Old"), option("New")] }];
   const steps: unknown[] = [];
-  const agentQuery: AgentQuery = async function* ({ options: { canUseTool: check } }) {
+  const agentQuery: AgentQuery = async function* ({ options: { permissionMode, canUseTool } }) {
+    // As the library does: in other modes it asks nobody.
+    const check: typeof canUseTool = async (...step) =>
+      permissionMode === "default" ? canUseTool(...step) : { behavior: "deny", message: permissionMode };
     const { signal } = new AbortController();
     steps.push(await check("Write", { file_path: "login.ts" }, { signal, toolUseID: "1" }));
     steps.push(await check("Read", { file_path: "/etc/passwd" }, { signal, toolUseID: "2" }));

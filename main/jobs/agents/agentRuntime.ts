@@ -171,7 +171,8 @@ function agentSdkOptions(
     env: launch.env,
     model,
     pathToClaudeCodeExecutable: launch.program,
-    permissionMode: "dontAsk",
+    // The other modes decide by themselves, and the user would never hear a question.
+    permissionMode: "default",
     tools: [...new Set([...tools, askTool])],
     disallowedTools: ["Agent"],
     settingSources: [],
