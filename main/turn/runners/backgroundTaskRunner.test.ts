@@ -68,6 +68,7 @@ it("runs a task under the contract that it declared, and asks nobody", async () 
   expect(readFileSync(kept, "utf8")).toBe("text");
   expect(asked).toEqual([]);
   const told = JSON.stringify(service.chats().at(-1)?.messages);
+  expect(told).toContain("This is a background job: nobody is there to approve anything. Ordinary calls run");
   expect(told).toContain("a background task has nobody to ask");
   expect(told).not.toContain("denied by user");
   expect(finished).toMatchObject([{ id, status: "done", resultText: "Done." }]);

@@ -41,6 +41,10 @@ const noFolderText =
 const unattendedReason = "this needs the user's approval, and a background task has nobody to ask";
 const planReason = "this task was started in plan mode, so it may only look, and it has nobody to ask";
 
+const alone = "This is a background job: nobody is there to approve anything.";
+const unattendedNote = `${alone} Ordinary calls run at once, dangerous ones are refused.`;
+const planNote = `${alone} It was started in plan mode: calls that change something are refused.`;
+
 export interface BackgroundTaskRequest {
   prompt: string;
   cwdOverride?: string;
@@ -178,13 +182,15 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   // Which tools the task may use is settled later.
   const recalled = recallWork(services, signature, { preselect: usual, folder: cwd, offers: () => false });
   tellFolder(services, id, folder, append);
-  const texts = [recalled.text, contextExtra];
+  const { grounds, sessionApproval, decideOverride } = request;
+  const isPlan = sessionApproval?.mode === "plan";
+  const note = isPlan ? planNote : unattendedNote;
+  const texts = [decideOverride ? "" : note, recalled.text, contextExtra];
   const slice = contextSlice(services, { folder: cwd, texts, prompt });
   if (!cwd) throw new Error(noFolderText);
 
   const capabilityContract = await authorizeTask(task, cwd);
-  const { grounds, sessionApproval } = request;
-  const reason = sessionApproval?.mode === "plan" ? planReason : unattendedReason;
+  const reason = isPlan ? planReason : unattendedReason;
   // The agent is told to read there what was too long for an answer.
   const named = [services.sessions.workspaceDir(id)];
   const defaultBackgroundDecide: ApprovalDecider = ({ name, args, place, forceApproval }) =>
@@ -201,7 +207,7 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
     ...(capture && capturePart(capture)),
     imageDataUrls: request.imageDataUrls,
     rules: {
-      decide: request.decideOverride?.(id, signature) ?? defaultBackgroundDecide,
+      decide: decideOverride?.(id, signature) ?? defaultBackgroundDecide,
       capabilityContract,
       capabilityJobId: id,
     },
