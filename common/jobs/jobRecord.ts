@@ -55,6 +55,8 @@ export type JobOrigin = Readonly<Omit<WorkOrigin, "sessionId">>;
 export interface JobWatch {
   readonly condition: string;
   readonly deadlineAt: number;
+  /** What may be read outside its folder. */
+  readonly path?: string;
 }
 
 /** Whether a job is over for good. */

@@ -97,6 +97,8 @@ export interface WatchRequest {
   deadlineMins?: number;
   /** The folder in which the condition is looked at. */
   cwd?: string;
+  /** What else the user lets it read. Absolute. */
+  path?: string;
   /** Default the chat, without a session. */
   from?: WorkOrigin;
 }

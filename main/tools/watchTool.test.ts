@@ -18,6 +18,11 @@ test("a watch is started in the turn's folder, and stopped by its id", async () 
     'Watching "watch: CI is green" as job j1. I\'ll announce once if it\'s met; I stop after ~90 minutes either way. check_jobs shows the poll history; watch with action "stop" cancels it.',
   );
   expect(asked).toEqual([{ condition: "CI is green", deadlineMins: 90, cwd: "/work" }]);
+  await run({ condition: "The report is there", path: "../inbox/report.pdf" });
+  expect(asked[1]).toMatchObject({ cwd: "/work", path: "/inbox/report.pdf" });
+  const judged = (path: string) => tool.classify?.({ path }, { root: "/work", cwd: "/work" });
+  expect(judged("report.pdf")).toBe("safe");
+  expect(judged("../inbox/report.pdf")).toMatchObject({ tier: "prompt", reason: expect.any(String) });
   expect(await run({ condition: "x" })).toBe(
     "error: watch failed to start: watch: already watching 1 conditions; stop one first",
   );

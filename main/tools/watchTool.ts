@@ -3,7 +3,8 @@ import { commandAuthor, fenceToolOutput } from "../../common/text/fences.ts";
 import { cleanText } from "../../common/text/text.ts";
 import type { StartedWatch, WatchService } from "../../common/tools/services.ts";
 import type { ToolDefinition } from "../../common/tools/toolDefinition.ts";
-import { callFolder } from "./files/callFolder.ts";
+import { callFolder, callPath } from "./files/callFolder.ts";
+import { readingVerdict } from "./files/placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./files/toolResults.ts";
 
 const name = "watch";
@@ -33,6 +34,11 @@ export function createWatchTool({ watches }: { watches?: WatchService }): ToolDe
           description:
             "Give up after this many minutes (default 120, clamped to 1–1440). Expiry is announced with the last known state.",
         },
+        path: {
+          type: "string",
+          description:
+            "The file or folder to look at, where it lies outside the working directory: approving the watch then lets its polls read there.",
+        },
         action: {
           type: "string",
           enum: ["start", "stop"],
@@ -43,6 +49,9 @@ export function createWatchTool({ watches }: { watches?: WatchService }): ToolDe
       required: [],
     },
     tier: "safe",
+    // Its polls can't ask, so that the user is asked now.
+    classify: (args, context) =>
+      args.action !== "stop" && trimmed(args.path) ? readingVerdict(args, context, "Watching it") : "safe",
     stop: "cancel",
     readOnly: true,
     surface: "desktop",
@@ -54,7 +63,8 @@ export function createWatchTool({ watches }: { watches?: WatchService }): ToolDe
       const folded = textOf(condition).replace(/\s+/g, " ").trim().slice(0, maxSummaryCharacters);
       return `watch: ${trimmed(label) || folded}`.trim();
     },
-    async run({ action, jobId, condition, label, deadline_mins: deadlineMins }, context) {
+    async run(args, context) {
+      const { action, jobId, condition, label, deadline_mins: deadlineMins } = args;
       const cancelled = cancelledResult(name, context);
       if (cancelled) return cancelled;
       const refuse = (message: string) => failedResult(name, message);
@@ -78,6 +88,7 @@ export function createWatchTool({ watches }: { watches?: WatchService }): ToolDe
           label: typeof label === "string" ? label : undefined,
           deadlineMins: typeof deadlineMins === "number" ? deadlineMins : undefined,
           cwd: callFolder({}, context),
+          ...(trimmed(args.path) && { path: callPath(args, context) }),
           from: context.workOrigin,
         });
       } catch (error) {

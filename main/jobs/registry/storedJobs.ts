@@ -7,7 +7,7 @@ import {
   jobKinds,
   jobStatuses,
 } from "../../../common/jobs/jobRecord.ts";
-import { isRecord, trimmed } from "../../../common/records.ts";
+import { isRecord, recordOf, trimmed } from "../../../common/records.ts";
 import { revalidateContract } from "../../safety/contracts/capabilityContracts.ts";
 import { validateProvision } from "../../safety/contracts/provisions.ts";
 
@@ -64,10 +64,9 @@ function storedOrigin(value: unknown): JobOrigin {
 }
 
 function storedWatch(value: unknown): JobWatch | null {
-  const { condition, deadlineAt } = isRecord(value) ? value : {};
-  return trimmed(condition) && typeof deadlineAt === "number"
-    ? { condition: trimmed(condition), deadlineAt }
-    : null;
+  const { condition, deadlineAt, path } = recordOf(value);
+  if (!trimmed(condition) || typeof deadlineAt !== "number") return null;
+  return { condition: trimmed(condition), deadlineAt, ...(typeof path === "string" && { path }) };
 }
 
 function isJobProcess(value: unknown): value is JobProcess {

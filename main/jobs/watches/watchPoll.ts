@@ -3,7 +3,6 @@ import type { CapabilityRequirement } from "../../../common/tools/capability.ts"
 import { traceCapabilityRouteRow } from "../../core/sessions/trace/traceRows.ts";
 import { watchProvision } from "../../safety/contracts/provisionPresets.ts";
 import { matchProvision } from "../../safety/contracts/provisions.ts";
-import type { PolicyVerdict } from "../../turn/approval/approvalPolicy.ts";
 import { decideToolCall } from "../../turn/approval/toolCallDecision.ts";
 import { runAppTurn } from "../../turn/runners/appTurn.ts";
 import { recordedTurn } from "../../turn/runners/recordedTurn.ts";
@@ -13,6 +12,8 @@ import type { DecideRequest } from "../../turn/state/turnRequest.ts";
 import { checkWatchVerdict, type WatchVerdict, watchPollPrompt } from "./watchVerdict.ts";
 
 const watchPollMaxRounds = 4;
+const reason =
+  "a watch only reads, in its own folder and at the path that it was given, and has nobody to ask";
 
 const requirement: CapabilityRequirement = {
   version: 1,
@@ -53,12 +54,12 @@ export async function runWatchPoll(
         ...programPart(services),
         ...recorded,
         messages: [],
-        prompt: watchPollPrompt(watch?.condition ?? ""),
+        prompt: watchPollPrompt({ condition: "", ...watch }),
         context: services.baseContext(),
         cwdHint: destination ?? "",
         signal,
         maxRounds: watchPollMaxRounds,
-        rules: { decide: (request) => watchToolDecision(services, request) },
+        rules: { decide: (request) => watchToolDecision(services, request, watch?.path) },
       }),
     // Not remembered: a look each minute would soon push all that the user did out of memory.
   });
@@ -69,11 +70,12 @@ export async function runWatchPoll(
 function watchToolDecision(
   services: TurnServices,
   { name, args, place, forceApproval }: DecideRequest,
-): PolicyVerdict {
+  path: string | undefined,
+): unknown {
   const settings = services.settings();
   const standingReads = settings.liveConsentAccepted && settings.liveAutoApproveReads;
-  return decideToolCall({
-    call: { name, args, place },
+  const { verdict } = decideToolCall({
+    call: { name, args, place, named: path ? [path] : [] },
     registry: services.registry(),
     settings,
     grounds: {
@@ -82,5 +84,6 @@ function watchToolDecision(
       denyNames: ["watch", "watch_pr", "dispatch_agent", "delegate"],
     },
     forceApproval,
-  }).verdict;
+  });
+  return verdict === "run" ? verdict : { verdict: "deny", source: "background", reason };
 }

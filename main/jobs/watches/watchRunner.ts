@@ -148,7 +148,7 @@ export function createWatchRunner({
   }
 
   return {
-    create({ condition: given, label, deadlineMins, cwd, from }: WatchRequest): StartedWatch {
+    create({ condition: given, label, deadlineMins, cwd, path, from }: WatchRequest): StartedWatch {
       const condition = trimmed(given);
       if (!condition) throw new Error("watch: a condition is required");
       const count = jobs.list({ status: "running" }).filter(({ kind }) => kind === "watch").length;
@@ -163,7 +163,7 @@ export function createWatchRunner({
         origin,
         sessionId,
         ...(cwd && { destination: cwd }),
-        watch: { condition, deadlineAt },
+        watch: { condition, deadlineAt, ...(path && { path }) },
         capabilityProvision: watchProvision(),
       });
       appendWatchTailLine(job, `watching: ${condition} (deadline ${new Date(deadlineAt).toISOString()})`);

@@ -1,3 +1,4 @@
+import type { JobWatch } from "../../../common/jobs/jobRecord.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
 
 export interface WatchVerdict {
@@ -7,8 +8,9 @@ export interface WatchVerdict {
 }
 
 /** What the agent is asked at each poll. */
-export function watchPollPrompt(condition: string): string {
-  return `You are running one poll of a standing watch. The condition being watched: "${condition}"
+export function watchPollPrompt({ condition, path }: Pick<JobWatch, "condition" | "path">): string {
+  const place = path ? `\nWhere to look: ${path}` : "";
+  return `You are running one poll of a standing watch. The condition being watched: "${condition}"${place}
 
 Check the CURRENT state of that condition using read-only tools only. Do not fix, change,
 create, or retry anything — this is a check, not a task. Some tools may be denied; that is
