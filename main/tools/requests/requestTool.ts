@@ -27,7 +27,7 @@ export function createRequestToolTool({
     name,
     effect: "write",
     description:
-      "Record a missing-capability request when no installed tool can perform the user's task. This only logs and deduplicates the gap for external authoring and validation; it does not create, install, register, enable, or trust a tool.",
+      "Record a missing-capability request when no installed tool can perform the user's task. This only logs and deduplicates the gap for external authoring and validation; it does not create, install, register, enable, or trust a tool. Schedules (every Monday at 9:00) and work on files that arrive in a folder aren't missing: the user sets them up on the Hooks page of the settings, so tell them that instead.",
     parameters: {
       type: "object",
       properties: {
