@@ -19,7 +19,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 /** As after a start of the program. */
-function registry(options: { max?: number } = {}) {
+function registry(options: { max?: number; canPersist?: () => boolean } = {}) {
   const notes: JobNotification[] = [];
   const onChange = createJobNotifier({
     file: join(folder, "notified.json"),
@@ -125,4 +125,25 @@ test("the agent is told of jobs with the end of their output", async () => {
   expect(await report({ status: "done" })).toBe("[check_jobs] no jobs");
   for (let n = 2; n <= 35; n++) jobs.add({ label: "more", kind: "task" });
   expect(await report({})).toMatch(/^\[check_jobs\] 20 of 35 jobs\n/);
+});
+
+test("where no chats are kept, only what the next start needs is stored", () => {
+  let keeps = true;
+  const jobs = registry({ canPersist: () => keeps });
+  const stored = () => readFileSync(join(folder, "jobs.json"), "utf8");
+  jobs.add({ id: "t", label: "Call the doctor", kind: "task" });
+  jobs.appendTail("t", "The doctor said");
+  keeps = false;
+  jobs.followRetention();
+  expect([stored(), readdirSync(join(folder, "tails"))]).toEqual([expect.not.stringContaining("doctor"), []]);
+  jobs.add({
+    id: "w",
+    label: "Results",
+    kind: "watch",
+    watch: { condition: "They are in", deadlineAt: 9000 },
+  });
+  expect(registry().list()).toMatchObject([{ id: "w" }]);
+  jobs.update("w", { status: "done", resultText: "They are in." });
+  expect(stored()).not.toContain("They are in");
+  expect(jobs.list()).toHaveLength(2);
 });

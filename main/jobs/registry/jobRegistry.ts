@@ -71,12 +71,14 @@ export interface JobRegistry {
   openTail(id: string): Writable;
   /** Ends the tasks and agents that the last run of the program left unfinished; answers how many. */
   reconcileOnLoad(): number;
+  /** Follows a change of what may be kept. */
+  followRetention(): void;
 }
 
 export interface JobRegistryOptions {
   file: string;
   tailDir: string;
-  /** Whether what jobs print may be kept. */
+  /** Whether what jobs are about, and what they print, may be kept. */
   canPersist?: () => boolean;
   now?: () => number;
   /** The most jobs that are kept. */
@@ -99,8 +101,10 @@ export function createJobRegistry({
   const left = jobs.filter((job) => job.kind !== "watch" && !hasEnded(job));
   const unfinished = new Set(left.map(({ id }) => id));
 
+  /** Where no chats are kept, only what the next start needs: watches to go on with, and agents that a crash left. */
   function save(next: JobRecord[]): void {
-    writeJsonFile(file, { jobs: next });
+    const isNeeded = (job: JobRecord) => job.kind !== "task" && !hasEnded(job);
+    writeJsonFile(file, { jobs: canPersist() ? next : next.filter(isNeeded) });
   }
 
   /** What is true is told, also when it can't be stored. */
@@ -167,6 +171,10 @@ export function createJobRegistry({
     },
     get,
     list,
+    followRetention() {
+      if (!canPersist()) for (const { tailPath } of jobs) removeTail(tailPath);
+      save(jobs);
+    },
     tail(id, bytes = 2048) {
       const job = get(id);
       return job ? endOfFile(job.tailPath, bytes) : "";
