@@ -68,8 +68,8 @@ test("what a chat did runs as a tool after three clean runs, until a run fails",
   const patch = { id: "read_notes", stepId: "s1", candidateId: "s1-parameterise" };
   expect(await page.patchRoutine(patch)).toMatchObject({
     routine: {
-      steps: [{ args: { path: "{{path}}" } }],
-      parameters: [{ name: "path", example: "notes.md" }, { name: "cwd" }],
+      steps: [{ args: { path: "{{path}}", cwd: join(folder, "project") } }],
+      parameters: [{ name: "path", example: "notes.md" }],
     },
   });
   expect(await page.patchRoutine({ ...patch, candidateId: "s1-drop" })).toEqual({

@@ -31,7 +31,8 @@ function askedArgs(args: Routine["steps"][number]["args"], parameters: readonly 
   const names = new Set(parameters.map(({ name }) => name));
   let isAsked = false;
   const asked = Object.entries(args).map(([key, value]) => {
-    const isTyped = typeof value === "string" || typeof value === "number";
+    // The folder in which the step worked goes on counting: few would know what to type.
+    const isTyped = key !== "cwd" && (typeof value === "string" || typeof value === "number");
     if (!isTyped || !isParameterName(key) || placeholderName(value) !== undefined) return [key, value];
     if (!names.has(key) && names.size === maxParameters) return [key, value];
     names.add(key);
