@@ -31,6 +31,19 @@ test("children find the user's programs, and their own settings win", () => {
   expect(Object.keys(windows)).toEqual(["Path"]);
 });
 
+test("the program's own keys go to nobody who isn't given them", () => {
+  const keys = { MORVANE_API_KEY: "k", MORVANE_MANAGEMENT_REFRESH_TOKEN: "r", MORVANE_BASE_URL: "u" };
+  const env = childProcessEnv({
+    ...linux,
+    baseEnv: keys,
+    overrides: { MORVANE_API_KEY: "given" },
+    loginEnv: {},
+  });
+  expect(env).toMatchObject({ MORVANE_API_KEY: "given", MORVANE_BASE_URL: "u" });
+  expect(env).not.toHaveProperty("MORVANE_MANAGEMENT_REFRESH_TOKEN");
+  expect(childProcessEnv({ ...linux, baseEnv: keys, loginEnv: {} })).not.toHaveProperty("MORVANE_API_KEY");
+});
+
 test("a .NET of the user's own is pointed at", () => {
   const exists = (path: string) => path === "/home/u/.dotnet/shared/Microsoft.NETCore.App";
   expect(childProcessEnv({ ...linux, exists, baseEnv: {}, loginEnv: {} }).DOTNET_ROOT).toBe(

@@ -43,6 +43,9 @@ export function shellInvocation(
   return { file, args: ["/d", "/s", "/v:off", "/c", `"${command}"`], verbatim: true };
 }
 
+/** The program's own keys for its service: no command and no connector needs them. */
+const ownKeys = /^MORVANE_(?:API_KEY$|MANAGEMENT_)/i;
+
 /** The base environment with the user's own programs on its path. What it sets itself always wins. */
 export function childProcessEnv({
   baseEnv = process.env,
@@ -53,7 +56,8 @@ export function childProcessEnv({
   exists = existsSync,
   loginEnv = importedEnv(),
 }: ChildEnvOptions = {}): Environment {
-  const env: Environment = { ...baseEnv, ...overrides };
+  const inherited = Object.entries(baseEnv).filter(([name]) => !ownKeys.test(name));
+  const env: Environment = { ...Object.fromEntries(inherited), ...overrides };
   const isPath = (name: string) => name.toUpperCase() === "PATH";
   const pathKeys = Object.keys(env).filter(isPath);
   const key = Object.keys(overrides).find(isPath) ?? pathKeys[0] ?? "PATH";
