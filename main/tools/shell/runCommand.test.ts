@@ -59,6 +59,14 @@ it("run_command works in the call's own folder and tells how it ended", async ()
   expect(tool.render?.(result)).toMatch(/^\[exit 3\] pwd; cat; exit 3\n.*the command's own text/);
 });
 
+it("run_command has git take its own message in place of waiting in an editor", async () => {
+  vi.stubEnv("EDITOR", "false");
+  const cwd = join(work, "src");
+  const commit = "git -c user.name=a -c user.email=a@b commit --allow-empty";
+  const result = await run({ command: `git init -q && ${commit} -qm first && ${commit} --amend`, cwd });
+  expect(result).toMatchObject({ exitCode: 0, output: expect.stringContaining("first") });
+});
+
 it("run_command goes without a sandbox that isn't there, and says why", async () => {
   const unconfined = createRunCommandTool({ probes: async () => false });
   const context = { defaultCwd: work, commandSandboxEnabled: true, platform: "win32" };

@@ -24,6 +24,9 @@ import { execCommand } from "./shellRunner.ts";
 
 const name = "run_command";
 
+/** Nobody sees the editor in which git would wait for the user: it takes the message that it has. */
+const env = { GIT_EDITOR: "true" };
+
 export interface RunCommandOptions {
   exec?: ShellRunner;
   confinement?: typeof confineLaunch;
@@ -82,12 +85,12 @@ export function createRunCommandTool({
       const { commandSandboxEnabled, commandSandboxExcludedCommands = [], stdin } = context;
       const options = { ...commandOptions(context), stdin };
       if (!commandSandboxEnabled || sandboxExcluded(command, commandSandboxExcludedCommands)) {
-        return { tool: name, ...(await exec({ command, cwd }, options)) };
+        return { tool: name, ...(await exec({ command, cwd, env }, options)) };
       }
       const platform = context.platform as NodeJS.Platform | undefined;
       await probes({ platform });
       const { wrapInvocation, stateAfter } = createSandbox({ cwd, platform, confinement });
-      const result = await exec({ command, cwd }, { ...options, wrapInvocation });
+      const result = await exec({ command, cwd, env }, { ...options, wrapInvocation });
       const sandbox = stateAfter(result.output);
       const notice = [sandbox && sandboxNotice(sandbox), result.notice].filter(Boolean).join(" ");
       return { tool: name, ...result, ...(sandbox && { sandbox }), ...(notice && { notice }) };

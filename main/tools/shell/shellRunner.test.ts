@@ -56,6 +56,14 @@ test.each([
   expect(await spawnCommand({ command, cwd: folder }, options)).toMatchObject(expected);
 });
 
+test("a server that a command left running may go on printing", async () => {
+  const go = join(folder, "go");
+  const server = `while [ -d '${folder}' ] && [ ! -e '${go}' ]; do sleep 0.02; done; echo a; echo b; echo up > '${go}'`;
+  expect(await spawnCommand({ command: `(${server}) &`, cwd: folder })).toMatchObject({ exitCode: 0 });
+  fs.writeFileSync(go, "");
+  await expect.poll(() => fs.readFileSync(go, "utf8"), { timeout: 4000 }).toBe("up\n");
+});
+
 test("what resists a stop doesn't outlive the program", async () => {
   const script = `
     import { rolldown } from "rolldown";
