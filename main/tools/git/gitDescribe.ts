@@ -47,8 +47,8 @@ export function createGitDescribeTool(): ToolDefinition {
       const cancelled = () => cancelledResult(name, context);
       const stopped = cancelled();
       if (stopped) return stopped;
-      const root = await gitRoot(context, args);
-      if (!root) return cancelled() ?? failedResult(name, noRepositoryText(context, args));
+      const { root, reason } = await gitRoot(context, args);
+      if (!root) return cancelled() ?? failedResult(name, reason || noRepositoryText(context, args));
       const status = await gitStatusSummary(context, root);
       const text = formatGitStatus(status);
       const interpretation =

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { surveyedPlace } from "../../turn/approval/toolCallAssessment.ts";
 import { execCommand } from "../shell/shellRunner.ts";
 import { shellQuoteLine, withTempTextFile } from "../shell/toolCommand.ts";
@@ -50,6 +50,13 @@ test("a repository is told from any folder inside it", async () => {
   // A relative folder stands in the turn's folder, not in the one that this program was started from.
   expect(await tool.run({ cwd: ".." }, context)).toMatchObject({ repo: folder });
   expect(await tool.run({ cwd: "." }, {})).toMatchObject({ exitCode: 1, error: true });
+});
+
+test("why git doesn't open a repository is told", async () => {
+  vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+  const { output } = await createGitDescribeTool().run({}, { defaultCwd: folder });
+  vi.unstubAllEnvs();
+  expect(output).toContain(`error: detected dubious ownership in repository at '${folder}'`);
 });
 
 test("a repository without a commit has a branch, too", async () => {

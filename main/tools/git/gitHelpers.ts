@@ -20,16 +20,21 @@ export interface GitStatusSummary {
 
 const maxLogCharacters = 2000;
 
-/** The top folder of the repository that a call means, or null. */
-export async function gitRoot(context: ToolContext, args: ToolArguments): Promise<string | null> {
+/** The top folder of the repository that a call means; else null, and git's reason unless there simply is none. */
+export async function gitRoot(
+  context: ToolContext,
+  args: ToolArguments,
+): Promise<{ root: string | null; reason: string }> {
   const folder = callFolder(args, context);
   // A command without a folder runs in the home folder, which may be a repository that nobody meant.
-  if (!folder) return null;
-  const { ok, stdout } = await runToolCommandOk(context, "git rev-parse --show-toplevel", folder);
-  return (ok && stdout.split("\n").at(-1)?.trim()) || null;
+  if (!folder) return { root: null, reason: "" };
+  const { ok, out, stdout } = await runToolCommandOk(context, "git rev-parse --show-toplevel", folder);
+  if (ok) return { root: stdout.split("\n").at(-1)?.trim() || null, reason: "" };
+  const hasNone = out.startsWith("fatal: not a git repository (");
+  return { root: null, reason: hasNone ? "" : out.replace(/^fatal: /, "") };
 }
 
-/** What a tool answers without a repository. */
+/** What a tool answers where there is no repository. */
 export function noRepositoryText(context: ToolContext, args: ToolArguments): string {
   return `not a git repository (${callFolder(args, context) || "cwd"})`;
 }

@@ -66,8 +66,8 @@ export function createSweepTool(): ToolDefinition {
       if (chore !== mergedBranches) {
         return failedResult(name, `unknown chore_type "${chore}". Known recipes: ${recipes}`);
       }
-      const root = await gitRoot(context, args);
-      if (!root) return cancelled() ?? failedResult(name, noRepositoryText(context, args));
+      const { root, reason } = await gitRoot(context, args);
+      if (!root) return cancelled() ?? failedResult(name, reason || noRepositoryText(context, args));
       return planMergedBranchSweep(args, context, root);
     },
     render: (result) => renderUnfinished(result, name, "the command") ?? result.output,

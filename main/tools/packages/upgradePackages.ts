@@ -110,8 +110,9 @@ type Upgrade =
 async function upgradePackages(args: ToolArguments, context: ToolContext) {
   const stopped = cancelledResult(name, context);
   if (stopped) return stopped;
-  const root = await gitRoot(context, args);
-  if (!root) return cancelledResult(name, context) ?? failedResult(name, noRepositoryText(context, args));
+  const { root, reason } = await gitRoot(context, args);
+  if (!root)
+    return cancelledResult(name, context) ?? failedResult(name, reason || noRepositoryText(context, args));
   const major = args.major === true;
   const files = await readdir(root);
   const repository = { files, major, hasBin: (program: string) => context.hasBin?.(program) ?? true };

@@ -91,8 +91,8 @@ export async function pullRepository(
   args: ToolArguments,
   texts: { noRepository: string; noClient: string },
 ): Promise<string> {
-  const root = await gitRoot(context, args);
-  if (!root) throw new Refusal(texts.noRepository);
+  const { root, reason } = await gitRoot(context, args);
+  if (!root) throw new Refusal(reason || texts.noRepository);
   if (!(await ghAuthenticated(context, root))) throw new Refusal(texts.noClient);
   return root;
 }

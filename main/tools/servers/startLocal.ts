@@ -45,8 +45,9 @@ export function createStartLocalTool(): ToolDefinition {
 async function startLocal(args: ToolArguments, context: ToolContext) {
   const stopped = cancelledResult(name, context);
   if (stopped) return stopped;
-  const root = await gitRoot(context, args);
-  if (!root) return cancelledResult(name, context) ?? failedResult(name, noRepositoryText(context, args));
+  const { root, reason } = await gitRoot(context, args);
+  if (!root)
+    return cancelledResult(name, context) ?? failedResult(name, reason || noRepositoryText(context, args));
   const found = await detectDevServers(root, textOf(args.component));
   if (found.length === 0) {
     const output = `No dev server detected in ${root}. Looked for package.json dev/start scripts and a Makefile run target.`;
