@@ -57,6 +57,11 @@ test("what git keeps is told with its reason", async () => {
   const result = await run({ execute: true });
   expect(result.exitCode).toBe(1);
   expect(result.output).toMatch(/^sweep merged_branches: 0 deleted, 1 failed\.\n {2}✗ "c": ".*other/);
+  git("checkout", "-q", "--orphan", "apart");
+  git("commit", "-q", "--allow-empty", "-m", "apart");
+  git("branch", "done", "main");
+  const apart = await run({ execute: true, selection: ["done"] });
+  expect(apart.output).toMatch(/✗ "done": "merged into main, but not into .* checked out"$/);
   expect((await run({ base: "--all" })).output).toMatch(/^error: could not list merged branches: .*--all/s);
   expect((await run({ chore_type: "dust" })).output).toBe(
     'error: unknown chore_type "dust". Known recipes: merged_branches',

@@ -90,7 +90,7 @@ async function planMergedBranchSweep(
     // One name alone must not be taken for none, which stands for all.
     const selection = [args.selection ?? []].flat();
     const selected = found.filter((branch) => selection.length === 0 || selection.includes(branch));
-    const outcome = await deleteBranches(selected, context, root);
+    const outcome = await deleteBranches(selected, base, context, root);
     return {
       ...succeededResult(name, sweepResultText(outcome), { ...about, executed: true, ...outcome }),
       exitCode: outcome.failed.length > 0 ? 1 : 0,
@@ -142,6 +142,7 @@ async function describeBranch(
 /** By git's own safe way, which keeps what isn't merged. */
 async function deleteBranches(
   branches: readonly string[],
+  base: string,
   context: ToolContext,
   root: string,
 ): Promise<SweepOutcome> {
@@ -153,9 +154,16 @@ async function deleteBranches(
     }
     const { ok, out } = await runToolCommandOk(context, `git branch -d -- ${shellQuoteLine(branch)}`, root);
     if (ok) outcome.deleted.push(branch);
-    else outcome.failed.push({ name: branch, reason: out || "git branch -d failed" });
+    else outcome.failed.push({ name: branch, reason: refusalReason(out, base) });
   }
   return outcome;
+}
+
+/** Git goes by another branch than the base, and would have the user force it. */
+function refusalReason(out: string, base: string): string {
+  return /branch -D|not fully merged/.test(out)
+    ? `merged into ${base}, but not into what git compares with: the branch's upstream, else the branch that is checked out`
+    : out || "git branch -d failed";
 }
 
 function sweepBatchText(candidates: readonly SweepCandidate[], base: string): string {
