@@ -59,6 +59,26 @@ test("why git doesn't open a repository is told", async () => {
   expect(output).toContain(`error: detected dubious ownership in repository at '${folder}'`);
 });
 
+test("conflicts are told", async () => {
+  const files = join(folder, "merging");
+  const inside = (...args: string[]) => git("-C", files, ...args);
+  const commit = (text: string) => {
+    fs.writeFileSync(join(files, "a b"), text);
+    inside("add", ".");
+    inside("commit", "-qm", text);
+  };
+  git("init", "-q", "-b", "main", files);
+  commit("1");
+  inside("branch", "other");
+  commit("2");
+  inside("checkout", "-q", "other");
+  commit("3");
+  expect(() => inside("merge", "main")).toThrow();
+  const { output } = await createGitDescribeTool().run({ interpret: false }, { defaultCwd: files });
+  fs.rmSync(files, { recursive: true });
+  expect(output).toContain("unresolved conflicts: 1 (a b)");
+});
+
 test("a repository without a commit has a branch, too", async () => {
   const empty = join(folder, "empty");
   execFileSync("git", ["init", "-q", "-b", "trunk", empty]);

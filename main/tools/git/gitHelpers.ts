@@ -13,12 +13,15 @@ export interface GitStatusSummary {
   staged: number;
   modified: number;
   untracked: number;
+  /** The files that a merge left for somebody to settle. */
+  conflicts: string[];
   stashes: number;
   log: string;
   diffstat: string;
 }
 
 const maxLogCharacters = 2000;
+const maxConflictsNamed = 10;
 
 /** The top folder of the repository that a call means; else null, and git's reason unless there simply is none. */
 export async function gitRoot(
@@ -92,6 +95,7 @@ export async function gitStatusSummary(context: ToolContext, root: string): Prom
     staged: changes.filter((line) => line[2] !== ".").length,
     modified: changes.filter((line) => line[3] !== ".").length,
     untracked: status.filter((line) => line.startsWith("? ")).length,
+    conflicts: status.flatMap((line) => /^u (?:\S+ ){9}(.+)$/.exec(line)?.[1] ?? []),
     stashes,
     log,
     diffstat,
@@ -100,10 +104,14 @@ export async function gitStatusSummary(context: ToolContext, root: string): Prom
 
 export function formatGitStatus(status: GitStatusSummary): string {
   const { branch, upstream, ahead, behind, staged, modified, untracked, stashes, diffstat, log } = status;
+  const { conflicts } = status;
+  const more = conflicts.length > maxConflictsNamed ? ", …" : "";
+  const named = `${conflicts.slice(0, maxConflictsNamed).join(", ")}${more}`;
   return [
     `branch: ${branch}`,
     upstream ? `tracking: ${upstream} (ahead ${ahead}, behind ${behind})` : "tracking: no upstream",
     `staged: ${staged}, modified: ${modified}, untracked: ${untracked}, stashes: ${stashes}`,
+    ...(conflicts.length > 0 ? [`unresolved conflicts: ${conflicts.length} (${named})`] : []),
     `unstaged diff: ${diffstat || "none"}`,
     "recent commits:",
     log ? indentText(log) : "  (none)",
