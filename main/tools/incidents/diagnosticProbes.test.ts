@@ -32,7 +32,14 @@ test.each([
   ['git log --out""put=x', false],
   ["rg --pre cat x", false],
   ["rg x | sh", false],
+  ["rg x &", false],
+  ["cat a\nrm a", false],
   ["grep $HOME x", false],
+  ['grep "$(rm a)" x', false],
+  ['grep "`rm a`" x', false],
+  ["rg 'timeout|refused'", true],
+  ['rg "a|b$"', true],
+  ["git log --grep='fix(core)'", true],
   ["gh release list", true],
   ["gh release delete v1", false],
   ["kubectl delete pod x", false],
@@ -61,6 +68,7 @@ test("a probe runs as it was judged, and only when it reads nothing but the fold
   };
   expect(await run("cat *.txt")).toBe("cat a.txt 'b c.txt'");
   expect(await run("git log --grep 'a*' -3")).toBe("git log --grep 'a*' -3");
+  expect(await run('rg "a|b$"')).toBe("rg 'a|b$'");
   expect(await run("git log --format=%h")).toBe("git log '--format=%h'");
   expect(await run("gh release view v1 --json body")).toBe("gh release view v1 --json body");
   expect(await run("kubectl top pod --containers -n web")).toBe("kubectl top pod --containers -n web");

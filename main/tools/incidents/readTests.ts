@@ -1,5 +1,5 @@
 /** Which commands only look, so that an investigation may run them unasked. */
-import { splitShellWords } from "../../safety/commands/commandText.ts";
+import { readLine } from "../../safety/commands/commandText.ts";
 
 /** What may be asked of AWS: the operations of each service. */
 const awsReads: Record<string, string> = {
@@ -64,8 +64,12 @@ const repositoryReads: Record<string, string[]> = {
 
 /** A first look at a command line; what its arguments do is looked at again where it would run. */
 export function repoProbeAllowed(line: string): boolean {
-  if (/[;&|<>`$(\n\r]/.test(line)) return false;
-  const [program = "", ...args] = splitShellWords(line);
+  const [command, ...others] = readLine(line.trim()).subcommands;
+  if (!command || command.separator || others.length > 0) return false;
+  // Between quotes these are letters, but for what double ones still have the shell put in.
+  if (command.words.some(({ bare, variables }) => /[&<>`$(]/.test(bare) || variables.length > 0))
+    return false;
+  const [program = "", ...args] = command.words.map(({ value }) => value);
   const reads = Object.hasOwn(repositoryReads, program) ? repositoryReads[program] : undefined;
   const has = (option: string) => args.some((arg) => arg.split("=", 1)[0] === option);
   // What follows would be an operation, and those change remotes.
