@@ -82,13 +82,16 @@ export function parseSkill(text: string): {
 } {
   const [all, head = ""] = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---/.exec(text) ?? [];
   if (all === undefined) return { fields: null, body: "" };
+  // A text may go on in the lines below that stand further in, with a mark of how they are joined in the first.
   const field = (pattern: RegExp) =>
     (pattern.exec(head)?.[1] ?? "")
+      .replace(/^[ \t]*[>|][-+\d]*[ \t]*(?=[\r\n])/, "")
+      .replace(/\s+/g, " ")
       .trim()
       .replace(/^["']|["']$/g, "")
       .trim();
   return {
-    fields: { name: field(/^name:(.*)$/m), description: field(/^description:(.*)$/m) },
+    fields: { name: field(/^name:(.*)$/m), description: field(/^description:(.*(?:\r?\n(?:[ \t].*)?)*)/m) },
     body: text.slice(all.length).trim(),
   };
 }

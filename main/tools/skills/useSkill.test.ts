@@ -18,7 +18,7 @@ function addSkill(place: string, name: string, text: string): void {
 beforeAll(() => {
   addSkill(home, "deploy", "---\nname: deploy\ndescription: Ours.\n---\nOld.");
   addSkill(home, "review-branch", `---\r\nname: 'other'\r\n---\r\n${"x".repeat(30_000)}`);
-  addSkill(home, "code-review", "---\nname: code-review\n---\n");
+  addSkill(home, "code-review", "---\ndescription: >-\n  Reviews\n\n  code.\nname: code-review\n---\n");
   addSkill(home, "nameless", "---\nname: no name!\n---\nText");
   addSkill(home, "plain", "name: plain");
   mkdirSync(join(home, ".ssh"));
@@ -38,7 +38,7 @@ const run = async (name?: string, defaultCwd = project) =>
 test("skills are listed, those of the project first of a name", async () => {
   expect((await run()).output).toBe(`3 skill(s) available:
 
-- code-review (your library) — no description
+- code-review (your library) — Reviews code.
 - deploy (this project) — How to: deploy.
 - review-branch (your library) — no description
 
