@@ -76,7 +76,9 @@ async function addScreenshot(args: ToolArguments, context: ToolContext, steps: s
   const [server] = await detectDevServers(folder, textOf(args.component));
   if (!server) throw new Refusal(`no UI dev server detected in ${folder}`);
   if (!server.port) throw new Refusal(`the dev server \`${server.command}\` has no known address to capture`);
-  const page = pageAddress(`http://localhost:${server.port}`, textOf(args.path));
+  const pageOf = (url: string) => pageAddress(url, textOf(args.path));
+  // Refused before anything is started.
+  pageOf(`http://localhost:${server.port}`);
 
   const started = await startDevServer(context, server);
   try {
@@ -85,6 +87,7 @@ async function addScreenshot(args: ToolArguments, context: ToolContext, steps: s
       throw new Refusal(`dev server did not start: ${started.error ?? "unknown"}\n${log}`.trimEnd());
     }
     steps.push(`started ${server.name} at ${started.url}`);
+    const page = pageOf(started.url);
     const planned = join(tmpdir(), `mivo-shot-${branch.replace(/[^\w.-]/g, "_")}-${server.port}.png`);
     const screenshot = (await capture({ url: page, path: planned })).path || planned;
     steps.push(`captured ${page}`);

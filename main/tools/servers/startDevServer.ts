@@ -1,6 +1,7 @@
 /** Starts a development server and waits until it answers. */
 import { connect } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
+import { stripVTControlCharacters } from "node:util";
 import type { BackgroundProcess, ProcessSpawner } from "../../../common/tools/services.ts";
 import type { ToolContext } from "../../../common/tools/toolDefinition.ts";
 import type { DevServer } from "./devServers.ts";
@@ -39,50 +40,56 @@ export async function startDevServer(
   const { port, cwd, command } = server;
   const idle = { ...server, url: "", pid: null, handle: null, ready: false, log: "" };
   if (!spawn) return { ...idle, error: "no spawn capability wired in this runtime" };
-  const url = port ? `http://localhost:${port}` : "";
-  if (port && (await probeLocalPort(port))) {
-    const left = leftRunning
-      .get(spawn)
-      ?.find(({ server: known, handle }) => handle.running && known.cwd === cwd && known.port === port);
-    return left
-      ? { ...idle, url, pid: left.handle.pid ?? null, ready: true, error: null }
-      : { ...idle, url, error: `port ${port} is already taken by another program` };
+  const left = leftRunning
+    .get(spawn)
+    ?.find(({ server: known, handle }) => handle.running && known.cwd === cwd && known.command === command);
+  const usualUrl = port ? `http://localhost:${port}` : "";
+  if (!left && port && (await probeLocalPort(port))) {
+    return { ...idle, url: usualUrl, error: `port ${port} is already taken by another program` };
   }
-  const handle = spawn({ command, cwd });
-  const isRunning = () => handle.running;
+  const handle = left?.handle ?? spawn({ command, cwd });
   // Without a port, a command that fails at once is all that can be noticed.
-  const answered = port
-    ? await waitForPort(port, { timeoutMs, signal, isRunning })
-    : await sleep(pollMs, true, { signal }).catch(() => true);
-  const ready = answered && handle.running;
+  const url = port
+    ? await answeringAddress(usualUrl, handle, { timeoutMs, signal })
+    : await sleep(pollMs, "", { signal }).catch(() => "");
+  const ready = url !== null && handle.running;
   const late = `did not answer on port ${port} within ${Math.round(timeoutMs / 1000)}s`;
   const reason = signal?.aborted ? "stopped before it answered" : late;
   const error = handle.running ? reason : "ended before it answered";
   return {
     ...server,
-    url,
+    url: url ?? usualUrl,
     pid: handle.pid ?? null,
-    handle,
+    handle: left ? null : handle,
     ready,
     log: handle.output(),
     error: ready ? null : error,
   };
 }
 
-async function waitForPort(
-  port: number,
-  {
-    timeoutMs,
-    signal,
-    isRunning,
-  }: { timeoutMs: number; signal: AbortSignal | undefined; isRunning: () => boolean },
-): Promise<boolean> {
+/** Where the server can be reached: at the port that such servers use, or where it says itself; null when it can't. */
+async function answeringAddress(
+  usualUrl: string,
+  handle: BackgroundProcess,
+  { timeoutMs, signal }: { timeoutMs: number; signal: AbortSignal | undefined },
+): Promise<string | null> {
   const end = Date.now() + timeoutMs;
-  while (Date.now() <= end && !signal?.aborted && isRunning()) {
-    if (await probeLocalPort(port)) return true;
+  while (Date.now() <= end && !signal?.aborted && handle.running) {
+    for (const url of new Set([usualUrl, ...printedAddresses(handle.output())])) {
+      if (await probeLocalPort(Number(url.split(":").at(-1)))) return url;
+    }
     await sleep(pollMs, undefined, { signal }).catch(() => {});
   }
-  return false;
+  return null;
+}
+
+const localAddress = /\b(https?:\/\/)(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\]):(\d{2,5})\b/g;
+
+function printedAddresses(log: string): string[] {
+  const found = stripVTControlCharacters(log).matchAll(localAddress);
+  return [...found]
+    .map(([, protocol, port]) => `${protocol}localhost:${port}`)
+    .filter((url) => URL.canParse(url));
 }
 
 /** Whether something listens on this machine, under either form of its address. */

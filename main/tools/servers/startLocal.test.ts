@@ -70,3 +70,24 @@ test("a server is left running, found again, and never taken for another program
   expect(await run()).toMatchObject({ exitCode: 0, output: expect.stringContaining(ready) });
   expect(processes).toHaveLength(2);
 });
+
+test("a server on a port of its own is found where it says that it is", async () => {
+  const root = temporaryFolder();
+  execFileSync("git", ["init", "-q"], { cwd: root });
+  const usual = await listen();
+  await usual.close();
+  manifest(root, "app", `node . --port ${usual.port}`);
+  const own = await listen();
+  onTestFinished(own.close);
+  const log = `Local: http://localhost:\x1b[1m${own.port}\x1b[22m/`;
+  let started = 0;
+  const spawn: ProcessSpawner = () => {
+    started++;
+    return { pid: 1, command: "", running: true, output: () => log, kill() {} };
+  };
+  const run = () => createStartLocalTool().run({}, { defaultCwd: root, spawn });
+  const ready = expect.stringContaining(`• app: http://localhost:${own.port} — `);
+  expect(await run()).toMatchObject({ exitCode: 0, output: ready });
+  expect(await run()).toMatchObject({ exitCode: 0, output: ready });
+  expect(started).toBe(1);
+});

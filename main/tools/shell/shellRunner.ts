@@ -1,7 +1,7 @@
 /** Runs a command line through the platform's shell, within limits of time and output, and always answers. */
 import { type ChildProcess, spawn as spawnChild } from "node:child_process";
 import { statSync } from "node:fs";
-import { Socket } from "node:net";
+import type { Socket } from "node:net";
 import { homedir } from "node:os";
 import { errorText } from "../../../common/records.ts";
 import { cancelledOutput } from "../../../common/text/fences.ts";
@@ -102,7 +102,7 @@ export function spawnCommand(
       for (const stream of [child?.stdout, child?.stderr]) {
         if (stopped) stream?.destroy();
         // A server that the command left running would die of the closed pipe at its next line.
-        else if (stream instanceof Socket) stream.unref();
+        else (stream as Socket | null | undefined)?.unref?.();
       }
       const aborted = stopped === "cancelled";
       const timedOut = stopped === "timed out";
