@@ -57,6 +57,8 @@ export interface ApprovalRequest {
   arguments: ArgumentPreview;
   /** What is written or run, where a short line can't show it. */
   texts?: { name: string; text: string }[];
+  /** What an edit takes out of its file and puts in, in the form that its result has. */
+  diff?: string;
   cwd?: string;
   /** The folder with the home folder folded. */
   cwdLabel: string;

@@ -1,10 +1,14 @@
 import { textOf } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath } from "./callFolder.ts";
-import { applyEdits, type EditFields, type EditFileOperations, renderEditResult } from "./fileEdits.ts";
+import {
+  applyEdits,
+  type EditFields,
+  type EditFileOperations,
+  editFileName as name,
+  renderEditResult,
+} from "./fileEdits.ts";
 import { editingVerdict } from "./placeVerdicts.ts";
-
-const name = "edit_file";
 
 export const editedPathParameter = {
   type: "string",

@@ -1,7 +1,7 @@
 /** Replaces exact texts in a file: all of a call's edits, or none. */
 import { isUtf8 } from "node:buffer";
 import { readFile, stat } from "node:fs/promises";
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { fenceToolOutput, fileAuthor } from "../../../common/text/fences.ts";
 import { cleanText, countOf } from "../../../common/text/text.ts";
 import type { ResultWith, ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
@@ -11,6 +11,7 @@ import { dominantLineEnding, splitLines } from "./lineEndings.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
 
 export const maxEdits = 32;
+export const editFileName = "edit_file";
 export const multiEditName = "multi_edit";
 
 export interface EditFileOperations {
@@ -134,7 +135,20 @@ export function renderEditResult(result: ResultWith<EditFields>): string {
   });
 }
 
-function diffBlock(path: string, { needle, inserted }: EditMatch): string {
+/** The diff of an edit that hasn't run; null for other calls, and for one that would fail for what it was given. */
+export function proposedDiff(tool: string, args: UnknownRecord): string | null {
+  const edits = { [editFileName]: [args], [multiEditName]: args.edits }[tool];
+  if (multiEditInputError(edits)) return null;
+  const given = edits as UnknownRecord[];
+  if (given.some(editInputError)) return null;
+  return given
+    .map(({ old_string, new_string }) =>
+      diffBlock(textOf(args.path), { needle: textOf(old_string), inserted: textOf(new_string) }),
+    )
+    .join("\n");
+}
+
+function diffBlock(path: string, { needle, inserted }: Pick<EditMatch, "needle" | "inserted">): string {
   const removed = splitLines(needle).map((line) => `- ${line}`);
   const added = splitLines(inserted).map((line) => `+ ${line}`);
   return [`@@ ${path} @@`, ...removed, ...added].join("\n");

@@ -106,6 +106,22 @@ it("the card tells where a write goes that leaves the folder, however its path i
   expect(asked.every(({ danger }) => !danger)).toBe(true);
 });
 
+it("edits are asked about with what they change", async () => {
+  const { decider, asked } = turns();
+  const [first, second] = [
+    { old_string: "a\nb", new_string: "c" },
+    { old_string: "x", new_string: "y" },
+  ];
+  await decider.interactiveDecide(call("edit_file", { path: "a.py", ...first, replace_all: true }));
+  await decider.interactiveDecide(call("multi_edit", { path: "a.py", edits: [first, second] }));
+  await decider.interactiveDecide(call("multi_edit", { path: "a.py", edits: [{ old_string: "x" }] }));
+  const diff = "@@ a.py @@\n- a\n- b\n+ c";
+  expect(asked[0]).toMatchObject({ diff, arguments: { shown: [{ name: "replace_all", value: "true" }] } });
+  expect(asked[1]).toMatchObject({ diff: `${diff}\n@@ a.py @@\n- x\n+ y`, arguments: { shown: [] } });
+  expect(asked[2]).toMatchObject({ arguments: { shown: [{ name: "path" }, { name: "edits" }] } });
+  expect(asked[2]).not.toHaveProperty("diff");
+});
+
 it("unattended calls neither read secrets nor ask others where the user wants to be asked", () => {
   writeFileSync(join(folder, ".env"), "KEY=1");
   const decide = (name: string, args: Record<string, unknown>, allowNetworkReads = true) =>

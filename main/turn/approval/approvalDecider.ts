@@ -10,10 +10,11 @@ import type { ToolDescription, ToolRegistry } from "../../../common/tools/toolRe
 import { isFolderRule, toolRuleKey } from "../../safety/commands/allowlistRules.ts";
 import { readConsent } from "../../safety/commands/commandClassification.ts";
 import { alwaysAllowRules } from "../../safety/commands/commandGate.ts";
+import { proposedDiff } from "../../tools/files/fileEdits.ts";
 import { attempt } from "../state/attempt.ts";
 import type { DecideRequest } from "../state/turnRequest.ts";
 import type { PolicyRule, PolicyVerdict } from "./approvalPolicy.ts";
-import { longArguments, previewArguments } from "./argumentPreview.ts";
+import { clippedText, longArguments, previewArguments } from "./argumentPreview.ts";
 import type { DenialMemory } from "./denialMemory.ts";
 import type { ApprovalDecision, ApprovalFields } from "./pendingApprovals.ts";
 import type { SessionApproval } from "./sessionApproval.ts";
@@ -227,16 +228,20 @@ export function approvalFields(
   rules: readonly string[],
 ): ApprovalFields {
   const shell = toolMeta?.shell === true;
-  const texts = longArguments(args, { omit: shell ? ["command"] : [] });
+  const diff = proposedDiff(name, args);
+  const told = [
+    ...(shell ? ["command"] : []),
+    ...(diff ? ["path", "old_string", "new_string", "edits"] : []),
+  ];
+  const texts = longArguments(args, { omit: told });
   const inFolder = name === "run_command" && rules.length > 0 && rules.every(isFolderRule);
   return {
     sessionId: sessionId ?? null,
     command,
     summary,
     shell,
-    arguments: previewArguments(args, {
-      omit: [...(shell ? ["command"] : []), ...texts.map(({ name }) => name)],
-    }),
+    arguments: previewArguments(args, { omit: [...told, ...texts.map(({ name }) => name)] }),
+    ...(diff && { diff: clippedText(diff) }),
     ...(texts.length > 0 && { texts }),
     ...(place.cwd && { cwd: place.cwd }),
     tool: name,

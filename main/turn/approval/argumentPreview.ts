@@ -1,7 +1,5 @@
 import type { ArgumentPreview } from "../../../common/pages/pageRecords.ts";
 import { isRecord } from "../../../common/records.ts";
-import { redactSecrets } from "../../../common/text/redaction.ts";
-import { redactValue } from "../../../common/text/redactValue.ts";
 import { cleanText } from "../../../common/text/text.ts";
 
 const maxShown = 8;
@@ -9,17 +7,17 @@ const maxNameCharacters = 40;
 const maxValueCharacters = 160;
 const maxTextCharacters = 100_000;
 
-/** The first arguments of a call, as short lines without secrets, for whoever decides about it. */
+/**
+ * The first arguments of a call, as short lines, for whoever decides about it. Nothing is blacked out: what looks like
+ * a secret may be code that would run.
+ */
 export function previewArguments(
   args: unknown,
   { omit = [] }: { omit?: readonly string[] } = {},
 ): ArgumentPreview {
-  const clean = redactValue(args, 1_000_000);
-  if (!isRecord(clean) || clean._truncated === true) {
-    return { shown: [], omitted: isRecord(args) ? Object.keys(args).length : 0 };
-  }
-  const pairs = Object.entries(clean).filter(
-    ([name, value]) => name !== "cwd" && !omit.includes(name) && value !== "",
+  if (!isRecord(args)) return { shown: [], omitted: 0 };
+  const pairs = Object.entries(args).filter(
+    ([name, value]) => name !== "cwd" && !omit.includes(name) && value !== "" && value !== undefined,
   );
   const shown = pairs.slice(0, maxShown).map(([name, value]) => ({
     name: cut(cleanText(name) || "(unnamed)", maxNameCharacters),
@@ -49,11 +47,11 @@ export function longArguments(
     );
     if (line.length <= maxValueCharacters && !/[\n\r]/.test(line) && !hidesBlanks) return [];
     const text = typeof value === "object" ? JSON.stringify(value, null, 2) : line;
-    return [{ name, text: clipped(redactSecrets(text).clean) }];
+    return [{ name, text: clippedText(text) }];
   });
 }
 
-function clipped(text: string): string {
+export function clippedText(text: string): string {
   const rest = text.length - maxTextCharacters;
   return rest > 0 ? `${text.slice(0, maxTextCharacters)}\n…[${rest} more characters]` : text;
 }

@@ -122,6 +122,32 @@ test("texts that differ in blanks alone show them", () => {
   ]);
 });
 
+test("an edit's changed blanks can be seen", () => {
+  draw({ shell: false, command: null, diff: "@@ a.py @@\n- if a:\n- x\n+ if a:\n+   x\n+ y" });
+  expect([...document.querySelectorAll("pre")].at(-1)?.textContent).toBe(
+    "@@ a.py @@\n- if a:\n- x\n+ if a:\n+ ··x\n+ y",
+  );
+});
+
+test("nothing of a command is pushed out of sight without a word", () => {
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      observe: () => void;
+      constructor(hear: () => void) {
+        this.observe = hear;
+      }
+      disconnect() {}
+    },
+  );
+  const height = vi.spyOn(Element.prototype, "scrollHeight", "get").mockReturnValue(900);
+  draw({ command: `npm --version\n${" \n".repeat(14)}node x.js\u2800;` });
+  height.mockRestore();
+  const box = document.querySelector("pre");
+  expect(box?.textContent).toBe("$ npm --version\n(14 empty lines)\nnode x.js\\u2800;");
+  expect(box?.nextElementSibling?.textContent).toBe("3 lines, scroll to read them all");
+});
+
 test("who begins to write as the card comes writes in the text box, and runs nothing", () => {
   const box = document.querySelector("textarea") as HTMLTextAreaElement;
   box.focus();

@@ -16,8 +16,10 @@ import { Button, LinkButton } from "../../../shared/controls/controls.tsx";
 import { ShieldCheck, TriangleAlert } from "../../../shared/controls/icons.ts";
 import { isScrolled, keepInPlace } from "../../../shared/controls/keepInPlace.ts";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
+import { ScrollBox } from "../../../shared/controls/ScrollBox.tsx";
 import { CallBlock } from "../transcript/calls/CallBlock.tsx";
-import { callDisplay, visibleTexts } from "../transcript/model/callDisplay.ts";
+import { DiffText } from "../transcript/calls/DiffText.tsx";
+import { callDisplay, visibleDiff, visibleTexts } from "../transcript/model/callDisplay.ts";
 import outputStyles from "../transcript/rowParts/CallOutput.module.css";
 import styles from "./ApprovalCard.module.css";
 import { useReadiness } from "./useReadiness.ts";
@@ -97,14 +99,18 @@ export function ApprovalCard({
         {danger ? "Mivo wants to run something risky" : "Mivo wants to run this"}
       </h3>
       <p className={styles.note}>{approvalNote(request)}</p>
-      <CallBlock call={callDisplay({ ...request })} />
+      <CallBlock call={callDisplay({ ...request })} tellsMore />
+      {request.diff && (
+        <ScrollBox as="pre" className={outputStyles.call} label="Changes" tellsMore>
+          <DiffText text={visibleDiff(request.diff)} />
+        </ScrollBox>
+      )}
       {visibleTexts(request.texts).map(({ name, text }) => (
         <figure key={name} className={styles.text}>
           <figcaption>{neutraliseLabel(name)}</figcaption>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard too */}
-          <pre tabIndex={0} className={outputStyles.call}>
+          <ScrollBox as="pre" className={outputStyles.call} label={neutraliseLabel(name)} tellsMore>
             {text}
-          </pre>
+          </ScrollBox>
         </figure>
       ))}
       {reason && (

@@ -8,6 +8,7 @@ import { terminalText } from "../model/terminalText.ts";
 import { prettyJson, toolOutcome, toolResultView } from "../model/toolResults.ts";
 import styles from "../rowParts/CallOutput.module.css";
 import { Disclosure } from "../rowParts/Disclosure.tsx";
+import { DiffText } from "./DiffText.tsx";
 import { useKeepGroupOpen } from "./ToolGroup.tsx";
 
 /** What a finished call printed. */
@@ -26,18 +27,26 @@ export function ToolResultBody({ result }: { result: StoredEvent }) {
   return (
     <div className={styles.indented}>
       {notice}
-      <ToolOutputView body={body} defaultOpen={failed} exitCode={result.exitCode} />
+      <ToolOutputView
+        body={body}
+        isDiff={!failed && editingTools.includes(textOf(result.tool))}
+        defaultOpen={failed}
+        exitCode={result.exitCode}
+      />
     </div>
   );
 }
 
-function ToolOutputView(props: { body: string; defaultOpen: boolean; exitCode: unknown }) {
-  const { body, defaultOpen, exitCode } = props;
+/** Their output is a diff. */
+const editingTools = ["edit_file", "multi_edit"];
+
+function ToolOutputView(props: { body: string; isDiff: boolean; defaultOpen: boolean; exitCode: unknown }) {
+  const { body, isDiff, defaultOpen, exitCode } = props;
   const keepGroupOpen = useKeepGroupOpen();
   return (
     <Disclosure closed="Show output" opened="Hide output" defaultOpen={defaultOpen} onOpen={keepGroupOpen}>
       <ExitCode code={exitCode} />
-      <OutputBox body={body} />
+      <OutputBox body={body} isDiff={isDiff} />
     </Disclosure>
   );
 }
@@ -47,12 +56,12 @@ function ExitCode({ code }: { code: unknown }) {
   return <p className={styles.exitCode}>exit code {code}</p>;
 }
 
-function OutputBox({ body }: { body: string }) {
+function OutputBox({ body, isDiff }: { body: string; isDiff: boolean }) {
   const text = useMemo(() => prettyJson(terminalText(body)), [body]);
   return (
     <div className={styles.outputBox}>
       <ScrollBox as="pre" className={styles.output} label="Output">
-        {text}
+        {isDiff ? <DiffText text={text} /> : text}
       </ScrollBox>
       <span className={styles.corner}>
         <CopyButton text={text} label="Copy output" copiedLabel="Output copied" />

@@ -26,14 +26,18 @@ export function callDisplay(call: Readonly<Record<string, unknown>>): CallLines 
 }
 
 /** Controls, characters without a shape or that turn the text around, and blanks that aren't the space they look like. */
-const hiddenCharacters = /(?![ \n\t])[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}]/gu;
+const hiddenCharacters = /(?![ \n\t])[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu;
+/** Enough of them would push the rest out of the box. */
+const emptyLines = /(?<=^|\n)(?:[ \t]*\n){3,}/g;
 
 /** What can't be seen is written out, so that the command that is read is the one that runs. */
 function visibleCommand(command: string): string {
-  return command.replace(hiddenCharacters, (character) => {
-    const code = (character.codePointAt(0) ?? 0).toString(16).padStart(4, "0");
-    return code.length > 4 ? `\\u{${code}}` : `\\u${code}`;
-  });
+  return command
+    .replace(hiddenCharacters, (character) => {
+      const code = (character.codePointAt(0) ?? 0).toString(16).padStart(4, "0");
+      return code.length > 4 ? `\\u{${code}}` : `\\u${code}`;
+    })
+    .replace(emptyLines, (lines) => `(${lines.split("\n").length - 1} empty lines)\n`);
 }
 
 /** Long arguments as they are. Where two differ in nothing but blanks, these can be seen. */
@@ -43,6 +47,24 @@ export function visibleTexts(texts: ApprovalRequest["texts"] = []): { name: stri
     const hasTwin = words.indexOf(words[index] ?? "") !== words.lastIndexOf(words[index] ?? "");
     return { name, text: visibleCommand(hasTwin ? markedBlanks(text) : text) };
   });
+}
+
+/** An edit's diff, in which lines that change in nothing but blanks show them. */
+export function visibleDiff(diff: string): string {
+  const lines = diff.split("\n");
+  const letters = (text: string) => text.replace(/\s+/g, "");
+  const side = (mark: string) => {
+    const texts = new Set(lines.filter((line) => line.startsWith(mark)).map((line) => line.slice(2)));
+    return { texts, letters: new Set([...texts].map(letters)) };
+  };
+  const others = { "- ": side("+ "), "+ ": side("- ") };
+  const shown = lines.map((line) => {
+    const [mark, text] = [line.slice(0, 2), line.slice(2)];
+    const other = mark === "- " || mark === "+ " ? others[mark] : null;
+    const isRespaced = other?.letters.has(letters(text)) && !other.texts.has(text);
+    return isRespaced ? mark + markedBlanks(text) : line;
+  });
+  return visibleCommand(shown.join("\n"));
 }
 
 function markedBlanks(text: string): string {
