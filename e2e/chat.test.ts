@@ -89,7 +89,7 @@ test("what changes something waits for the user's word, and can be undone", asyn
   await shows("touch allowed");
   expect(existsSync(join(project, "allowed"))).toBe(false);
   await decide("Run");
-  await shows("new_string: 2");
+  await shows("+ 2");
   expect(readFileSync(notes, "utf8")).toBe("one\ntwo\n");
   await decide("Run");
   await shows("All done.");

@@ -57,7 +57,7 @@ export interface ApprovalRequest {
   arguments: ArgumentPreview;
   /** What is written or run, where a short line can't show it. */
   texts?: { name: string; text: string }[];
-  /** What an edit takes out of its file and puts in, in the form that its result has. */
+  /** What an edit takes out of its file and puts in, line by line. */
   diff?: string;
   cwd?: string;
   /** The folder with the home folder folded. */

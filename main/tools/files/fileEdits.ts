@@ -88,7 +88,9 @@ export async function applyEdits(
   const replacements = matches.reduce((sum, match) => sum + match.replacements, 0);
   const editCount = matches.length;
   const retargeted = matches.some((match) => match.retargeted);
-  const diff = matches.map((match) => diffBlock(path, match)).join("\n");
+  const diff = matches
+    .map(({ needle, inserted }) => `@@ ${path} @@\n${changedLines(needle, inserted)}`)
+    .join("\n");
   const inEdits = tool === multiEditName ? ` in ${editCount} edits` : "";
   const output = [
     `edited ${path} (${countOf(replacements, "replacement")}${inEdits})`,
@@ -135,21 +137,23 @@ export function renderEditResult(result: ResultWith<EditFields>): string {
   });
 }
 
-/** The diff of an edit that hasn't run; null for other calls, and for one that would fail for what it was given. */
+/**
+ * What a call would change, in the form of its result but without the file's name, which the call tells already. Null for
+ * other calls, and for one that would fail for what it was given.
+ */
 export function proposedDiff(tool: string, args: UnknownRecord): string | null {
   const edits = { [editFileName]: [args], [multiEditName]: args.edits }[tool];
   if (multiEditInputError(edits)) return null;
   const given = edits as UnknownRecord[];
   if (given.some(editInputError)) return null;
   return given
-    .map(({ old_string, new_string }) =>
-      diffBlock(textOf(args.path), { needle: textOf(old_string), inserted: textOf(new_string) }),
-    )
-    .join("\n");
+    .map(({ old_string, new_string }) => changedLines(textOf(old_string), textOf(new_string)))
+    .join("\n@@\n");
 }
 
-function diffBlock(path: string, { needle, inserted }: Pick<EditMatch, "needle" | "inserted">): string {
-  const removed = splitLines(needle).map((line) => `- ${line}`);
-  const added = splitLines(inserted).map((line) => `+ ${line}`);
-  return [`@@ ${path} @@`, ...removed, ...added].join("\n");
+function changedLines(removed: string, added: string): string {
+  return [
+    ...splitLines(removed).map((line) => `- ${line}`),
+    ...splitLines(added).map((line) => `+ ${line}`),
+  ].join("\n");
 }

@@ -112,12 +112,14 @@ it("edits are asked about with what they change", async () => {
     { old_string: "a\nb", new_string: "c" },
     { old_string: "x", new_string: "y" },
   ];
-  await decider.interactiveDecide(call("edit_file", { path: "a.py", ...first, replace_all: true }));
-  await decider.interactiveDecide(call("multi_edit", { path: "a.py", edits: [first, second] }));
+  await decider.interactiveDecide(
+    call("edit_file", { path: "a.py", ...first, replace_all: true }, { summary: "edit a.py" }),
+  );
+  await decider.interactiveDecide(call("multi_edit", { path: "b.py", edits: [first, second] }));
   await decider.interactiveDecide(call("multi_edit", { path: "a.py", edits: [{ old_string: "x" }] }));
-  const diff = "@@ a.py @@\n- a\n- b\n+ c";
+  const diff = "- a\n- b\n+ c";
   expect(asked[0]).toMatchObject({ diff, arguments: { shown: [{ name: "replace_all", value: "true" }] } });
-  expect(asked[1]).toMatchObject({ diff: `${diff}\n@@ a.py @@\n- x\n+ y`, arguments: { shown: [] } });
+  expect(asked[1]).toMatchObject({ diff: `${diff}\n@@\n- x\n+ y`, arguments: { shown: [{ name: "path" }] } });
   expect(asked[2]).toMatchObject({ arguments: { shown: [{ name: "path" }, { name: "edits" }] } });
   expect(asked[2]).not.toHaveProperty("diff");
 });

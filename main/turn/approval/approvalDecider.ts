@@ -1,6 +1,6 @@
 /** Decides tool calls: by the policy, by what the user refused before, and else by asking. */
 import { createHash } from "node:crypto";
-import type { UnknownRecord } from "../../../common/records.ts";
+import { textOf, type UnknownRecord } from "../../../common/records.ts";
 import { canonicalJson } from "../../../common/text/canonicalJson.ts";
 import { containsSecret } from "../../../common/text/redaction.ts";
 import { reportAspectId } from "../../../common/tools/reportAspects.ts";
@@ -231,7 +231,9 @@ export function approvalFields(
   const diff = proposedDiff(name, args);
   const told = [
     ...(shell ? ["command"] : []),
-    ...(diff ? ["path", "old_string", "new_string", "edits"] : []),
+    ...(diff ? ["old_string", "new_string", "edits"] : []),
+    // A long path is cut in the summary.
+    ...(diff && summary.includes(textOf(args.path)) ? ["path"] : []),
   ];
   const texts = longArguments(args, { omit: told });
   const inFolder = name === "run_command" && rules.length > 0 && rules.every(isFolderRule);

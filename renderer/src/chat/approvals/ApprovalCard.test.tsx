@@ -123,10 +123,8 @@ test("texts that differ in blanks alone show them", () => {
 });
 
 test("an edit's changed blanks can be seen", () => {
-  draw({ shell: false, command: null, diff: "@@ a.py @@\n- if a:\n- x\n+ if a:\n+   x\n+ y" });
-  expect([...document.querySelectorAll("pre")].at(-1)?.textContent).toBe(
-    "@@ a.py @@\n- if a:\n- x\n+ if a:\n+ ··x\n+ y",
-  );
+  draw({ shell: false, command: null, diff: "- if a:\n- x\n+ if a:\n+   x\n+ y" });
+  expect([...document.querySelectorAll("pre")].at(-1)?.textContent).toBe("- if a:\n- x\n+ if a:\n+ ··x\n+ y");
 });
 
 test("nothing of a command is pushed out of sight without a word", () => {
