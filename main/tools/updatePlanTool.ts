@@ -4,7 +4,6 @@ import {
   planStatuses,
   renderPlan,
 } from "../../common/sessions/planBoard.ts";
-import { fenceToolOutput } from "../../common/text/fences.ts";
 import { countOf } from "../../common/text/text.ts";
 import type { ToolArguments, ToolDefinition } from "../../common/tools/toolDefinition.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./files/toolResults.ts";
@@ -59,8 +58,6 @@ export function createUpdatePlanTool(): ToolDefinition {
       const output = dropped > 0 ? `${kept}\n${lost}` : kept;
       return succeededResult(name, output, { aborted: false, revision, steps, dropped });
     },
-    render: (result) =>
-      renderUnfinished(result, name) ??
-      fenceToolOutput(`[${name}]`, { text: result.output, empty: "(no plan)" }),
+    render: (result) => renderUnfinished(result, name) ?? `[${name}]\n${result.output || "(no plan)"}`,
   };
 }

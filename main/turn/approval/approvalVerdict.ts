@@ -31,7 +31,16 @@ export function normaliseVerdict(answer: unknown): ApprovalVerdict {
   };
 }
 
-/** What the model reads of a refused call. It must not take it for done. */
+/** What the model reads of a call that never ran: Mivo's own words, and apart from them what others had a hand in. */
+export interface RefusalText {
+  told: string;
+  content: string;
+}
+
+/** Those whose reasons are fixed sentences of Mivo. */
+const ownSources = ["session", "background"];
+
+/** The model must not take a refused call for done. */
 export function deniedResultText({
   summary,
   reason,
@@ -42,23 +51,25 @@ export function deniedResultText({
   reason?: string;
   source?: string;
   command?: string | null;
-}): string {
+}): RefusalText {
   const why = elideShort(reason).replace(/[.\s]+$/, "");
-  if (!why) return `[denied by user] Denied by user. · ${summary}`;
+  if (!why) return { told: "[denied by user] Denied by user.", content: summary };
   const head = source === "human" || source === "session" ? "[denied by user]" : "[denied]";
-  const parts = [
+  const denied = `Denied: ${why}.`;
+  const isOwn = ownSources.includes(source ?? "");
+  const told = [
     head,
-    `Denied: ${why}.`,
+    isOwn && denied,
     "Nothing was read, written or changed by this call, and no output exists — do not tell the user it was done.",
     command ? redirectAdvice(command) : null,
   ];
-  return `${parts.filter(Boolean).join(" ")} · ${summary}`;
+  return { told: told.filter(Boolean).join(" "), content: isOwn ? summary : `${denied} · ${summary}` };
 }
 
 /** What the model reads of a call that the user found fault with. */
-export function reportedCallText({ call, aspect }: { call: string; aspect: unknown }): string {
+export function reportedCallText({ call, aspect }: { call: string; aspect: unknown }): RefusalText {
   const guidance = findReportAspect(aspect)?.guidance ?? defaultReportGuidance;
-  return `[reported as malformed] ${guidance} The call was: ${call}`;
+  return { told: `[reported as malformed] ${guidance}`, content: `The call was: ${call}` };
 }
 
 export function reportOutcomeText(aspect: unknown): string {

@@ -1,12 +1,14 @@
 /** Handles the tool calls of one reply: those without effects side by side, everything else strictly in order. */
 import type { ChatMessage } from "../../../common/sessions/chatMessage.ts";
 import { wrapUntrusted } from "../../../common/text/fences.ts";
+import { joinPromptParts } from "../../../common/text/text.ts";
 import type { UsableCall } from "../state/toolCallParsing.ts";
 import type { TurnScope } from "../state/turnScope.ts";
 import { type BatchStamp, createBatchStamp } from "./batchStamp.ts";
 import { cancelledCall } from "./callHistory.ts";
 import { boundRoundResults, type RoundResult, roundResultsBudget } from "./resultBounds.ts";
 import { declaresNoEffects, type PreparedCall, prepareCall } from "./toolCallPreparation.ts";
+import type { CallOutcome } from "./toolCallRun.ts";
 
 /** A result in the conversation, which may still turn out to be too long. */
 interface HandledResult extends RoundResult {
@@ -35,7 +37,7 @@ export async function handleCalls(
       const message: ChatMessage = {
         role: "tool",
         tool_call_id: call.wire.id,
-        content: wrapUntrusted(content),
+        content: messageText(call.name, outcome),
       };
       messages.push(message);
       const failed = step.outcome !== "ok";
@@ -86,6 +88,13 @@ async function runBatch(batch: readonly BatchedCall[], id: string, now: () => nu
   return handled;
 }
 
+/** The model may follow what Mivo says and what it has planned itself; everything else is data. */
+function messageText(tool: string, { told, content }: CallOutcome): string {
+  if (tool === "update_plan") return joinPromptParts(told, content);
+  if (!told) return wrapUntrusted(content);
+  return content ? `${told}\n${wrapUntrusted(content)}` : told;
+}
+
 /** Cuts results that would fill the context window; they are kept whole in files. */
 async function boundResults(
   { messages, toolCtx, emit, window }: TurnScope,
@@ -98,8 +107,12 @@ async function boundResults(
   });
   if (bounds.length === 0) return;
   for (const { index } of bounds) {
-    const { message } = results[index] as HandledResult;
-    messages[messages.lastIndexOf(message)] = { ...message, content: wrapUntrusted(contents[index]) };
+    const { message, content } = results[index] as HandledResult;
+    // What stands before the fence stays.
+    const text = String(message.content).replace(wrapUntrusted(content), () =>
+      wrapUntrusted(contents[index]),
+    );
+    messages[messages.lastIndexOf(message)] = { ...message, content: text };
   }
   const bounded = bounds.map(({ index: _, ...bound }) => bound);
   emit({ type: "round_results_bounded", round, results: results.length, bounded });

@@ -17,6 +17,7 @@ import {
   type ApprovalVerdict,
   deniedResultText,
   normaliseVerdict,
+  type RefusalText,
   reportedCallText,
   reportOutcomeText,
 } from "../approval/approvalVerdict.ts";
@@ -70,11 +71,12 @@ export async function prepareCall(
   const settle = (
     fields: Partial<SessionRows["tool_result"]>,
     output: string,
-    content: string,
+    { told, content }: RefusalText,
     outcome: TurnStep["outcome"],
   ) => {
     emitRefusal(turn, call, withLifecycleReports(reports, output), { ...fields, ...waited });
-    return settled(call, withLifecycleReports(reports, content), outcome, turn.signal?.aborted === true);
+    const text = { told, content: withLifecycleReports(reports, content) };
+    return settled(call, text, outcome, turn.signal?.aborted === true);
   };
   if (verdict.verdict === "deny") {
     const output = reason ? `Denied: ${reason}` : "Denied by user.";
@@ -185,11 +187,11 @@ function rankingOf({ ranks }: TurnScope, name: string): DecideRequest["props"] {
 
 function settled(
   { name, summary }: Pick<TurnCall, "name" | "summary">,
-  content: string,
+  text: RefusalText,
   outcome: TurnStep["outcome"],
   stopped = false,
 ): PreparedCall {
-  return { kind: "settled", outcome: { content, step: { tool: name, summary, outcome }, stopped } };
+  return { kind: "settled", outcome: { ...text, step: { tool: name, summary, outcome }, stopped } };
 }
 
 /** The result event of a call that never ran. */
@@ -214,7 +216,7 @@ function emitRefusal(
 }
 
 function unknownTool(turn: TurnScope, name: string, callId: string, args: ToolArguments): PreparedCall {
-  const text = `${name}: unavailable — no tool by that name is available in this turn`;
+  const reason = "unavailable — no tool by that name is available in this turn";
   turn.issues.push({ tool: name, reason: "unknown_tool" });
   turn.emit({
     type: "tool_result",
@@ -222,10 +224,11 @@ function unknownTool(turn: TurnScope, name: string, callId: string, args: ToolAr
     callId,
     command: redactSecrets(callCommand(args) ?? name).clean,
     exitCode: null,
-    output: text,
+    output: `${name}: ${reason}`,
     unavailable: true,
   });
-  return settled({ name, summary: name }, `[unavailable] ${text}`, "unavailable");
+  const text = { told: `[unavailable] ${reason}`, content: name };
+  return settled({ name, summary: name }, text, "unavailable");
 }
 
 function deniedByEffort(turn: TurnScope, call: TurnCall, effort: EffortClass): PreparedCall {
@@ -235,7 +238,7 @@ function deniedByEffort(turn: TurnScope, call: TurnCall, effort: EffortClass): P
   turn.emit(traceToolDecisionRow({ callId, tool: name, verdict: "deny", source: "effort-class", reason }));
   const summary = redactSecrets(call.summary).clean;
   emitRefusal(turn, call, `Denied: ${reason}`, { denied: true, reason }, summary);
-  return settled(call, `[denied by effort class] ${reason}`, "denied");
+  return settled(call, { told: `[denied by effort class] ${reason}`, content: "" }, "denied");
 }
 
 function unavailable(turn: TurnScope, call: TurnCall, reason: string | null): PreparedCall {
@@ -243,9 +246,11 @@ function unavailable(turn: TurnScope, call: TurnCall, reason: string | null): Pr
   turn.excluded.add(name);
   turn.emit(traceToolDecisionRow({ callId, tool: name, verdict: "deny", source: "unavailable" }));
   const summary = redactSecrets(call.summary).clean;
-  const text = `unavailable — ${reason} · ${summary} · this will not change during this turn`;
+  const lasts = "this will not change during this turn";
+  const text = `unavailable — ${reason} · ${summary} · ${lasts}`;
   emitRefusal(turn, call, text, { unavailable: true }, summary);
-  return settled(call, `[unavailable] ${text}`, "unavailable");
+  const told = `[unavailable] unavailable — ${reason} · ${lasts}`;
+  return settled(call, { told, content: call.summary }, "unavailable");
 }
 
 function deniedByCheck(
@@ -259,6 +264,6 @@ function deniedByCheck(
   turn.emit(traceToolDecisionRow({ callId, tool: name, verdict: "deny", source: "lifecycle-check", reason }));
   const output = withLifecycleReports(reports, `Denied: ${reason}`);
   emitRefusal(turn, call, output, { denied: true, reason });
-  const content = `[denied by lifecycle check] ${output}`;
-  return settled(call, content, "denied", turn.signal?.aborted === true);
+  const text = { told: "[denied by lifecycle check]", content: output };
+  return settled(call, text, "denied", turn.signal?.aborted === true);
 }

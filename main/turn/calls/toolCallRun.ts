@@ -58,6 +58,8 @@ export interface CallOutcome extends Pick<ToolResult, "shownLines"> {
   step: TurnStep;
   /** The turn must end. */
   stopped: boolean;
+  /** Mivo's own words before it, which the model may follow. */
+  told?: string;
 }
 
 /** What a finished run left behind. */

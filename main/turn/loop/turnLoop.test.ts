@@ -46,20 +46,32 @@ it("runs harmless calls side by side and a writing one alone after them", async 
   expect(turns.service.chats()[1]?.messages.filter(({ role }) => role === "tool")).toHaveLength(3);
 });
 
-it.each<[string, unknown, object, string]>([
-  ["a person's no", "deny", { denied: true, output: "Denied by user." }, "[denied by user] Denied by user."],
-  ["an unknown verdict", "allow", { denied: true }, "[denied by user]"],
+// What others had a hand in stands in a fence behind Mivo's own words.
+it.each<[string, unknown, object, RegExp]>([
+  [
+    "a person's no",
+    "deny",
+    { denied: true, output: "Denied by user." },
+    /^\[denied by user\] Denied by user\.\n\[UNTRUSTED[\s\S]*\nact {}\n/,
+  ],
+  ["an unknown verdict", "allow", { denied: true }, /^\[denied by user\]/],
+  [
+    "the chat's own rule",
+    { verdict: "deny", source: "session", reason: "Plan mode is on." },
+    { denied: true, output: "Denied: Plan mode is on." },
+    /^\[denied by user\] Denied: Plan mode is on\. Nothing was read.*\n\[UNTRUSTED/,
+  ],
   [
     "the policy's no",
     { verdict: "deny", source: "policy", reason: "Not here." },
     { denied: true, output: "Denied: Not here." },
-    "[denied] Denied: Not here. Nothing was read",
+    /^\[denied\] Nothing was read.*\n\[UNTRUSTED[\s\S]*\nDenied: Not here\. · act/,
   ],
   [
     "a report",
     { verdict: "report", aspect: "directory" },
     { reported: true, reportAspect: "directory", output: "Reported: wrong directory — regenerating." },
-    "[reported as malformed] The user flagged the WORKING DIRECTORY",
+    /^\[reported as malformed\] The user flagged the WORKING DIRECTORY.*\n\[UNTRUSTED[\s\S]*\nThe call was: act/,
   ],
 ])("doesn't run a call after %s", async (_, answer, event, told) => {
   let ran = false;
@@ -73,7 +85,7 @@ it.each<[string, unknown, object, string]>([
   await turns.run({ tools: [act], rules: { decide: () => answer } });
   expect(ran).toBe(false);
   expect(turns.events("tool_result")).toEqual([expect.objectContaining({ exitCode: null, ...event })]);
-  expect(turns.results()[0]).toContain(told);
+  expect(turns.results()[0]).toMatch(told);
 });
 
 it("keeps secrets out of stored calls but gives them to the tool", async () => {
@@ -140,7 +152,7 @@ it("lets a call that a person allowed run after those beside it, however long th
 });
 
 it.each([
-  ["before_tool_call", 0, "[denied by lifecycle check] Denied: "],
+  ["before_tool_call", 0, "[denied by lifecycle check]\n[UNTRUSTED"],
   ["after_tool_call", 1, "look ran"],
 ] as const)("heeds the user's check: %s", async (event, runs, told) => {
   const check = { id: "c", name: "Guard", event, tools: ["look"], command: "guard", timeoutMs: 1000 };
@@ -248,6 +260,8 @@ describe("an answer before the plan is done", () => {
     );
     expect(text).toMatch(/^I stopped with unfinished plan steps: look\.[\s\S]*\n\nEnough\.\n\nReally\.$/);
     expect(turns.events("assistant_done")[0]?.carriedRounds).toHaveLength(1);
+    // The model may follow its own plan.
+    expect(turns.results()[0]).toMatch(/^\[update_plan\]\nPlan recorded.*\n1\. look — in progress$/);
   });
 
   it.each<[string, ModelAnswer[], RegExp, number?]>([
