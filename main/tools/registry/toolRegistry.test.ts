@@ -105,7 +105,10 @@ test("a summary is one short line, also for arguments that have no text", () => 
 
 test("the model hears what can't run, and of hidden tools only when the user names them", () => {
   const registry = createToolRegistry([
-    tool({ requires: { bins: ["gh"] } }),
+    tool({
+      requires: { bins: ["gh"] },
+      parameters: { type: "object", properties: { pr: { type: "string" } }, required: ["pr"] },
+    }),
     tool({ name: "hidden", enabled: false }),
     tool({ name: "refused" }),
   ]);

@@ -42,14 +42,7 @@ export function createToolRegistry(definitions: readonly ToolDefinition[]): Tool
         .filter(
           ({ name, enabled }) => !exclude.includes(name) && (enabled !== false || include.includes(name)),
         )
-        .map((tool) => ({
-          type: "function",
-          function: {
-            name: tool.name,
-            description: describedFor(env, tool),
-            parameters: tool.parameters,
-          },
-        })),
+        .map((tool) => ({ type: "function", function: { name: tool.name, ...offeredIn(env, tool) } })),
     names: () => new Set(tools.keys()),
     has: (name) => tools.has(name),
     get: (name) => tools.get(name),
@@ -96,13 +89,14 @@ function withShortSummary(tool: ToolDefinition): ToolDefinition {
   };
 }
 
-function describedFor(env: AvailabilityEnv | undefined, tool: ToolDefinition): string {
+/** What the model reads of a tool. One that can't run here takes no arguments. */
+function offeredIn(env: AvailabilityEnv | undefined, { parameters, ...tool }: ToolDefinition) {
   const description = textOf(tool.description);
   const availability = env && checkRequirements(tool, env);
-  if (!availability || availability.available) return description;
+  if (!availability || availability.available) return { description, parameters };
   const reason = cleanText(availability.reason, "it cannot run in this environment");
   const notice = `[unavailable here — ${reason}. A call will not run; tell the user what is missing instead.]`;
-  return `${notice} ${description}`.trim();
+  return { description: `${notice} ${description}`.trim(), parameters: { type: "object", properties: {} } };
 }
 
 function describeTool(tool: ToolDefinition): ToolDescription {

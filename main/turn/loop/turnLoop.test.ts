@@ -170,13 +170,30 @@ it.each([
   expect(turns.results()[0]).toContain('Lifecycle check "Guard": Lifecycle check failed with exit code 3.');
 });
 
-it("offers a tool that can't run here no second time", async () => {
-  const remote = testTool("remote", { requires: { bins: ["no-such-program"] } });
-  turns.service.answer(callsTools(["remote", {}]), says("Not here."));
-  await turns.run({ tools: [remote, testTool("look")], hasBin: () => false });
+it("recommends no tool that can't run here, and offers it no second time", async () => {
+  const remote = testTool("raise_pr", { requires: { bins: ["no-such-program"] } });
+  turns.service.answer(callsTools(["raise_pr", {}]), says("Not here."));
+  await turns.run({ tools: [remote, testTool("git_describe")], hasBin: () => false });
+  expect(turns.messages[0]?.content).toContain("git_describe");
+  expect(turns.messages[0]?.content).not.toContain("raise_pr");
   expect(turns.events("tool_result")[0]).toMatchObject({ exitCode: null, unavailable: true });
   const offered = turns.service.chats().map(({ tools = [] }) => tools.map((spec) => spec.function.name));
-  expect(offered).toEqual([["remote", "look"], ["look"]]);
+  expect(offered).toEqual([["raise_pr", "git_describe"], ["git_describe"]]);
+});
+
+it.each([
+  ["read_file", true],
+  ["write_file", false],
+])("offers a connector for what was done with %s: %s", async (tool, isOffered) => {
+  const offerCatalog = [{ id: "calendar", title: "Calendar", offerWhen: ["calendar"] }];
+  turns.service.answer(callsTools([tool, {}]), says("It's in the file."));
+  const { text } = await turns.run({
+    prompt: "Add the meeting to my calendar.ics",
+    tools: [testTool(tool)],
+    offerCatalog,
+  });
+  expect(text.includes("I could have done this for you directly")).toBe(isOffered);
+  expect(turns.messages[0]?.content).toContain("If your tools can do it in the user's own files, do that");
 });
 
 it("turns what a tool throws into a result that the model reads", async () => {

@@ -26,6 +26,8 @@ import { askWithFewerPictures } from "./refusedPictures.ts";
 import { setUpTurn, type TurnSetup } from "./turnSetup.ts";
 
 const defaultMaxRounds = 16;
+/** The tools that write files. */
+const fileTools = new Set(["write_file", "edit_file", "multi_edit", "transform_image"]);
 const shortenedText = "Your message was too long for the model, so Mivo left out a part from its middle.";
 
 /** `runNested` runs the turns that tools ask for. */
@@ -58,10 +60,11 @@ async function runRounds(request: TurnRequest, setup: TurnSetup): Promise<TurnRe
 
   /** The place of the user's new message. */
   const own = messages.length - 1;
+  /** For the user, before the answer's other notes. */
+  const told: string[] = [];
   const tell = (note: string) => {
     // What a tool reads of a turn of its own holds no word to the user.
-    if (request.outerCallId || notes.forUser.includes(note)) return;
-    notes.forUser = joinPromptParts(note, notes.forUser);
+    if (!request.outerCallId && !told.includes(note)) told.unshift(note);
   };
   let committedTokens: number | null = null;
   let isNudged = false;
@@ -91,7 +94,10 @@ async function runRounds(request: TurnRequest, setup: TurnSetup): Promise<TurnRe
     if (calls.length === 0 && (!said.mayTryAgain || isLast)) {
       const open = openPlanSteps(plan.steps());
       if (open.length === 0 || isNudged || isLast) {
-        return answer(turn, reply, { round, open, offerNotes: notes.forUser, said: said.text });
+        // What was done in the user's own files needed no connector.
+        const hasWritten = turn.steps.some(({ tool, outcome }) => outcome === "ok" && fileTools.has(tool));
+        const offerNotes = joinPromptParts(...told, !hasWritten && notes.offer, notes.gap);
+        return answer(turn, reply, { round, open, offerNotes, said: said.text });
       }
       isNudged = true;
       turn.heldAnswer = said.text;
@@ -116,7 +122,9 @@ async function runRounds(request: TurnRequest, setup: TurnSetup): Promise<TurnRe
 
 interface ConnectorNotes {
   forModel: string[];
-  forUser: string;
+  /** For the user. */
+  offer: string;
+  gap: string;
 }
 
 /** Connectors that would have helped. Their presence counts, also when this turn may not use their tools. */
@@ -128,7 +136,8 @@ function connectorNotes({ prompt, offerCatalog }: TurnRequest, { turn, given }: 
   const gap = routeGap(asked, { registeredTools, catalog: offerCatalog });
   return {
     forModel: [offer ? offerNoteForModel(offer) : "", gap ? gapNoteForModel(gap) : ""],
-    forUser: joinPromptParts(offer && offerNoteForUser(offer), gap && gapNoteForUser(gap)),
+    offer: offer ? offerNoteForUser(offer) : "",
+    gap: gap ? gapNoteForUser(gap) : "",
   };
 }
 
@@ -157,7 +166,8 @@ async function startConversation(
   prepareSystemMessage(messages, settled, {
     now: startedAt,
     hasTools: registry.names().size > 0,
-    hasTool: (name) => registry.has(name) && registry.get(name)?.enabled !== false,
+    hasTool: (name) =>
+      registry.get(name)?.enabled !== false && registry.availability(name, turn.availability).available,
     canRequestTool: registry.has("request_tool"),
     hasWorkingDirectory: cwd !== "",
     workingDirectory: cwd,

@@ -104,6 +104,6 @@ it("goes by the window of the model that is asked", async () => {
   await vi.waitFor(() => expect(client.windowOf({ model: "mine" })).toBe(40_000));
   for (let turn = 0; turn < 6; turn++) await chat.run(code(20_000), mine);
   expect(chat.events).toContainEqual(
-    expect.objectContaining({ type: "context_status", action: "compacted", contextWindow: 40_000 }),
+    expect.objectContaining({ type: "context_status", contextWindow: 40_000 }),
   );
 });

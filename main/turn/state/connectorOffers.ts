@@ -82,7 +82,7 @@ export function routeGap(
 export function offerNoteForModel({ id, title, installCommand, installUnavailable }: ConnectorOffer): string {
   return [
     `Capability note: this request matches Mivo's "${title}" connector (${id}), which is NOT installed on this machine.`,
-    "You therefore cannot do it directly, however you word it.",
+    "You therefore cannot do it through that connector. If your tools can do it in the user's own files, do that and leave the connector out.",
     "Answer the question as well as you can without it — a manual walkthrough is a fine fallback — but say plainly that you could do it directly if that connector were installed. Do not present the manual route as though it were the only way.",
     ...(!installCommand && installUnavailable
       ? [`Do not tell the user how to install it and do not invent a command: ${installUnavailable}`]
