@@ -36,6 +36,8 @@ export interface MethodSwitches {
   hasWorkingDirectory: boolean;
   /** The context lists places where the user works. */
   hasDestinations: boolean;
+  hasScreenshot: boolean;
+  hasWindowTitle: boolean;
 }
 
 /** How to go about a task. Steps that need a tool which isn't there are left out. */
@@ -47,11 +49,13 @@ When the instruction names a directory or repository, that is the working direct
 over from an earlier turn never wins over it. Where the ask and the context name different places, the
 ask wins, and your answer says which one you used.`,
     hasTool("run_command") && repositoryStep,
-    `Verify with cheap read-only tools before acting${inBrackets(["list_dir", "grep", "read_file"].filter(hasTool), hasTool)}.`,
+    `Verify with cheap read-only tools before acting${inBrackets(["list_dir", "grep", "read_file"].filter(hasTool), hasTool)}.
+Calls that do not need each other's results go in one reply${hasTool("update_plan") ? ", and the plan along with them" : ""}.`,
     actingStep(hasTool),
-    `Finish with a short plain-text summary of what changed, where and why. Report, do not re-transmit:
-no pasted files, functions or diffs, and at most a handful of quoted lines. Name every file you
-changed, including anything deleted, replaced or broken. Do not call tools in your final message.`,
+    `Finish with a short plain-text summary of what changed, where and why; an explanation or a text that
+was asked for is given in full. Report, do not re-transmit: no pasted files, functions or diffs, and at
+most a handful of quoted lines. Name every file you changed, including anything deleted, replaced or
+broken. Do not call tools in your final message.`,
   ].filter((step) => step !== false);
   return `Method — follow it in order:
 ${steps.map((step, index) => `${index + 1}. ${step}`).join("\n")}
@@ -80,33 +84,42 @@ to reread the input. When diagnosing, separate what the evidence proves from wha
 causes fit, say that the cause is not determined and name the check that would decide.`;
 }
 
-/** Finding the folder to work in. */
-function firstStep({ hasTool, hasWorkingDirectory, hasDestinations }: MethodSwitches): string {
-  if (!hasWorkingDirectory && !hasDestinations) return noFolder;
+/** Where to work, as far as the lines above don't settle it. */
+function firstStep(switches: MethodSwitches): string {
+  const { hasTool, hasWorkingDirectory, hasDestinations, hasScreenshot, hasWindowTitle } = switches;
+  if (hasWorkingDirectory) {
+    return `Relative paths and commands start in the working directory named above. For another place,
+${hasDestinations ? knownPlaces(hasTool) : likelyPlaces(hasScreenshot)}`;
+  }
+  if (!hasDestinations) return noFolder;
   const passing = hasTool("run_command") ? ": pass it as `cwd` in every run_command call" : "";
-  const fromTitle = `Decide the working directory first. A terminal or editor window title that looks like a path is
-the working directory${passing}.`;
-  if (!hasDestinations) return `${fromTitle} ${folderFromScreen}`;
-  const looking = ["list_dir", "glob"].filter(hasTool).join(" or ");
-  const fromPlaces = `${fromTitle} Otherwise pick the place that
-the ask implicates from the "Places you work" list in the context (verified to exist just now)${
-    looking &&
-    `, and
-confirm it with ${looking}`
-  }. Look elsewhere only when all of these fail. Never enumerate the home
-directory or guess at ~/dev, ~/src or ~/code: home is no place to search unless the list holds it.`;
-  return hasWorkingDirectory ? fromPlaces : `${fromPlaces}\n${noFolderButPlaces}`;
+  const fromTitle = `. A terminal or editor window title that looks
+like a path is the working directory${passing}. Otherwise`;
+  return `Decide the working directory first${hasWindowTitle ? fromTitle : ":"}
+${knownPlaces(hasTool)}
+${noFolderButPlaces}`;
 }
 
-const folderFromScreen = `Otherwise read the screenshot, if
-there is one, for the project, repository or file on screen, and locate it under the home directory
-(~/dev, ~/src, ~/code) with read-only tools. Never enumerate home itself: probe the likely roots
-directly.`;
+function knownPlaces(hasTool: HasTool): string {
+  const looking = ["list_dir", "glob"].filter(hasTool).join(" or ");
+  return `pick the one that the ask implicates from the "Places you work" list in the context (verified to exist
+just now)${looking && `, and confirm it with ${looking}`}. Look elsewhere only when that fails. Never
+enumerate the home directory or guess at ~/dev, ~/src or ~/code: home is no place to search unless the
+list holds it.`;
+}
 
-const noFolderButPlaces = `No working directory is set, so every relative path is refused until one is. Pass a full absolute path
-from that list, and ask which folder when none is clearly right. Home is never the answer.`;
+function likelyPlaces(hasScreenshot: boolean): string {
+  return `${hasScreenshot ? "look for its name in the screenshot, and " : ""}probe the likely roots (~/dev, ~/src, ~/code) with
+read-only tools. Never enumerate home itself.`;
+}
 
-const noFolder = `There is no working directory, and Mivo will not treat the home folder as one. Every relative path
-is refused, so do not try ".", "~", "~/dev" or bare names. You have two moves only: ask which folder
-and stop, or work from absolute paths the user gave. Asking is right for "this project", "the current
-folder", "this repo" or "here".`;
+const fullPaths = `Pass full paths: those
+that you were given, and those that follow from the ask and Home, like ~/Downloads for "my downloads".`;
+
+const noFolderButPlaces = `No working directory is set, so every relative path is refused until one is. ${fullPaths}
+Ask which folder when none is clearly right. Home is never the answer.`;
+
+const noFolder = `There is no working directory, and Mivo will not treat the home folder as one: every relative path is
+refused, "." and bare names too. ${fullPaths}
+Otherwise ask which folder and stop. Asking is right for "this project", "the current folder", "this
+repo" or "here".`;

@@ -49,6 +49,21 @@ describe("the system prompt", () => {
     }
   });
 
+  test.each<[string, string, PromptSwitches, RegExp]>([
+    ["neither", "", { hasScreenshot: false }, /^(?!.*(?:window title|in the screenshot))/s],
+    [
+      "neither, and no folder",
+      "",
+      { hasScreenshot: false, hasWorkingDirectory: false },
+      /^(?!.*window title)/s,
+    ],
+    ["a screenshot", "", {}, /in the screenshot/],
+    ["a title", "~/shop", { hasWorkingDirectory: false, hasDestinations: true }, /window title that looks/],
+  ])("has the model look for its folder in what there is: %s", (_, windowTitle, switches, expected) => {
+    const text = buildSystemPrompt({ ...context, windowTitle }, switches);
+    expect(text.slice(text.indexOf("Method —"))).toMatch(expected);
+  });
+
   test("has its parts in order, the user's preferences last", () => {
     const mcpPrompts = parseMcpPrompts([{ name: "review" }], "git");
     const text = build({ mcpPrompts, canRequestTool: true, customInstructions: "Be brief." });

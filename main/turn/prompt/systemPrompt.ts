@@ -46,7 +46,7 @@ export function buildSystemPrompt(context: DesktopContext = {}, switches: Prompt
     surroundings(context, switches),
     hasTools ? toolsParagraph(switches) : noToolsText,
     mcpPromptsBlock(mcpPrompts),
-    ...(hasTools ? methodParagraphs(switches) : []),
+    ...(hasTools ? methodParagraphs(context, switches) : []),
   );
   const preferences = customInstructionsBlock(customInstructions);
   return preferences ? `${main}\n${preferences}` : main;
@@ -78,12 +78,17 @@ function toolsParagraph({ canRequestTool = false, hasTool = () => true }: TurnSw
   return canRequestTool ? `${toolAdvice(hasTool)}\n${requestToolAdvice}` : toolAdvice(hasTool);
 }
 
-function methodParagraphs({
-  includePlanPrompt = true,
-  hasTool = () => true,
-  hasWorkingDirectory = true,
-  hasDestinations = false,
-}: PromptSwitches): string[] {
-  const method = methodText({ hasTool, hasWorkingDirectory, hasDestinations });
+function methodParagraphs(
+  { windowTitle }: DesktopContext,
+  {
+    includePlanPrompt = true,
+    hasTool = () => true,
+    hasWorkingDirectory = true,
+    hasDestinations = false,
+    hasScreenshot = true,
+  }: PromptSwitches,
+): string[] {
+  const hasWindowTitle = cleanText(windowTitle) !== "";
+  const method = methodText({ hasTool, hasWorkingDirectory, hasDestinations, hasScreenshot, hasWindowTitle });
   return includePlanPrompt && hasTool("update_plan") ? [planText, method] : [method];
 }

@@ -28,11 +28,11 @@ over the shell wherever one fits, because they are safer and their results are c
 asks the user every time, because they cannot see which files the shell picks; git status runs without
 asking.`,
     ],
-    [["list_dir", "glob"], (present) => `Calls of ${present} always run without asking.`],
+    [["list_dir", "glob"], (present) => `Calls of ${present} run without asking inside the working folder.`],
     [
       ["read_file", "grep", "crosscheck"],
-      (present) => `Calls of ${present} run without asking, except on credential paths (~/.ssh, ~/.aws,
-keychains, browser profiles, private keys, .env), which ask first.`,
+      (present) => `Calls of ${present} run without asking inside the working folder, except
+on credential paths (~/.ssh, ~/.aws, keychains, browser profiles, private keys, .env), which ask first.`,
     ],
     [["grep"], "A broad grep skips those and reports how many it skipped."],
   ],
