@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { EffectiveCapabilityContract } from "../../../common/tools/capability.ts";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import { createRunJsTool } from "./runJs.ts";
 
@@ -39,6 +40,17 @@ test("a snippet that was stopped or never came to run leaves nothing", async () 
   expect(tool.render?.(await running)).toMatch(/^\[cancelled by user\] run_js\n/);
   expect(await tool.run({ code: "1" }, { ...context, signal: stop.signal })).toMatchObject({ aborted: true });
   expect(readdirSync(folder)).toEqual(["sum.js"]);
+});
+
+test("a snippet without a working folder runs in the session's own, but not under a contract", async () => {
+  const workspaceDir = join(folder, "session/workspace");
+  const code = "console.log(6 * 7)";
+  expect(await tool.run({ code }, { workspaceDir })).toMatchObject({ output: "42\n", cwd: workspaceDir });
+  rmSync(join(folder, "session"), { recursive: true });
+  const capabilityContract = {} as EffectiveCapabilityContract;
+  for (const without of [{}, { workspaceDir, capabilityContract }]) {
+    expect((await tool.run({ code }, without)).output).toMatch(/^error: there is no working directory/);
+  }
 });
 
 test("a snippet has 30 seconds", async () => {

@@ -1,6 +1,6 @@
 /** Lets the agent try a claim about code before it makes it. */
 import { randomBytes } from "node:crypto";
-import { rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolArguments, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
@@ -42,7 +42,10 @@ export function createRunJsTool({ exec = execCommand }: { exec?: ShellRunner } =
     summarize: (args) => summary(codeOf(args).trim()),
     async run(args, context) {
       const code = codeOf(args);
-      const cwd = callFolder(args, context);
+      const { capabilityContract, workspaceDir = "" } = context;
+      // Most code needs no folder of the user's. A contract names those in which it may run.
+      const ownFolder = capabilityContract ? "" : workspaceDir;
+      const cwd = callFolder(args, context) || ownFolder;
       const refuse = (message: string) => failedResult(name, message, { command: name, cwd, aborted: false });
       if (!cwd) return refuse(noWorkingFolderText(""));
       if (!code.trim()) return refuse("run_js needs a non-empty `code` argument.");
@@ -58,6 +61,7 @@ export function createRunJsTool({ exec = execCommand }: { exec?: ShellRunner } =
       // In the folder itself, since relative imports resolve from where the file is.
       const file = join(cwd, `.mivo-run-js-${randomBytes(6).toString("hex")}.mjs`);
       try {
+        if (cwd === ownFolder) await mkdir(cwd, { recursive: true }).catch(() => {});
         const problem = await writeFile(file, code).catch((error: Error) => error);
         if (problem) return refuse(`could not prepare the snippet in ${cwd}: ${problem.message}`);
         const result = await exec(
