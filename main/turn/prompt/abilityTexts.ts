@@ -121,5 +121,5 @@ Ask which folder when none is clearly right. Home is never the answer.`;
 
 const noFolder = `There is no working directory, and Mivo will not treat the home folder as one: every relative path is
 refused, "." and bare names too. ${fullPaths}
-Otherwise ask which folder and stop. Asking is right for "this project", "the current folder", "this
-repo" or "here".`;
+When the task needs a folder that these do not tell, ask which and stop. Asking is right for "this
+project", "the current folder", "this repo" or "here".`;
