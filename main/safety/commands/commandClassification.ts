@@ -146,6 +146,14 @@ function plainForm({ text, pieces, program }: Command): string[] {
   return [[name, ...words.slice(at)].join(" ")];
 }
 
+/** Whether nothing on a line does more than to look. */
+export function onlyLooks(line: string): boolean {
+  const commands = readCommands(line);
+  return (
+    dangerOf(line, commands) === null && commands.every((part) => harmlessEffect(part).effect === "read")
+  );
+}
+
 /** What the model should do instead of writing a file through the shell. */
 export function redirectAdvice(line: string): string | null {
   const reason = destructiveReason(line);
@@ -158,10 +166,6 @@ export function contentPrinter(key: string): string {
   if (contentPrinters.has(key)) return key;
   const [program = ""] = key.split(" ");
   return contentPrinters.has(program) ? program : "";
-}
-
-export function contentPrintingKeys(line: string): string[] {
-  return [...new Set(readCommands(line).map(({ key }) => contentPrinter(key)))].filter(Boolean);
 }
 
 export function commandEffect(subcommand: string, key?: string): EffectRecord {

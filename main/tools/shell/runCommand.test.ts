@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import type { ToolArguments, ToolContext } from "../../../common/tools/toolDefinition.ts";
@@ -65,6 +65,23 @@ it("run_command has git take its own message in place of waiting in an editor", 
   const commit = "git -c user.name=a -c user.email=a@b commit --allow-empty";
   const result = await run({ command: `git init -q && ${commit} -qm first && ${commit} --amend`, cwd });
   expect(result).toMatchObject({ exitCode: 0, output: expect.stringContaining("first") });
+});
+
+it.runIf(process.platform !== "win32")("a look runs no hooks, and a commit runs its own", async () => {
+  const setUp = `git init -q other && cd other && git config uploadpack.allowFilter 1 && echo > a && git add a
+    git -c user.name=a -c user.email=a commit -qm x; git clone -qn --filter=blob:none "file://$PWD" ../partial; cd ../partial
+    git config user.name a; git config user.email a; git config gc.autoPackLimit 1; git config gc.autoDetach false
+    for hook in pre-auto-gc reference-transaction pre-commit; do
+      echo "#!/bin/sh\necho $hook >> '${work}/partial/ran'" > .git/hooks/$hook; chmod +x .git/hooks/$hook
+    done; rm -f ran`;
+  expect(await run({ command: setUp })).toMatchObject({ exitCode: 0, output: "" });
+  const partial = { cwd: join(work, "partial") };
+  // What git lacks here, it fetches first.
+  expect((await run({ ...partial, command: "git log --stat" })).output).toContain("1 file changed");
+  expect(existsSync(join(work, "partial/ran"))).toBe(false);
+  await run({ ...partial, command: "git commit -q --allow-empty -m y" });
+  expect(readFileSync(join(work, "partial/ran"), "utf8")).toContain("pre-commit");
+  for (const name of ["other", "partial"]) rmSync(join(work, name), { recursive: true });
 });
 
 it("run_command goes without a sandbox that isn't there, and says why", async () => {

@@ -7,6 +7,7 @@ import { errorText } from "../../../common/records.ts";
 import { cancelledOutput } from "../../../common/text/fences.ts";
 import type { ShellRunOptions, ShellRunRequest, ShellRunResult } from "../../../common/tools/shellRun.ts";
 import { childProcessEnv, shellInvocation } from "../../core/process/shellEnvironment.ts";
+import { lookSettings } from "./lookSettings.ts";
 import { allLines, toolOutputBudget, truncateOutput, writeSpillFile } from "./outputBounds.ts";
 import { killGraceMs, killProcessTree } from "./processTree.ts";
 
@@ -150,7 +151,12 @@ export function spawnCommand(
     try {
       const { file, args, verbatim, env } = wrapInvocation({
         ...shellInvocation(command, { platform, env: baseEnv, cwd }),
-        env: childProcessEnv({ baseEnv, overrides: request.env, platform, home }),
+        env: childProcessEnv({
+          baseEnv,
+          overrides: { ...lookSettings(command, baseEnv), ...request.env },
+          platform,
+          home,
+        }),
       });
       child = spawn(file, args, {
         cwd,
