@@ -14,7 +14,7 @@ import type { Command } from "./commandKeys.ts";
 import { placedSubcommands, unknownPlace } from "./commandPlaces.ts";
 import { commandText } from "./commandText.ts";
 import { plainWords } from "./plainWords.ts";
-import { tooManyPaths, unnamedFiles } from "./shownFiles.ts";
+import { followsLinks, linkedPath, tooManyPaths, unnamedFiles } from "./shownFiles.ts";
 
 export interface ArgumentSensitivity extends PathSensitivity {
   /** There were more paths than are looked at. */
@@ -119,6 +119,7 @@ export function commandPathVerdict(command: unknown, options: PathCheckOptions):
   let untold: PathSensitivity | null = null;
   const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap((command) => {
     const words = fileWords(command);
+    if (followsLinks(command.words.map(({ value }) => value))) untold = linkedPath;
     return command.folders.flatMap((folder) => {
       const cwd = folder === unknownPlace ? "" : folder;
       const unnamed = unnamedFiles(command, cwd);

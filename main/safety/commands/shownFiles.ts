@@ -24,7 +24,19 @@ const unseenPath: PathSensitivity = {
   reason: "This path leads through /proc, where each program finds something else.",
 };
 
-/** The files, or why they can't be told. */
+export const linkedPath: PathSensitivity = {
+  tier: "prompt",
+  reason: "This goes through folders and on behind the links in them, which may lead to any file.",
+};
+
+/** Whoever made a folder may have led its links anywhere. */
+export function followsLinks([program = "", ...args]: readonly string[]): boolean {
+  const options = { rg: /^-\w*L|^--fol/, ag: /^-\w*f|^--fol/, diff: /^-\w*r|^--rec/ }[program];
+  const option = options ?? (program.endsWith("grep") ? /^-\w*[RS]|^--de/ : null);
+  return option !== null && args.some((arg) => option.test(arg));
+}
+
+/** The files, with those that it names as the shell reads them, or why they can't be told. */
 export function unnamedFiles(command: Command, cwd: string): string[] | PathSensitivity {
   const { key } = command;
   const isShown = harmlessEffect(command).discloses.includes("contents");
@@ -45,7 +57,7 @@ export function unnamedFiles(command: Command, cwd: string): string[] | PathSens
     files.push(...found);
   }
   const places = [...values.map((value) => shellPlace(value, cwd)), ...files];
-  return places.some(leadsThroughProc) ? unseenPath : files;
+  return places.some(leadsThroughProc) ? unseenPath : places;
 }
 
 /** Words by which a command goes through all below a folder, hidden files too. */
@@ -64,8 +76,10 @@ function credentialsBelow(words: readonly string[], cwd: string): string[] {
 
 /** A place as the shell reads it, which puts in the home folder and its own. */
 function shellPlace(word: string, cwd: string): string {
-  const own = word.replace(/^\$(?:\{HOME\}|HOME)(?=\/|$)/, "~").replace(/^\$(?:\{PWD\}|PWD)(?=\/|$)/, ".");
-  return placeFrom(cwd, own);
+  return placeFrom(
+    cwd,
+    word.replace(/\$\{?(HOME|PWD)\b\}?/g, (_, name) => (name === "PWD" ? cwd : homedir())),
+  );
 }
 
 /** What a pattern may stand for; null when that is too much. */

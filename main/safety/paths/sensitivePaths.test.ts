@@ -108,8 +108,9 @@ test.skipIf(process.platform === "win32")(
   () => {
     vi.stubEnv("HOME", at("home"));
     fs.mkdirSync(at("home/.ssh"), { recursive: true });
-    fs.mkdirSync(at("home/web"));
-    for (const name of [".env", "notes"]) fs.writeFileSync(at(`home/web/${name}`), "");
+    fs.mkdirSync(at("home/web/src"), { recursive: true });
+    for (const name of [".env", "notes", "../.ssh/x"]) fs.writeFileSync(at(`home/web/${name}`), "");
+    fs.symlinkSync(at("home/.ssh/x"), at("home/web/src/link"));
     const tier = (command: string, cwd = at("home/web")) =>
       commandPathVerdict(command, { cwd })?.tier ?? null;
     for (const command of [
@@ -118,12 +119,16 @@ test.skipIf(process.platform === "win32")(
       "sort .e{n..n}v",
       "cp ./.en? x",
       "cat ~/w*/.e*",
+      "cat {.env,notes}",
+      "grep -R x .",
     ]) {
       expect([command, tier(command)]).toEqual([command, "prompt"]);
     }
     for (const command of [
       "cat $HOME/.ss?/x",
       "grep -r x ~",
+      'cat "$PWD"/src/link',
+      "cat {notes,src/link}",
       "grep -rA 3 x ..",
       "grep --directories=recurse x ~",
       "diff -rN ~ /dev/null",

@@ -5,6 +5,7 @@ import { fromHome, isNetworkPath } from "../../core/files/paths.ts";
 import { commandPathVerdict } from "../../safety/commands/argumentPaths.ts";
 import { gateCommand, gatedRepositories } from "../../safety/commands/commandGate.ts";
 import { readShellWords, type ShellWord } from "../../safety/commands/commandText.ts";
+import { followsLinks } from "../../safety/commands/shownFiles.ts";
 import { isOutsideRoot } from "../../safety/paths/sensitivePaths.ts";
 import { askRepositories } from "../../safety/repositories/repositoryReports.ts";
 import { globToRegExp } from "../search/glob.ts";
@@ -32,12 +33,6 @@ export async function readingLine(given: string, cwd: string): Promise<string | 
   const repositories = await askRepositories(gatedRepositories(judged, cwd));
   const consent = { contents: true, network: true };
   return gateCommand(judged, { cwd, repositories, consent }).decision === "auto" ? line : null;
-}
-
-/** Whether a search goes on behind links, which whoever made the repository may have led anywhere. */
-function followsLinks([program, ...args]: readonly string[]): boolean {
-  const option = { grep: /^-\w*[RS]|^--de/, rg: /^-\w*L|^--follow$/ }[program ?? ""];
-  return option !== undefined && args.some((arg) => option.test(arg));
 }
 
 /** The gate doesn't know all that probes may ask. The rest takes the options of a command that it knows. */
