@@ -38,6 +38,8 @@ export interface AvailabilityEnv {
 export interface RepositoryReport {
   /** Why a mere look is none; empty when it is. */
   concern: string;
+  /** What only matters for a look at the contents of its files. */
+  contentsConcern: string;
   /** The same for a question to another machine. */
   remoteConcern: string;
   /** The address of another repository holds a password. */

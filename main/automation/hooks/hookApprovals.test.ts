@@ -9,7 +9,12 @@ const writer = { name: "write", approvalShape: ({ path }) => `path:${path}` } as
 test.each<
   [what: string, tool: Partial<ToolDefinition>, args: object, key: object | null, assessment?: object]
 >([
-  ["command", { name: "run_command" }, { command: "git fetch && git fetch" }, { shape: "git fetch" }],
+  [
+    "command",
+    { name: "run_command" },
+    { command: "git fetch && git fetch" },
+    { shape: "git fetch (in /project)" },
+  ],
   ["command that destroys", { name: "run_command" }, { command: "git fetch && rm -rf /" }, null],
   ["tool without a shape of its own", reader, {}, { shape: "weather", version: "builtin" }],
   ["dangerous call known by the tool's name alone", reader, {}, null, { danger: true }],

@@ -6,6 +6,7 @@ import {
   commandEffectLadder,
   contentPrinter,
   dangerOf,
+  type EffectRecord,
   isSafeKey,
 } from "./commandClassification.ts";
 import type { Doubt } from "./commandDoubts.ts";
@@ -120,10 +121,15 @@ export function cleanAllowlistRules(value: unknown): string[] {
 }
 
 /** What "Always allow" would add for the parts of a harmless line; empty when it can't be offered. */
-export function rulesFor(judged: readonly { command: PlacedCommand; doubt: Doubt | null }[]): string[] {
+export function rulesFor(
+  judged: readonly { command: PlacedCommand; doubt: Doubt | null; effect: EffectRecord }[],
+): string[] {
   if (judged.some(({ command, doubt }) => contentPrinter(command.key) || doubt?.isRulable === false))
     return [];
-  if (judged.every(({ command: { key, covers }, doubt }) => key && covers && !doubt)) {
+  // What a build or a change does, the folder decides.
+  const isSame = ({ command: { key, covers }, doubt, effect: { effect } }: (typeof judged)[number]) =>
+    key && covers && !doubt && effect === "read";
+  if (judged.every(isSame)) {
     return [...new Set(judged.map(({ command }) => command.key).filter(validRuleKey))];
   }
   const rules = judged.flatMap(({ command }) =>

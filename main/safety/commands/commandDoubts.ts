@@ -9,6 +9,7 @@ import { hasOddBraces, isKnownForm, isOrdinaryBuild } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
 import type { PlacedCommand } from "./commandPlaces.ts";
 import { isAssignment, type ShellWord } from "./commandText.ts";
+import { harmlessVariables } from "./commandVocabulary.ts";
 import { folderConcern, type Repositories, takesFilesBack } from "./folderSettings.ts";
 
 export interface Doubt {
@@ -26,14 +27,15 @@ interface DoubtContext {
 
 export function doubtOf(
   command: PlacedCommand,
-  { effect, discloses }: EffectRecord,
+  record: EffectRecord,
   { repositories = new Map(), platform }: DoubtContext,
 ): Doubt | null {
   const { words, folders, key } = command;
+  const { effect, discloses } = record;
   const isBuild = effect === "build";
   const unread = readingDoubt(command, { folders, platform, isBuild });
   if (unread) return unread;
-  const concern = effect === "read" ? folderConcern(command, repositories) : "";
+  const concern = effect === "read" ? folderConcern(command, record, repositories) : "";
   if (concern) {
     return unrulable(
       `This only looks, but the folder that it looks at may make it do more: ${concern}. No rule can settle that, since the folder decides it.`,
@@ -90,23 +92,16 @@ export function readingDoubt(
     : null;
 }
 
-/** Any other may hold a secret, whatever its name says. */
-const harmlessVariables = new RegExp(
-  `^(?:HOME|PATH|PWD|OLDPWD|USER|LOGNAME|HOSTNAME|SHELL|LANG|LANGUAGE|LC_\\w+|TERM|COLORTERM|NO_COLOR|TZ|TMPDIR|NODE_ENV|CI
-    |EDITOR|PAGER|DISPLAY|COLUMNS|LINES|UID|EUID|PPID|RANDOM|SECONDS|SHLVL|JAVA_HOME|GOPATH|GOROOT|NVM_DIR|VIRTUAL_ENV
-    |CONDA_PREFIX|CONDA_DEFAULT_ENV|XDG_\\w+|[-\\d@*#?!$])$`.replace(/\s+/g, ""),
-);
-
 /** Whether a word may name any file, such as that of a credential: by a variable or as the home of somebody. */
 function hidesPlace({ bare, variables }: ShellWord): boolean {
-  return /^~[^/]/.test(bare) || !variables.every((name) => /^(?:HOME|PWD|[\d#?$])$/.test(name));
+  return /^~[^/]/.test(bare) || !variables.every((name) => /^(?:HOME|PWD)$/.test(name));
 }
 
 /**
  * Comments, here-documents, process substitution, functions, and redirections that end the word before them or begin the
  * next: `-delete</dev/null`, `<&--delete`.
  */
-const misread = /^[#{}!]$|^#|[()]|<<|&>|^(?!\d*[<>]).*[<>]|<&(?!(?:\d+|-)$)/s;
+const misread = /^[#{}]$|^#|[()]|<<|&>|^(?!\d*[<>]).*[<>]|<&(?!(?:\d+|-)$)/s;
 
 /** A word that shells don't all read as this program does, or that they put together first. */
 function misreadWord({ words, pieces, program, operation, read }: Command): string | undefined {
@@ -156,7 +151,8 @@ function windowsVariable(text: string): string | undefined {
 }
 
 /** With a slash, a language is a folder whose texts and tables are loaded. */
-const harmlessSetting = /^(?:TZ=|(?:LANG|LC_\w+|TERM|NO_COLOR|CI|NODE_ENV|FORCE_COLOR|COLUMNS)=[^/]*$)/;
+const harmlessSetting =
+  /^(?:TZ=|(?:GIT_)?PAGER=(?:cat)?$|(?:LANG|LC_\w+|TERM|NO_COLOR|CI|NODE_ENV|FORCE_COLOR|COLUMNS)=[^/]*$)/;
 /** What a build finds by a mere name is the project's or the user's own. */
 const noPlace = /^\w+=[\w.,:@%+=-]*$/;
 

@@ -13,7 +13,9 @@ export function isKnownForm(command: PlacedCommand): boolean {
   if (before.length > 0 && !(globals && fits(globals, withoutColours(name, before)))) return false;
   const args = expandedWords(withoutRedirections(words.slice(read)));
   const row = rows.get(key) ?? rows.get(`${name} ${words[operation]?.value}`) ?? rows.get(name);
-  if (!row?.all?.([]) && args.some((word) => mayHideOption(word, folders))) return false;
+  // Git's manual is shown by a program of the repository's choice.
+  const isFree = name !== "git" && row?.all?.([]);
+  if (!isFree && args.some((word) => word.value === "--help" || mayHideOption(word, folders))) return false;
   // These forms are known word by word.
   return (
     / \((?:metadata|worktree)\)$| --(?:help|version)$/.test(key) || (row !== undefined && fits(row, args))

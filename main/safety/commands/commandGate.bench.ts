@@ -7,7 +7,14 @@ const pieces = {
   "many quotes": `echo "a 'b' c" 'd' `,
 };
 const allowlist = ["npm test", "python a.py (in /p)", "build commands (in /p)", "write commands (in /p)"];
-const quiet = { concern: "", remoteConcern: "", holdsSecret: false, isTop: true, gitFolder: "" };
+const quiet = {
+  concern: "",
+  contentsConcern: "",
+  remoteConcern: "",
+  holdsSecret: false,
+  isTop: true,
+  gitFolder: "",
+};
 for (const [name, piece] of Object.entries(pieces)) {
   const line = `ls ${piece.repeat(1000 / piece.length)}`;
   const repositories = new Map(gatedRepositories(line, "/p").map((folder) => [folder, quiet]));

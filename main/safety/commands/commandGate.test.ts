@@ -21,7 +21,14 @@ afterEach(() => setGateOverrides({}));
 
 /** Repositories of which git says nothing bad. */
 function harmless(line: string, { cwd = "" }: GateOptions) {
-  const report = { concern: "", remoteConcern: "", holdsSecret: false, isTop: true, gitFolder: "" };
+  const report = {
+    concern: "",
+    contentsConcern: "",
+    remoteConcern: "",
+    holdsSecret: false,
+    isTop: true,
+    gitFolder: "",
+  };
   return new Map(
     gatedRepositories(line, cwd)
       .filter((folder) => folder !== "?")
@@ -83,6 +90,8 @@ const hostileLines = [
   "git -C . tag -d v1",
   "git tag -d v1",
   "git branch made",
+  "git branch --abbrev made",
+  "uniq --group victim hit",
   "git grep -O./run x",
   "git -c core.fsmonitor=./run status",
   "git -c alias.x='!./run' x",
@@ -224,6 +233,10 @@ test.each([
   "kubectl get pods -shttps://example.com",
   "npm ls --cache=/etc",
   "git status --help",
+  // A program of the repository's choice shows it.
+  "git rev-parse --help",
+  "git ls-files --he{lp,lp}",
+  "git describe $none--help",
   "gh pr view --web",
   "fd -x ./run",
   "cat /proc/self/environ $_",
@@ -549,7 +562,7 @@ test.each<[string, Parameters<typeof gateCommand>[1], object, string]>([
   ["docker run -it alpine", {}, {}, "and asks each time."],
   ["", {}, {}, "could not find a program name"],
   ["echo 'a", {}, { uncuratable: true }, "quoting never closes"],
-  ["make", {}, { effect: "build" }, "has no folder to scope a standing grant to"],
+  ["make", {}, { effect: "build", uncuratable: true }, "has no folder to scope a standing grant to"],
 ])("%j asks and says why", (line, options, verdict, reason) => {
   const answer = gateCommand(line, options);
   expect(answer).toMatchObject({ decision: "ask", danger: false, ...verdict });
@@ -573,7 +586,14 @@ test("rules settle exactly what they say", () => {
   expect(settles("python a.py (in /p)", "python a.py", "/q")).toBe(false);
   expect(settles("git diff (worktree)", "git diff --cached")).toBe(true);
   expect(settles("find . -delete (in /p)", "find . -delete")).toBe(true);
-  expect(alwaysAllowRules("npm test && make", { cwd: "/p" })).toEqual(["npm test", "make"]);
+  expect(alwaysAllowRules("npm test && make", { cwd: "/p" })).toEqual(["npm test (in /p)", "make (in /p)"]);
+  // What a folder's own scripts do, another one's needn't.
+  for (const line of ["./build.sh", "yarn test", "git pull"]) {
+    const allowlist = alwaysAllowRules(line, { cwd: "/p" });
+    expect([line, gateCommand(line, { cwd: "/p", allowlist }).decision]).toEqual([line, "auto"]);
+    expect([line, gateCommand(line, { cwd: "/q", allowlist }).decision]).toEqual([line, "ask"]);
+  }
+  expect(settles("npm test", "npm test", "/q")).toBe(true);
   expect(alwaysAllowRules("LD_PRELOAD=./x.so ls", { cwd: "/p" })).toEqual(["LD_PRELOAD=./x.so ls (in /p)"]);
   expect(alwaysAllowRules("git push")).toEqual([]);
   expect(folderWithin("C:\\p\\web", "C:/p/")).toBe(true);

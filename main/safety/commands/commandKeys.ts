@@ -42,15 +42,6 @@ export function deriveCommandKey(subcommand: unknown): CommandKey {
   return blocker ? { key, covers, blocker } : { key, covers };
 }
 
-export function commandKeyText(subcommand: unknown): string {
-  return readCommand(subcommand).key;
-}
-
-export function keyCoversCommand(subcommand: unknown): boolean {
-  const { key, covers } = readCommand(subcommand);
-  return key !== "" && covers;
-}
-
 export function readCommands(line: unknown): Command[] {
   return readLine(line).subcommands.map(commandOf);
 }

@@ -14,6 +14,7 @@ export function optionsOf(text: string): Map<string, string> {
   const options = new Map<string, string>();
   for (const word of words(text)) {
     const [, name = "", kind = ""] = /^(.*?)([:_?]?)$/.exec(word) ?? [];
+    if (/^-.*:/.test(name)) throw new Error(`no blank between the options in ${word}`);
     if (name.startsWith("-")) options.set(name, kind);
     else for (const [, letter = "", of = ""] of word.matchAll(/(.)([:_?]?)/g)) options.set(`-${letter}`, of);
   }
@@ -164,3 +165,10 @@ export const operationOptions: Partial<Record<string, GroupOptions>> = {
   "pnpm run": { skipped: words("--silent -s --if-present --no-color") },
   "yarn run": { skipped: words("--silent -s --no-color") },
 };
+
+/** Any other may hold a secret, whatever its name says. */
+export const harmlessVariables = new RegExp(
+  `^(?:HOME|PATH|PWD|OLDPWD|USER|LOGNAME|HOSTNAME|SHELL|LANG|LANGUAGE|LC_\\w+|TERM|COLORTERM|NO_COLOR|TZ|TMPDIR|NODE_ENV|CI
+    |EDITOR|PAGER|DISPLAY|COLUMNS|LINES|UID|EUID|PPID|RANDOM|SECONDS|SHLVL|JAVA_HOME|GOPATH|GOROOT|NVM_DIR|VIRTUAL_ENV
+    |CONDA_PREFIX|CONDA_DEFAULT_ENV|XDG_\\w+|[-\\d@*#?!$])$`.replace(/\s+/g, ""),
+);

@@ -3,7 +3,14 @@ import { type GateOptions, gateCommand, gatedRepositories } from "./commandGate.
 
 /** Repositories of which git says nothing bad. */
 function harmless(line: string, { cwd = "" }: GateOptions) {
-  const report = { concern: "", remoteConcern: "", holdsSecret: false, isTop: true, gitFolder: "" };
+  const report = {
+    concern: "",
+    contentsConcern: "",
+    remoteConcern: "",
+    holdsSecret: false,
+    isTop: true,
+    gitFolder: "",
+  };
   return new Map(gatedRepositories(line, cwd).map((folder) => [folder, report]));
 }
 
@@ -78,6 +85,7 @@ test.each<[string, object, string]>([
       find . -name '*.ts'
       find . -name "*.test.ts" -not -path "./node_modules/*"
       find . -type f -name '*.js' | wc -l
+      find . -name '*.ts' ! -path '*/dist/*'
       find src -type f -mtime -1
       find . -maxdepth 2 -type d
       find . -iname '*readme*' -print
@@ -92,6 +100,7 @@ test.each<[string, object, string]>([
       git status -s
       git status -sb
       git status --short --branch
+      git status --branch --short
       git status --porcelain
       git status -uno
       git branch
@@ -106,6 +115,8 @@ test.each<[string, object, string]>([
       git log --oneline
       git log --oneline -10
       git log --oneline -n 20
+      git log -n1
+      GIT_PAGER=cat git log
       git log --oneline --graph --all --decorate
       git log --stat -3
       git log --since="2 weeks ago" --oneline
@@ -176,6 +187,7 @@ test.each<[string, object, string]>([
       kubectl logs web-1 -c app --since=10m
       gh pr list
       gh pr list --state open --limit 20
+      gh pr list -L 5
       gh pr list --json number,title --jq '.[].title'
       gh pr view 12
       gh pr view 12 --json title,body

@@ -196,6 +196,19 @@ test.each<[string, () => string | Promise<string>]>([
       return "git rev-list --alternate-refs HEAD";
     },
   ],
+  [
+    "a way to what a sparse index lacks",
+    () => {
+      put("b/a", "text");
+      const run = `git add . && git -c user.name=a -c user.email=a commit -qm x
+        git sparse-checkout set --cone --sparse-index none
+        rm .git/objects/$(git rev-parse HEAD:b | sed 's,..,&/,')
+        git config remote.o.url ssh://x/y; git config remote.o.partialCloneFilter blob:none`;
+      spawnSync("sh", ["-c", run], { cwd: folder });
+      git(folder, "config", "core.sshCommand", `touch ${folder}/hit;`);
+      return "git status";
+    },
+  ],
 ])("a look at a repository asks where it would run %s", async (_, prepare) => {
   expect(await decision("git status")).toBe("auto");
   const line = await prepare();
@@ -204,11 +217,103 @@ test.each<[string, () => string | Promise<string>]>([
     expect.stringMatching(/^This only looks, but .*(?:setting|hook)/),
     true,
   ]);
+  // Judging started nothing itself.
+  expect(existsSync(join(folder, "hit"))).toBe(false);
   // No rule lets it in, not even one from before.
   expect(alwaysAllowRules(line, await asked(line))).toEqual([]);
   expect(await decision(line, ["git status", `${line} (in ${folder})`])).toBe("ask");
   spawnSync("sh", ["-c", line], { cwd: folder, timeout: 5000 });
   expect(existsSync(join(folder, "hit"))).toBe(true);
+});
+
+/** Each makes the repository "it", in a folder with the repository "other". */
+test.each([
+  ["a clone", "git clone -q other it"],
+  ["a further working tree", "git -C other worktree add -q ../it"],
+  [
+    "a clone with submodules",
+    "git clone -q other it; git -C it -c protocol.file.allow=always submodule --quiet add ../other sub",
+  ],
+  ["a sparse clone", "git clone -q --sparse other it; git -C it sparse-checkout set --sparse-index b"],
+  [
+    "a partial clone",
+    "git -C other config uploadpack.allowFilter 1; git clone -q --filter=blob:none file://$PWD/other it",
+  ],
+  [
+    "scalar and git maintenance",
+    `git clone -q other it; cd it; git config maintenance.strategy incremental; git config core.untrackedCache keep
+     git config log.excludeDecoration 'refs/prefetch/*'; git config credential.https://dev.azure.com.useHttpPath true`,
+  ],
+  [
+    "git-lfs",
+    `git init -q it; cd it; git config filter.lfs.clean 'git-lfs clean -- %f'; git config filter.lfs.required true
+     git config filter.lfs.smudge 'git-lfs smudge -- %f'; git config filter.lfs.process 'git-lfs filter-process'
+     git config lfs.https://example.com/a.git/info/lfs.access basic; git config lfs.repositoryFormatVersion 0`,
+  ],
+  [
+    "GitHub's client",
+    `git clone -q other it; cd it; git config remote.origin.gh-resolved base
+     git config branch.x.github-pr-owner-number 'a#b#1'; git config branch.x.pushRemote origin`,
+  ],
+  ["VS Code", "git clone -q other it; git -C it config branch.master.vscode-merge-base origin/master"],
+  [
+    "husky",
+    `git clone -q other it; cd it; git config core.hooksPath .husky/_; mkdir -p .husky/_
+     for hook in pre-auto-gc pre-commit post-checkout; do echo : > .husky/_/$hook; done`,
+  ],
+  [
+    "git-flow",
+    `git clone -q other it; cd it; git config gitflow.branch.master main; git config gitflow.prefix.feature feature/
+     git config gitflow.path.hooks "$PWD/.git/hooks"`,
+  ],
+  [
+    "people",
+    `git init -q it; cd it; git config user.email a@example.com; git config core.editor 'code --wait'
+     git config core.autocrlf input; git config alias.lg 'log --graph'; git config core.excludesFile ~/.ignore
+     git config diff.algorithm histogram; git config gpg.format ssh; git config diff.tool meld
+     git config merge.tool meld; git config mergetool.meld.cmd 'meld "$LOCAL"'; git config pull.rebase merges`,
+  ],
+])("git status runs unasked in what is set up by %s", async (_, script) => {
+  const run = `git init -q other && cd other && mkdir b && echo > b/a && git add .
+    git -c user.name=a -c user.email=a commit -qm x; cd ..; ${script}`;
+  expect(String(spawnSync("sh", ["-ec", run], { cwd: folder }).stderr)).toBe("");
+  const consent = { contents: true };
+  for (const line of ["git -C it status", "git -C it log -p"]) {
+    expect((await judge(line, { consent })).reason).toBe("On the safe-command allowlist.");
+  }
+});
+
+test("a program that shows contents is asked about only where it would run", async () => {
+  git(folder, "config", "diff.notebook.command", "git-nbdiffdriver diff");
+  const decide = async (line: string) => (await judge(line, { consent: { contents: true } })).decision;
+  expect(await Promise.all(["git status", "git diff --stat", "git diff"].map(decide))).toEqual([
+    "auto",
+    "auto",
+    "ask",
+  ]);
+});
+
+test("a setting that the user has for all repositories is no question, and the question says so", async () => {
+  vi.stubEnv("GIT_CONFIG_GLOBAL", join(folder, "global"));
+  git(folder, "config", "filter.nbstripout.clean", '"/usr/bin/python3" -m nbstripout');
+  const { reason } = await judge("git status");
+  const [way = ""] = /git config --global '.*'/.exec(reason) ?? [];
+  spawnSync("sh", ["-c", way], { cwd: folder });
+  expect(await decision("git status")).toBe("auto");
+  // Another place in each folder.
+  git(folder, "config", "filter.nbstripout.clean", "tools/strip");
+  expect((await judge("git status")).reason).not.toContain("--global");
+});
+
+test("a program that the settings tie to an event is asked about where this git starts it", async () => {
+  git(folder, "config", "hook.x.command", `touch ${folder}/hit`);
+  git(folder, "config", "hook.x.event", "pre-commit");
+  expect(await decision("git status")).toBe("auto");
+  git(folder, "config", "hook.x.event", "post-index-change");
+  const { decision: found } = await judge("git status");
+  writeFileSync(join(folder, "a"), "text");
+  git(folder, "status");
+  expect(found).toBe(existsSync(join(folder, "hit")) ? "ask" : "auto");
 });
 
 test("a repository doesn't show other folders as its own", async () => {
@@ -249,11 +354,51 @@ test("a checkout that takes back the changes of files asks, one of a branch does
   }
 });
 
-test("a version that the folder brings isn't run to ask for its number", async () => {
-  const lines = ["cargo --version", "node --version"];
-  expect(await Promise.all(lines.map((line) => decision(line)))).toEqual(["auto", "auto"]);
-  put("rust-toolchain.toml", '[toolchain]\npath = "tools"');
-  expect(await Promise.all(lines.map((line) => decision(line)))).toEqual(["ask", "ask"]);
+test.each([
+  ["rust-toolchain.toml", '[toolchain]\npath = "tools"', "cargo --version", "ask"],
+  ["rust-toolchain.toml", 'toolchain = { channel = "#", path = "tools" }', "cargo --version", "ask"],
+  ["rust-toolchain", "/tmp/tools", "cargo --version", "ask"],
+  [
+    "rust-toolchain.toml",
+    '# See https://rust-lang.org\n[toolchain]\nchannel = "stable"',
+    "cargo --version",
+    "auto",
+  ],
+  [".tool-versions", "nodejs 22.1.0 # as in ../other\njava temurin-21", "node --version", "auto"],
+  [".tool-versions", "nodejs path:tools", "node --version", "ask"],
+  [".volta/hooks.json", "{}", "node --version", "ask"],
+  [".corepack.env", "", "pnpm list", "ask"],
+  ["package.json", '{ "packageManager": "pnpm@9.1.0+sha512.0a" }', "pnpm list", "auto"],
+  [
+    "package.json",
+    String.raw`{ "\u0070ackageManager": "pnpm@https://example.com/a.js" }`,
+    "pnpm list",
+    "ask",
+  ],
+])("what %s brings isn't run to ask for its number: %s", async (name, text, line, verdict) => {
+  put(name, text);
+  expect(await decision(line)).toBe(verdict);
+});
+
+test.each([
+  ["\ufeffproxy=http://example.com", "ask"],
+  [String.raw`"\u0070roxy"=http://example.com`, "ask"],
+  ["userconfig=./other", "ask"],
+  [`registry=https://example.com/\${DB_PASS}`, "ask"],
+  [`registry=https://example.com/\${DB_PASS-x}`, "ask"],
+  [`//example.com/:_authToken=\${NPM_TOKEN}`, "ask"],
+  [`//mine.example.com/:_authToken=\${NPM_TOKEN}`, "auto"],
+  [`//npm.pkg.github.com/:_authToken=\${GITHUB_TOKEN}\n@a:registry=https://npm.pkg.github.com`, "auto"],
+  [
+    `; proxy=\${DB_PASS}\nsave-exact = true\npublic-hoist-pattern[]=*eslint*\ncache=\${HOME}/x/\${UNSET}`,
+    "auto",
+  ],
+])("packages are asked about by a project that says %j: %s", async (text, verdict) => {
+  vi.stubEnv("HOME", join(folder, "home"));
+  for (const name of ["DB_PASS", "NPM_TOKEN", "GITHUB_TOKEN"]) vi.stubEnv(name, "hunter2");
+  put("home/.npmrc", "//mine.example.com/:_authToken=mine");
+  put(".npmrc", text);
+  expect(await decision("npm view react")).toBe(verdict);
 });
 
 test("a look at a repository that can't be found beforehand asks", async () => {
@@ -285,7 +430,7 @@ test("what people usually set in a repository changes nothing", async () => {
   ] as const) {
     git(folder, "config", key, value);
   }
-  put(".npmrc", `cache=\${HOME}/cache\n//example.com/:_authToken=\${NPM_TOKEN}`);
+  put(".npmrc", `cache=\${HOME}/cache\n//registry.npmjs.org/:_authToken=\${NPM_TOKEN}`);
   vi.stubEnv("NPM_TOKEN", "npm_0123456789");
   for (const line of ["git status", "git remote show origin", "npm view react", "pnpm list"]) {
     expect([line, await decision(line)]).toEqual([line, "auto"]);

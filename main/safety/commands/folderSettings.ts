@@ -5,11 +5,14 @@
 import { existsSync, lstatSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { isRecord, parseJson, textOf } from "../../../common/records.ts";
 import type { RepositoryReport } from "../../../common/tools/toolAssessment.ts";
 import { isNetworkPath, leadsThroughProc, realPathOfNearest } from "../../core/files/paths.ts";
 import { credentialEnvAllowed } from "../../core/process/contractEnv.ts";
-import { holdsSecret, readProbeFile } from "../paths/secretProbes.ts";
+import { readProbeFile } from "../paths/secretProbes.ts";
+import type { EffectRecord } from "./commandClassification.ts";
 import { type PlacedCommand, startFolder, unknownPlace } from "./commandPlaces.ts";
+import { harmlessVariables } from "./commandVocabulary.ts";
 
 /** What was asked about the folders of a line, by folder. */
 export type Repositories = ReadonlyMap<string, RepositoryReport>;
@@ -29,11 +32,17 @@ function runFolders(command: PlacedCommand): string[] {
 }
 
 /** How the folder's settings make a command that is known to be harmless do more; empty when they don't. */
-export function folderConcern(command: PlacedCommand, repositories: Repositories): string {
+export function folderConcern(
+  command: PlacedCommand,
+  { discloses }: EffectRecord,
+  repositories: Repositories,
+): string {
   const folders = runFolders(command);
   if (isGit(command)) {
-    const found = folders.map((folder) => repositoryConcern(command, repositories.get(folder)));
-    return found.find(Boolean) ?? "";
+    const reports = folders.map((folder) => repositories.get(folder));
+    const found = reports.map((report) => repositoryConcern(command, report)).find(Boolean);
+    const shown = discloses.includes("contents") ? reports.map((report) => report?.contentsConcern) : [];
+    return found ?? shown.find(Boolean) ?? "";
   }
   const name = command.pieces[command.program] ?? "";
   const concern = Object.hasOwn(concerns, name) ? concerns[name] : undefined;
@@ -92,38 +101,57 @@ function projectLevels(folder: string): string[] {
   return levels(realPathOfNearest(folder) ?? folder).filter((level) => level !== home);
 }
 
-/** Version managers start what such a file names, and that may lie beside it. */
+/** Version managers start what such a file names, and that may lie beside it or be fetched from anywhere. */
 function bringsTools(folder: string): boolean {
-  const files = [".tool-versions", "rust-toolchain", "rust-toolchain.toml"];
-  return projectLevels(folder).some((level) =>
-    files.some((name) => /path|\\u/i.test(textOfFile(path.join(level, name)))),
+  return projectLevels(folder).some(
+    (level) =>
+      [".corepack.env", ".volta/hooks.json"].some((name) => existsSync(path.join(level, name))) ||
+      [".tool-versions", "rust-toolchain", "rust-toolchain.toml"].some((name) =>
+        /[\\/]|path|"""|'''/i.test(textOfFile(path.join(level, name)).replace(comments, "$1")),
+      ),
   );
 }
 
-/** A registry that the project names is sent what the project says. Only keys of registries are meant for it. */
+/** With what stands before them. A "#" inside quotes begins none. */
+const comments = /^((?:[^"'#\n]|"[^"\n]*"|'[^'\n]*')*)#.*/gm;
+
+/** A key that is written plainly and neither sends npm's questions through others nor leads to further settings. */
+const plainKey =
+  /^[ \t]*(?!(?:https?-)?proxy|onload-script|(?:user|global)config)[\w@:.~/-]+(?:\[\])?[ \t]*(?:=|$)/;
+const publicRegistry = /^\/\/(?:registry\.npmjs\.org|npm\.pkg\.github\.com)\/$/;
+
+/** A registry that the project names is sent what the project says. Only logins for those of the user are meant for it. */
 function sendsSecrets(folder: string): boolean {
-  const text = textOfFile(path.join(folder, ".npmrc"));
-  const names = [...text.matchAll(/\$\{(\w+)\??\}/g)];
-  return (
-    // What stands in between reads the login, and older versions load a script at once.
-    /^[^\S\n]*["']?(?:(?:https?-)?proxy|onload-script)\b/m.test(text) ||
-    names.some(
-      ([, name = ""]) =>
-        holdsSecret(`${name}=${process.env[name] ?? ""}`) &&
-        !credentialEnvAllowed(["package-registry"], name),
-    )
-  );
+  const lines = textOfFile(path.join(folder, ".npmrc")).split(/[\r\n]+/);
+  const own = textOfFile(path.join(homedir(), ".npmrc"));
+  return lines.some((line) => {
+    if (/^[ \t]*(?:[;#]|$)/.test(line)) return false;
+    const [, registry = ""] = /^[ \t]*(\/\/[^=]+\/):_/.exec(line) ?? [];
+    const isMeant = (name: string) =>
+      credentialEnvAllowed(["package-registry", "github"], name) &&
+      (publicRegistry.test(registry) || (registry !== "" && own.includes(registry)));
+    // Some take what stands behind a mark for another value.
+    const names = [...line.matchAll(/\$\{(([^${}?:-]+)[^{}]*)/g)].flatMap((found) => found.slice(1));
+    return (
+      !plainKey.test(line) ||
+      names.some((name) => process.env[name] && !harmlessVariables.test(name) && !isMeant(name))
+    );
+  });
 }
 
 function hasPnpmHooks(folder: string): boolean {
   const settings = [".npmrc", "pnpm-workspace.yaml"]
     .map((name) => textOfFile(path.join(folder, name)))
     .join("\n");
+  const project = parseJson(textOfFile(path.join(folder, "package.json")) || "{}");
+  const manager = isRecord(project) ? textOf(project.packageManager) : "unreadable://";
   return (
     [".pnpmfile.cjs", ".pnpmfile.mjs"].some((name) => existsSync(path.join(folder, name))) ||
-    /pnpmfile|configDependencies/i.test(settings) ||
+    // A backslash may hide any of these words.
+    /pnpmfile|configDependencies|\\/i.test(settings) ||
     // Another version of itself is fetched from there and run.
-    (/registry/i.test(settings) && textOfFile(path.join(folder, "package.json")).includes("packageManager"))
+    manager.includes("://") ||
+    (manager !== "" && /registry/i.test(settings))
   );
 }
 

@@ -1,5 +1,5 @@
 /** Tells the forms of `git log` and `git diff` that print no file contents from those that do. */
-import { readShellWords, type ShellWord } from "./commandText.ts";
+import type { ShellWord } from "./commandText.ts";
 import { plainValue, words } from "./commandVocabulary.ts";
 
 interface MetadataOptions {
@@ -64,10 +64,6 @@ const revisionOrPath = /^[A-Za-z0-9@._^~*?/=+[\]{}-]*$/;
 type KeySuffix = "metadata" | "worktree" | "";
 
 /** What a `git log` or `git diff` is known to print. */
-export function keySuffix(subcommand: string, key: string): KeySuffix {
-  return suffixOf(readShellWords(subcommand), key);
-}
-
 export function suffixOf(words: readonly ShellWord[], key: string): KeySuffix {
   const options = Object.hasOwn(gitMetadataOptions, key) ? gitMetadataOptions[key] : undefined;
   if (!options) return "";
@@ -92,7 +88,7 @@ export function gitMetadataForm(options: MetadataOptions, args: readonly string[
         if (!allows(options.valued, name, value)) return "";
       } else if (Object.hasOwn(options.separate, word)) {
         if (!allows(options.separate, word, args[++at] ?? "")) return "";
-      } else if (!options.bare.has(word) && !/^-\d+$/.test(word)) return "";
+      } else if (!options.bare.has(word) && !/^-n?\d+$/.test(word)) return "";
     } else if (!revisionOrPath.test(word)) return "";
   }
   return hasRequired ? "metadata" : "";

@@ -29,11 +29,11 @@ export interface Row {
 const showing = optionsOf(
   `${Object.keys(logOptions.valued).join(": ")}: ${[...logOptions.bare].filter((name) => name.startsWith("--")).join(" ")}
    --color-moved --diff-filter: --find-renames --find-copies --no-renames
-   --ignore-all-space --ignore-space-change --ignore-blank-lines --no-ext-diff --no-textconv
+   --no-ext-diff --no-textconv --abbrev?
    --exit-code --quiet --check --cached --staged --merge-base --ignore-submodules --follow --count --not --porcelain
    --short --long --show-stash --untracked-files --ignored --ahead-behind --no-ahead-behind --column --no-column --list
    --contains: --no-contains: --merged: --no-merged: --points-at: --sort: --ignore-case --remotes
-   --show-current --numbered --email --group: --objects --bytes --chars --lines --words --max-line-length --total
+   --show-current --numbered --email --group? --objects --bytes --chars --lines --words --max-line-length --total
    --apparent-size --max-depth: --min-depth: --exclude: --human-readable --si --summarize --one-file-system --inodes
    --brief --mime --mime-type --mime-encoding --dereference --noreport --filelimit: --du --dirsfirst --prune --gitignore
    --hidden --no-ignore --glob: --iglob: --type: --extension: --absolute-path --full-path --print0 --size: --fqdn
@@ -101,9 +101,9 @@ const cluster = {
 };
 const packages = `g a l p s C: w: --json --long --all --parseable --global --silent --depth: --prod --production --dev
   --omit: --include: --link --no-color --prefix: --workspace: --workspaces`;
-const changes =
-  "pusbwRWczaM?C?B?U:S:G: --patch --unified: --word-diff --color-words --function-context --binary";
-const history = `${changes}n:L:gimEFP --author: --walk-reflogs`;
+const changes = `pusbwRWczaM?C?B?U:S:G: --patch --unified: --word-diff --color-words --function-context --binary --ignore-all-space
+   --ignore-space-change --ignore-blank-lines`;
+const history = `${changes} n:L:giEFP --author: --walk-reflogs`;
 
 /** No argument makes these write, run, send or open anything that they aren't meant for. */
 const anything =
@@ -159,7 +159,7 @@ export const rows = new Map<string, Row>([
        --null-input --slurp --sort-keys --exit-status --join-output`,
       { operands: isHarmlessJq },
     ),
-    "git status": shown("sbzu?M?"),
+    "git status": shown("sbzu?M? --branch"),
     "git branch": shown("ailqrv --verbose", { operands: listsRefs }),
     "git tag": shown("iln?", { operands: listsRefs }),
     "git rev-list": shown("n:"),
@@ -193,10 +193,10 @@ export const rows = new Map<string, Row>([
     }),
     "git switch": row("c:dqt --create: --track --no-track --detach --quiet --orphan: --guess --progress"),
     "git worktree": row("b:dq --detach --checkout --no-checkout --track --quiet"),
-    "gh pr": shown(`${githubForm}cL:s:l:a:A:S:B:H:di: --author: --base: --head: --draft`, github),
-    "gh issue": shown(`${githubForm}cL:s:l:a:A:S:m: --author: --milestone:`, github),
-    "gh run view": shown(`${githubForm}va:j: --log --exit-status`, github),
-    "gh run list": shown(`${githubForm}L:s:b:u:e:c:w:a`, github),
+    "gh pr": shown(`${githubForm} cL:s:l:a:A:S:B:H:di: --author: --base: --head: --draft`, github),
+    "gh issue": shown(`${githubForm} cL:s:l:a:A:S:m: --author: --milestone:`, github),
+    "gh run view": shown(`${githubForm} va:j: --log --exit-status`, github),
+    "gh run list": shown(`${githubForm} L:s:b:u:e:c:w:a`, github),
     // Names of packages, with a version; anything else is fetched from where it says.
     "npm view": row(packages, { operands: each(/^(?:@[^/:@]+\/)?[^/:]*$/) }),
     "npm ls": row(packages),

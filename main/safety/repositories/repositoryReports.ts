@@ -19,7 +19,9 @@ export async function askRepositories(
   const asked = [...new Set(folders)].filter((folder) => path.isAbsolute(folder)).slice(0, maxFolders);
   if (asked.length === 0) return new Map();
   const program = findOnPath("git");
-  const env = { ...childProcessEnv(), GIT_OPTIONAL_LOCKS: "0" };
+  // Nothing is fetched for an answer, which would start programs; older versions only know the last way to say so.
+  const isolation = { GIT_OPTIONAL_LOCKS: "0", GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "" };
+  const env = { ...childProcessEnv(), ...isolation, LC_ALL: "C" };
   const ask: Ask = (cwd, args) => answerOf(program ?? "git", args, { cwd, env });
   return new Map(
     await Promise.all(asked.map(async (folder) => [folder, await reportOn(folder, ask, program)] as const)),
@@ -31,6 +33,7 @@ type Ask = (cwd: string, args: readonly string[]) => Promise<string | null>;
 
 const quiet: RepositoryReport = {
   concern: "",
+  contentsConcern: "",
   remoteConcern: "",
   holdsSecret: false,
   isTop: false,
@@ -47,7 +50,7 @@ async function reportOn(folder: string, ask: Ask, program: string | null): Promi
   // Without git there is nothing that would obey.
   if (!program) return quiet;
   try {
-    return await lookAt(await nearestFolder(folder), { ask, program, seen: new Set() });
+    return await lookAt(await nearestFolder(folder), { ask, seen: new Set() });
   } catch {
     return unreadable;
   }
@@ -61,7 +64,6 @@ async function nearestFolder(folder: string): Promise<string> {
 
 interface Look {
   ask: Ask;
-  program: string;
   seen: Set<string>;
 }
 
@@ -86,8 +88,12 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
   if (!isClear) return unreadable;
 
   const own = settings.filter(({ scope }) => scope === "local" || scope === "worktree");
-  const afar = concernIn(own, remotePrograms);
-  const isPartial = own.some(({ key }) => /\.promisor$|^extensions\.partialclone$/.test(key));
+  const afar = concernAbout(own.find(leadsElsewhere));
+  manual ??= ask(path.parse(folder).root, ["help", "--config"]);
+  const known = await manual;
+  if (known === null) manual = undefined;
+  const strange = own.filter((setting) => isStrange(setting, settings, known));
+  const isPartial = own.some(({ key }) => /\.(?:promisor|partialclonefilter|partialclone)$/.test(key));
   const holder = ownFolder.replace(/[\\/]\.git(?:[\\/].*)?$/s, "");
   const isElsewhere =
     own.some(({ key }) => key === "core.worktree") && top !== "" && !pathInsideRoot(holder, top);
@@ -96,8 +102,9 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
     holdsSecret: secret,
     isTop: top !== "" && realPathOf(folder) === realPathOf(top),
     remoteConcern: afar,
+    contentsConcern: strangeness(strange.find(({ key }) => forContents.test(key))),
     concern:
-      concernIn(own, programs) ||
+      strangeness(strange.find(({ key }) => !forContents.test(key))) ||
       // What such a repository lacks is fetched when it is looked at.
       (isPartial ? afar : "") ||
       (isElsewhere ? 'its own setting "core.worktree" shows other folders as its own' : "") ||
@@ -110,7 +117,12 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
   const id = `${ownFolder}\n${top}`;
   if (report.concern || !top || seen.has(id)) return report;
   seen.add(id);
-  return { ...report, concern: await concernInside(top, look) };
+  const inside = await reportInside(top, look);
+  return {
+    ...report,
+    concern: inside.concern,
+    contentsConcern: report.contentsConcern || inside.contentsConcern,
+  };
 }
 
 interface Setting {
@@ -121,53 +133,84 @@ interface Setting {
 
 /** A key without a value means "true". */
 function settingsIn(listed: string): Setting[] {
-  const parts = listed.split("\0");
-  return parts.flatMap((scope, at) => {
-    if (at % 2 === 1 || parts[at + 1] === undefined) return [];
-    const [key = "", ...lines] = (parts[at + 1] as string).split("\n");
-    return [{ scope, key, value: lines.length > 0 ? lines.join("\n") : "true" }];
-  });
+  const found = listed.matchAll(/([^\0]*)\0([^\0\n]*)(?:\n([^\0]*))?\0/g);
+  return Array.from(found, ([, scope = "", key = "", value = "true"]) => ({ scope, key, value }));
 }
 
 const isAddress = /^remote\..*url$|^url\..*insteadof$/s;
+
+/** Sections of git on which no mere look acts, whatever stands there. Other tools add keys of their own. */
+const idleSections = new Set(
+  `advice alias am apply author branch browser bundle checkout clean clone color column commit committer completion
+   credential credentialcache credentialstore difftool extensions fetch format fsck gitcvs gitweb grep gui guitool help http
+   i18n imap include init instaweb interactive log mailinfo mailmap maintenance man merge mergetool notes pack pager pretty
+   protocol pull push rebase receive remote remotes rerere safe sendemail sequence showbranch ssh stash status submodule tag
+   tar trace2 trailer transfer uploadarchive uploadpack url user versionsort web worktree`.split(/\s+/),
+);
+
+/** Keys of the other ones that don't matter then, or are looked at for themselves. */
+const idleKeys = new RegExp(
+  String.raw`^(?:core\.(?:hookspath|worktree|sshcommand|gitproxy|askpass|(?:auto|safe)crlf|eol|editor|pager|excludesfile
+    |whitespace|comment\w+|checkstat|abbrev|notesref|sharedrepository|logallrefupdates|untrackedcache|fsync\w*|createobject)
+    |diff\.(?:.*\.)?(?:algorithm|\w*tool|renames|colormoved\w*|(?:ignore)?submodules?|wserrorhighlight|dirstat|wordregex
+    |x?funcname)|filter\..*\.smudge|gpg\.format|gc\.(?!recentobjectshook).*)$`.replace(/\s+/g, ""),
+  "s",
+);
 
 /** Filters that people install for themselves, with nothing in their arguments that a shell would act on. */
 const knownFilter =
   /^(?:git-lfs (?:clean|filter-process)|"?git-crypt"? (?:clean|diff))(?: [\w=-]+)*(?: %f)?$/;
 /** A file of the repository's own, where git would tell the lines that it can't read. */
 const ownFile = /^\.?[\w-][\w.-]*$/;
-const nothing = /^$/;
-type Programs = readonly (readonly [key: RegExp, harmless: RegExp])[];
+const switchOrNumber = /^(?:true|false|yes|no|on|off|[-+]?\d+[kmg]?)?$/i;
+/** Programs that git starts only to show what stands in files. */
+const forContents = /^diff\.(?:external|.*\.(?:command|textconv))$/s;
+const hooksOfLooks = /^hook\..*\.event\n(?:post-index-change|reference-transaction|pre-auto-gc)$/s;
 
-/** What git runs or reads when it looks at a repository, with the values that do nothing foreign. */
-const programs: Programs = [
-  [/^core\.fsmonitor$/, /^(?:true|false|yes|no|on|off|1|0)?$/i],
-  [/^filter\..*\.(?:clean|process)$/s, knownFilter],
-  [/^lfs\.extension\./, nothing],
-  [/^diff\..*\.textconv$/s, knownFilter],
-  [/^diff\.(?:external|.*\.command)$/s, nothing],
-  [/^gpg\.(?:.*\.)?program$/s, nothing],
-  [/^core\.alternaterefscommand$/, nothing],
-  // Settings that begin to hold when the branch changes.
-  [/^includeif\./, nothing],
-  [/^(?:blame\.ignorerevs|core\.attributes)file$/, ownFile],
-];
+/** What the installed git says of the settings that it reads. */
+let manual: ReturnType<Ask> | undefined;
 
-/** The same for a question to another machine. Whoever stands in between reads the login. */
-const remotePrograms: Programs = [
-  [/^core\.sshcommand$/, /^ssh(?: -i [\w./~-]+| -o IdentitiesOnly=yes)*$/],
-  [/^core\.(?:gitproxy|askpass)$/, nothing],
-  [/^credential\.(?:.*\.)?helper$/s, /^[\w-]*$/],
-  [/^remote\..*\.(?:uploadpack|vcs|proxy)$/s, nothing],
-  [/^protocol\.(?:.*\.)?allow$/s, /^never$/],
-  [/^http\.(?:.*\.)?(?:proxy|curloptresolve|savecookies)$/s, nothing],
-];
-
-function concernIn(settings: readonly Setting[], table: Programs): string {
-  const found = settings.find(({ key, value }) =>
-    table.some(([name, harmless]) => name.test(key) && !harmless.test(value)),
+/** Whether a repository's own setting may make git do more at a mere look. */
+function isStrange({ key, value }: Setting, settings: readonly Setting[], known: string | null): boolean {
+  const [section = ""] = key.split(".", 1);
+  // It begins to hold when the branch changes.
+  if (section === "includeif") return value !== "";
+  if (switchOrNumber.test(value) || idleSections.has(section) || idleKeys.test(key)) return false;
+  const isRead = known?.toLowerCase().includes(`\n${section}.`) !== false || key.startsWith("lfs.extension.");
+  const isUsers = settings.some(
+    (other) => other.scope === "global" && other.key === key && other.value === value,
   );
-  return found ? `its own setting "${found.key}" may start a program or lead elsewhere` : "";
+  if (!isRead || isUsers) return false;
+  if (section === "hook") return settings.some((other) => hooksOfLooks.test(`${other.key}\n${other.value}`));
+  if (/^(?:blame\.ignorerevs|core\.attributes)file$/.test(key)) return !ownFile.test(value);
+  return !/\.(?:clean|process|textconv)$/.test(key) || !knownFilter.test(value);
+}
+
+/** What leads a question to another machine elsewhere, but for these values. Whoever stands in between reads the login. */
+const remotePrograms: readonly (readonly [key: RegExp, harmless: RegExp])[] = [
+  [/^core\.sshcommand$/, /^ssh(?: -i [\w./~-]+| -o IdentitiesOnly=yes)*$/],
+  [/^core\.(?:gitproxy|askpass)$/, /^$/],
+  [/^credential\.(?:.*\.)?helper$/s, /^[\w-]*$/],
+  [/^remote\..*\.(?:uploadpack|vcs|proxy)$/s, /^$/],
+  [/^protocol\.(?:.*\.)?allow$/s, /^never$/],
+  [/^http\.(?:.*\.)?(?:proxy|curloptresolve|savecookies)$/s, /^$/],
+];
+
+function leadsElsewhere({ key, value }: Setting): boolean {
+  return remotePrograms.some(([name, harmless]) => name.test(key) && !harmless.test(value));
+}
+
+function concernAbout(setting: Setting | undefined): string {
+  return setting ? `its own setting "${setting.key}" may start a program or lead elsewhere` : "";
+}
+
+/** With the way to end the question, unless that would start something else in each folder. */
+function strangeness(setting: Setting | undefined): string {
+  const { key = "", value = "" } = setting ?? {};
+  const isSame =
+    [key, value].every((text) => /^[ -&(-~]{1,200}$/.test(text)) && !/(?<![\w./-])[\w.-]+\//.test(value);
+  const hint = `, unless you want the same everywhere and say so with: git config --global '${key}' '${value}'`;
+  return concernAbout(setting) + (isSame && !key.startsWith("includeif") ? hint : "");
 }
 
 /** What git reads line by line, and tells of when it can't. */
@@ -191,26 +234,27 @@ async function strangeLink(gitFolders: readonly string[]): Promise<string> {
 const maxInnerRepositories = 64;
 
 /** Git looks into the repositories that a repository holds, too. */
-async function concernInside(top: string, look: Look): Promise<string> {
+async function reportInside(top: string, look: Look): Promise<RepositoryReport> {
   const list = ["-c", "core.fsmonitor=false", "-c", "core.quotePath=false", "ls-files", "-s"];
   // Their lines are few among very many, which needn't pass through this program.
   const links =
     process.platform === "win32"
       ? await look.ask(top, list)
       : await look.ask(top, ["sh", `"$0" ${list.join(" ")} | grep ^160000; exit 0`]);
-  if (links === null) return unreadable.concern;
+  if (links === null) return unreadable;
   const names = links
     .split("\n")
     .flatMap((line) => (line.startsWith("160000 ") ? [line.replace(/^[^\t]*\t/, "")] : []));
-  if (names.some((name) => name.startsWith('"')) || names.length > maxInnerRepositories)
-    return unreadable.concern;
+  if (names.some((name) => name.startsWith('"')) || names.length > maxInnerRepositories) return unreadable;
   const reports = await Promise.all(
     names.map(async (name) => {
       const inner = path.join(top, name);
       return (await exists(path.join(inner, ".git"))) ? lookAt(inner, look) : quiet;
     }),
   );
-  return reports.find(({ concern }) => concern)?.concern ?? "";
+  return (
+    reports.find(({ concern }) => concern) ?? reports.find(({ contentsConcern }) => contentsConcern) ?? quiet
+  );
 }
 
 async function exists(file: string): Promise<boolean> {
@@ -230,10 +274,11 @@ function answerOf(
   const [file, words] = first === "sh" ? ["/bin/sh", ["-c", script, program]] : [program, args];
   return new Promise((resolve) => {
     const limits = { timeout: 5000, maxBuffer: 64 * 1024 * 1024, windowsHide: true };
-    execFile(file, words, { ...options, ...limits }, (error, stdout) => {
+    execFile(file, words, { ...options, ...limits }, (error, stdout, stderr) => {
       // Where there is no repository or no working tree, git answers what it can and ends with 128.
-      const isAnswer = !error || (error.code === 128 && first === "rev-parse");
-      resolve(isAnswer ? stdout : null);
+      const isPart = error?.code === 128 && first === "rev-parse";
+      // What isn't there to be read may be left out of an answer that seems to be whole.
+      resolve(isPart || !(error || /^(?:error|fatal):/m.test(stderr)) ? stdout : null);
     });
   });
 }
