@@ -166,6 +166,8 @@ export interface ToolContext {
   defaultCwd?: string;
   /** Where this call works, as it was judged. Missing when nobody judged it. */
   place?: CallPlace;
+  /** Files and folders elsewhere that the user named. */
+  named?: readonly string[];
   plan?: PlanBoard;
   /** Awaited before a file is changed. */
   beforeFileMutation?(path: string): Promise<void>;

@@ -5,6 +5,7 @@ import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { ownSockets } from "../../../common/ownSockets.ts";
 import { isRecord, parseJson } from "../../../common/records.ts";
 
 export interface InstanceLockOptions {
@@ -26,6 +27,7 @@ export async function takeInstanceLock({
   onSecondInstance,
 }: InstanceLockOptions): Promise<(() => void) | null> {
   const address = addressOf(userData);
+  ownSockets.add(address);
   for (;;) {
     const release = await listen(address, onSecondInstance);
     if (release) return release;

@@ -4,9 +4,19 @@ import { readingDoubt } from "../commands/commandDoubts.ts";
 import { type Command, readCommands } from "../commands/commandKeys.ts";
 import { isAssignment } from "../commands/commandText.ts";
 
-export function commandSandboxPolicy({ cwd, tmpdir }: { cwd: string; tmpdir: string }): ConfinementPolicy {
-  const writableRoots = [...new Set([cwd.trim(), tmpdir.trim()].filter(Boolean))];
-  return { filesystem: { readAll: true, writableRoots }, network: true };
+/** `folders` are the chat's own and what else the user named, wherever the command starts. */
+export function commandSandboxPolicy({
+  folders,
+  tmpdir,
+}: {
+  folders: readonly string[];
+  tmpdir: string;
+}): ConfinementPolicy {
+  const places = [...folders, tmpdir].map((place) => place.trim());
+  return {
+    filesystem: { readAll: true, writableRoots: [...new Set(places.filter(Boolean))] },
+    network: true,
+  };
 }
 
 /** Whether all that a line runs was excluded. One part that can't be read for certain keeps the sandbox. */

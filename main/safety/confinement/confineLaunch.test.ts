@@ -18,7 +18,8 @@ import { createServer, type Server } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { ownSockets } from "../../../common/ownSockets.ts";
 import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
 import { unsharedFolder } from "../../../testing/unsharedFolder.ts";
 import { commandSandboxPolicy, sandboxExcluded } from "./commandSandbox.ts";
@@ -65,7 +66,7 @@ describe("confineLaunch", () => {
     ],
     [
       "a command sandbox on Windows",
-      commandSandboxPolicy({ cwd: "C:\\w", tmpdir: "C:\\t" }),
+      commandSandboxPolicy({ folders: ["C:\\w"], tmpdir: "C:\\t" }),
       { platform: "win32" },
       "Windows AppContainer cannot provide the host-wide readAll contract; declare read roots",
     ],
@@ -91,13 +92,6 @@ describe("confineLaunch", () => {
     expect(profile).toContain(String.raw`(allow file-write* (subpath "/tmp/a\")(allow default)\n"))`);
     expect(profile).toContain(String.raw`(allow file-write* (subpath "/private/tmp/a\")`);
     expect(profileString('\\"')).toBe(String.raw`"\\\""`);
-  });
-
-  it("hides the services that would run a command outside the sandbox", () => {
-    const { launch: wrapped } = confined(writable("/run/user/1/w"), { exists: () => true });
-    expect(wrapped.args.join(" ")).toMatch(
-      /--ro-bind-try \/run \/run --tmpfs \/run\/user --ro-bind \/dev\/null \/run\/docker\.sock .* --bind \/run\/user\/1\/w /,
-    );
   });
 
   it("gives the Windows helper its folders and the command", () => {
@@ -181,7 +175,7 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
   }
 
   it("lets a command write its folders and nothing else", () => {
-    const policy = commandSandboxPolicy({ cwd: work, tmpdir: inTmp });
+    const policy = commandSandboxPolicy({ folders: [work], tmpdir: inTmp });
     const script = `echo a > ${work}/in && echo b > ${inTmp}/in; cat ${secret}; echo c > ${secret}`;
     const { stdout, stderr, status } = run(script, policy);
     expect(stdout).toBe("hidden");
@@ -208,7 +202,7 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     symlinkSync(work, link);
     for (const cwd of [link, join(link, "below")]) {
       const script = "echo a > linked && cat linked";
-      expect(run(script, commandSandboxPolicy({ cwd, tmpdir: inTmp })).stdout).toBe("a\n");
+      expect(run(script, commandSandboxPolicy({ folders: [cwd], tmpdir: inTmp })).stdout).toBe("a\n");
       expect(run(script, { filesystem: { readOnlyRoots: [home], writableRoots: [cwd] } }).stdout).toBe("a\n");
     }
   });
@@ -242,8 +236,51 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
 
   it("doesn't let a command reach the program's own control socket", () => {
     const connect = `const c = require("net").connect("${socket}"); c.on("data", (d) => console.log(String(d))); c.on("error", (e) => console.log(e.code))`;
-    const policy = commandSandboxPolicy({ cwd: work, tmpdir: inTmp });
+    const policy = commandSandboxPolicy({ folders: [work], tmpdir: inTmp });
     expect(run(`${process.execPath} -e '${connect}'`, policy).stdout).toMatch(/^E(?:CONNREFUSED|NOTSOCK)/);
+  });
+
+  it("hides the services that would run a command outside, and leaves those that sign", async () => {
+    const runtime = join(home, "runtime");
+    const terminals = join(inTmp, `tmux-${process.getuid?.()}`);
+    const inside = join(runtime, "work");
+    for (const folder of [inside, terminals, join(runtime, "gnupg")]) mkdirSync(folder, { recursive: true });
+    const hidden = [
+      join(runtime, "bus"),
+      join(terminals, "default"),
+      join(home, "docker.sock"),
+      join(inTmp, "own"),
+    ];
+    const shown = [join(runtime, "agent"), join(runtime, "gnupg/agent")];
+    const servers = [...hidden, ...shown].map((path) =>
+      createServer((client) => client.end("reached")).listen(path),
+    );
+    await Promise.all(servers.map((server) => once(server, "listening")));
+    vi.stubEnv("XDG_RUNTIME_DIR", runtime);
+    vi.stubEnv("SSH_AUTH_SOCK", shown[0]);
+    vi.stubEnv("DOCKER_HOST", `unix://${hidden[2]}`);
+    vi.stubEnv("TMUX_TMPDIR", inTmp);
+    ownSockets.add(hidden[3] as string);
+    try {
+      const script = `for (const path of ${JSON.stringify([...hidden, ...shown])})
+        require("net").connect(path).on("error", () => console.log("no")).on("connect", function () { console.log("yes"); this.destroy(); })`;
+      const folders = [home, inside];
+      const command = `${process.execPath} -e '${script}' | sort | uniq -c; echo a > ${inside}/in`;
+      expect(run(command, commandSandboxPolicy({ folders, tmpdir: inTmp })).stdout).toMatch(
+        /^ +4 no\n +2 yes\n$/,
+      );
+      expect(readFileSync(join(inside, "in"), "utf8")).toBe("a\n");
+    } finally {
+      vi.unstubAllEnvs();
+      ownSockets.delete(hidden[3] as string);
+      for (const server of servers) server.close();
+    }
+  });
+
+  it("leaves a command no rights of root, by which it could undo the sandbox", () => {
+    for (const policy of [writable(work), commandSandboxPolicy({ folders: [work], tmpdir: inTmp })]) {
+      expect(run("grep CapEff /proc/self/status", policy).stdout).toMatch(/\t0+\n$/);
+    }
   });
 
   it("hides the control socket also when it is only made after the command's start, and nothing else there", async () => {

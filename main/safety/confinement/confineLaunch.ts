@@ -11,6 +11,7 @@ import { backendFor, describeConfinement } from "./confinementBackends.ts";
 import { confinementProbeState, findConfinementHelper, type HelperOptions } from "./confinementProbes.ts";
 import { localMcpEndpoint } from "./localMcpEndpoint.ts";
 import { resolveRoots } from "./roots.ts";
+import { servicePlaces } from "./servicePlaces.ts";
 
 export interface ConfineLaunchOptions<Launch extends LaunchRequest> {
   launch: Launch;
@@ -22,6 +23,7 @@ export interface ConfineLaunchOptions<Launch extends LaunchRequest> {
   probeState?: (helper: string) => ProbeState | undefined;
   realpath?: (path: string) => string | null;
   controlSocket?: string;
+  services?: readonly string[];
 }
 
 export interface ConfinedResult<Launch extends LaunchRequest> {
@@ -42,6 +44,7 @@ export function confineLaunch<Launch extends LaunchRequest>(
     probeState = confinementProbeState,
     realpath = realPathOf,
     controlSocket = localMcpEndpoint(env, homedir()),
+    services = servicePlaces(env, homedir()),
   } = options;
   const unavailable = (reason: string): ConfinedResult<Launch> => ({
     launch,
@@ -82,6 +85,7 @@ export function confineLaunch<Launch extends LaunchRequest>(
     process: descendants,
     networkBroker,
     controlSocket,
+    services,
     env,
     exists,
     realpath,

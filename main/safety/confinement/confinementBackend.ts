@@ -23,6 +23,8 @@ export interface ConfinedLaunch<Launch extends LaunchRequest = LaunchRequest> {
   networkBroker: ConfinementPolicy["networkBroker"];
   /** This program's own control socket, which no confined process may reach. */
   controlSocket: string;
+  /** Further sockets, and folders of them, that none may reach. */
+  services: readonly string[];
   /** Of this program, not of the launch. */
   env: NodeJS.ProcessEnv;
   exists: (path: string) => boolean;

@@ -1,9 +1,10 @@
-import { readdirSync, readlinkSync } from "node:fs";
+import { readdirSync, readlinkSync, statSync } from "node:fs";
 import path from "node:path";
 import { pathInsideRoot } from "../../core/files/paths.ts";
 import type { ConfinedLaunch, ConfinementBackend, LaunchRequest } from "./confinementBackend.ts";
 import { controlFolderName } from "./localMcpEndpoint.ts";
 import { launcherRoot } from "./roots.ts";
+import { signingPlaces } from "./servicePlaces.ts";
 
 const systemRuntimeDirs = ["/usr", "/bin", "/sbin", "/lib", "/lib64", "/etc", "/run"];
 
@@ -45,15 +46,15 @@ export const linuxBubblewrap: ConfinementBackend = {
       ...writable.filter(isMeant).flatMap((root) => bind("--bind", root)),
     ];
     return [
-      ...["--die-with-parent", "--new-session", ...namespaces],
+      // Whoever starts it as root would keep the right to undo all this.
+      ...["--die-with-parent", "--new-session", ...namespaces, "--cap-drop", "ALL"],
       ...systemBinds,
-      ...(host
-        ? bind(host, "/")
-        : [...hiddenServices(confined), ...["--tmpfs", "/tmp"], ...launcherBinds(launch.command)]),
+      ...(host ? bind(host, "/") : [...["--tmpfs", "/tmp"], ...launcherBinds(launch.command)]),
       ...["--dev", "/dev", "--proc", "/proc"],
       ...rootBinds(),
       // Only now, since the roots below it had to get their places first.
       ...(host || writable.includes("/tmp") ? [] : ["--remount-ro", "/tmp"]),
+      ...hiddenServices(confined, rootBinds),
       ...hiddenControlSocket(confined, rootBinds),
       ...["--chdir", startFolder(confined)],
       ...(network ? [] : ["--unshare-net"]),
@@ -97,18 +98,30 @@ function launcherBinds(command: string): string[] {
   return isShown ? [] : bind("--ro-bind-try", launcher);
 }
 
-function startFolder({ launch, readOnlyRoots, writableRoots }: ConfinedLaunch): string {
+function startFolder({ launch, readAll, readOnlyRoots, writableRoots }: ConfinedLaunch): string {
   const { cwd = "" } = launch;
   const roots = [...writableRoots, ...readOnlyRoots];
-  if (path.isAbsolute(cwd) && roots.some((root) => pathInsideRoot(root, cwd))) return cwd;
+  if (path.isAbsolute(cwd) && (readAll || roots.some((root) => pathInsideRoot(root, cwd)))) return cwd;
   return roots[0] ?? "/tmp";
 }
 
-/** Behind these sockets are services that would run a command outside the sandbox. */
-function hiddenServices({ exists }: ConfinedLaunch): string[] {
+/** Hides services that would run a command outside the sandbox, but not the roots that lie among them. */
+function hiddenServices(
+  { services, readAll, readOnlyRoots, writableRoots, env, exists, realpath }: ConfinedLaunch,
+  rootBinds: (isMeant: (root: string) => boolean) => string[],
+): string[] {
+  const shown = [...systemRuntimeDirs, ...readOnlyRoots, ...writableRoots];
+  const isShown = (place: string) => readAll || shown.some((root) => pathInsideRoot(root, place));
+  const places = services.filter(exists).map((place) => realpath(place) ?? place);
   return [
-    ...(exists("/run/user") ? ["--tmpfs", "/run/user"] : []),
-    ...(exists("/run/docker.sock") ? ["--ro-bind", "/dev/null", "/run/docker.sock"] : []),
+    ...[...new Set(places)]
+      .filter(isShown)
+      .flatMap((place) =>
+        statSync(place, { throwIfNoEntry: false })?.isDirectory()
+          ? ["--tmpfs", place, ...rootBinds((root) => pathInsideRoot(place, root))]
+          : ["--ro-bind", "/dev/null", place],
+      ),
+    ...(readAll ? signingPlaces(env).flatMap((place) => bind("--ro-bind-try", place)) : []),
   ];
 }
 

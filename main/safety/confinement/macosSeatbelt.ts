@@ -73,8 +73,8 @@ export const macosSeatbelt: ConfinementBackend = {
 
 /** Later statements win over earlier ones. */
 export function seatbeltProfile(confined: ConfinedLaunch): string {
-  const { writableRoots, readAll, network, process, networkBroker, controlSocket, realpath } = confined;
-  const sockets = resolveRoots([controlSocket], "darwin", realpath);
+  const { writableRoots, readAll, network, process, networkBroker, realpath } = confined;
+  const sockets = resolveRoots([confined.controlSocket, ...confined.services], "darwin", realpath);
   return [
     "(version 1)",
     "(allow default)",
@@ -85,7 +85,7 @@ export function seatbeltProfile(confined: ConfinedLaunch): string {
     `(allow file-ioctl ${literals(controlledDevices)})`,
     ...(process === "none" ? ["(deny process-fork)"] : []),
     ...networkStatements({ network, networkBroker }),
-    ...sockets.map((socket) => `(deny network-outbound (literal ${profileString(socket)}))`),
+    ...sockets.map((socket) => `(deny network-outbound ${subpath(socket)})`),
   ].join("\n");
 }
 

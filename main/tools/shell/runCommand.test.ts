@@ -116,6 +116,20 @@ describe.runIf(process.platform === "linux" && existsSync("/usr/bin/bwrap"))("in
     expect(readdirSync(home)).toEqual(["work"]);
   });
 
+  it("a command writes where the user said, wherever the model lets it run", async () => {
+    const named = join(home, "named");
+    mkdirSync(named);
+    const command = `pwd; echo > "${work}/made"; echo > "${named}/made"; echo > "${home}/made"`;
+    const { output } = await run({ command, cwd: "/" }, { ...sandboxed, named: [named, join(home, "gone")] });
+    expect(output).toMatch(/^\/\n\n?.*Read-only file system/);
+    expect([work, named, home].map((folder) => existsSync(join(folder, "made")))).toEqual([
+      true,
+      true,
+      false,
+    ]);
+    for (const place of [join(work, "made"), named]) rmSync(place, { recursive: true });
+  });
+
   it("is no command of which every part was excluded", async () => {
     const result = await run({ command: "touch ../free" }, sandboxed);
     expect(result).toMatchObject({ exitCode: 0 });

@@ -1,4 +1,5 @@
 /** The agent's shell. */
+import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import type { ShellInvocation, ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { AssessmentContext, ClassifyResult } from "../../../common/tools/toolAssessment.ts";
@@ -89,7 +90,12 @@ export function createRunCommandTool({
       }
       const platform = context.platform as NodeJS.Platform | undefined;
       await probes({ platform });
-      const { wrapInvocation, stateAfter } = createSandbox({ cwd, platform, confinement });
+      const { place, defaultCwd = "", named = [] } = context;
+      const folders = [
+        contractDestination(context) || (place?.root ?? defaultCwd),
+        ...named.filter(existsSync),
+      ];
+      const { wrapInvocation, stateAfter } = createSandbox({ cwd, folders, platform, confinement });
       const result = await exec({ command, cwd, env }, { ...options, wrapInvocation });
       const sandbox = stateAfter(result.output);
       const notice = [sandbox && sandboxNotice(sandbox), result.notice].filter(Boolean).join(" ");
@@ -122,10 +128,13 @@ function judgeCommand(command: unknown, context: AssessmentContext): ClassifyRes
 
 function createSandbox({
   cwd,
+  folders,
   platform,
   confinement,
 }: {
   cwd: string;
+  /** Where the command may write. */
+  folders: readonly string[];
   platform?: NodeJS.Platform;
   confinement: typeof confineLaunch;
 }) {
@@ -136,7 +145,7 @@ function createSandbox({
     const { file, args, env } = invocation;
     const { launch, enforcement } = confinement({
       launch: { command: file, args, cwd, env },
-      policy: commandSandboxPolicy({ cwd, tmpdir: tmpdir() }),
+      policy: commandSandboxPolicy({ folders, tmpdir: tmpdir() }),
       platform,
     });
     const { filesystem, backend, reason } = provisionFromEnforcement(enforcement);

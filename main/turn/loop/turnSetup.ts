@@ -76,6 +76,7 @@ export function setUpTurn(request: TurnRequest, runNested: TurnRunner): TurnSetu
     ...capabilities,
     signal,
     defaultCwd: cwd,
+    named: rules.named,
     plan,
     beforeFileMutation: rules.beforeFileMutation,
     home,

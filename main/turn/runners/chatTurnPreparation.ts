@@ -127,7 +127,10 @@ export function prepareChatTurn(
     context,
     ...(isFirst && capture && capturePart(capture)),
     imageDataUrls: request.imageDataUrls,
-    rules: { decide: (call) => chatDecide(options, session, request.grounds, call) },
+    rules: {
+      decide: (call) => chatDecide(options, session, request.grounds, call),
+      named: session.namedPlaces,
+    },
     contextSlice: contextSlice(services, { folder: cwd, texts, prompt }),
     cwdHint: cwd,
     signal: session.controller.signal,

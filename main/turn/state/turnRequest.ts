@@ -46,6 +46,8 @@ export type TurnCapabilities = Pick<
 /** What a turn is held to. Turns that its tools ask for get the whole record, so that no rule is lost on the way. */
 export interface TurnRules {
   decide: ApprovalDecider;
+  /** Files and folders that the user named, where commands may write from inside the sandbox. */
+  named?: readonly string[];
   lifecycleChecks?: readonly LifecycleCheck[];
   commandSandboxEnabled?: boolean;
   commandSandboxExcludedCommands?: readonly string[];

@@ -65,7 +65,7 @@ export async function runRoutine(
 }
 
 async function runStep(
-  { id, tool: name }: RoutineStep,
+  { id, tool: name, args: saved }: RoutineStep,
   args: UnknownRecord,
   { registry, ctx, dryRun, outputLimit }: Required<Omit<RoutineRun, "params">>,
 ): Promise<RoutineStepOutcome> {
@@ -86,7 +86,9 @@ async function runStep(
     if (dryRun && (effectOf(tool) !== "read" || isDelicate(registry, tool, args, place))) {
       return { id, tool: name, ok: true, skipped: true, output: `would call ${name} (${effectOf(tool)})` };
     }
-    const result: unknown = await tool.run(args, { ...ctx, place });
+    // The user saved it with this folder; what only a parameter says may be anybody's word.
+    const named = [...(ctx.named ?? []), ...(args.cwd && args.cwd === saved?.cwd ? [place.cwd] : [])];
+    const result: unknown = await tool.run(args, { ...ctx, place, named });
     const output = stepOutputText(result).slice(0, outputLimit);
     const error = stepErrorText(result);
     return error ? failed(error, output) : { id, tool: name, ok: true, skipped: false, output };
