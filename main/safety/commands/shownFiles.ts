@@ -15,25 +15,18 @@ import { plainWords } from "./plainWords.ts";
 const maxPatterns = 16;
 const maxFiles = 1024;
 
-export const tooManyPaths: PathSensitivity = {
-  tier: "prompt",
-  reason: "This call names more file paths than can be checked before it runs.",
-};
-const unseenPath: PathSensitivity = {
-  tier: "prompt",
-  reason: "This path leads through /proc, where each program finds something else.",
-};
+const asks = (reason: string): PathSensitivity => ({ tier: "prompt", reason });
+export const tooManyPaths = asks("This call names more file paths than can be checked before it runs.");
+const unseenPath = asks("This path leads through /proc, where each program finds something else.");
 
-export const linkedPath: PathSensitivity = {
-  tier: "prompt",
-  reason: "This goes through folders and on behind the links in them, which may lead to any file.",
-};
+export const linkedPath = asks(
+  "This goes on behind the links in a folder, which may lead to any file. `grep -r` and `diff --no-dereference` don't.",
+);
 
 /** Whoever made a folder may have led its links anywhere. */
 export function followsLinks([program = "", ...args]: readonly string[]): boolean {
-  const options = { rg: /^-\w*L|^--fol/, ag: /^-\w*f|^--fol/, diff: /^-\w*r|^--rec/ }[program];
-  const option = options ?? (program.endsWith("grep") ? /^-\w*[RS]|^--de/ : null);
-  return option !== null && args.some((arg) => option.test(arg));
+  const isFollowed = /^(?:.*grep -(?:\w*[RS]|-de)|rg -(?:\w*L|-fol)|ag -(?:\w*f|-fol)|diff -(?:\w*r|-rec))/;
+  return !args.includes("--no-dereference") && args.some((arg) => isFollowed.test(`${program} ${arg}`));
 }
 
 /** The files, with those that it names as the shell reads them, or why they can't be told. */

@@ -136,7 +136,13 @@ test.skipIf(process.platform === "win32")(
       expect([command, tier(command)]).toEqual([command, "danger"]);
     }
     expect(tier("grep -r x", at("home"))).toBe("danger");
-    for (const command of ["cat *", "ls .*", "grep -rn x .", "grep x ~/*/notes"]) {
+    for (const command of [
+      "cat *",
+      "ls .*",
+      "grep -rn x .",
+      "diff -r --no-dereference src x",
+      "grep x ~/*/notes",
+    ]) {
       expect([command, tier(command)]).toEqual([command, null]);
     }
     vi.unstubAllEnvs();
