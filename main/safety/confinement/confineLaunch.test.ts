@@ -270,6 +270,9 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
         /^ +4 no\n +2 yes\n$/,
       );
       expect(readFileSync(join(inside, "in"), "utf8")).toBe("a\n");
+      // What the user names is meant.
+      const named = commandSandboxPolicy({ folders: [home, hidden[2] as string], tmpdir: inTmp });
+      expect(run(command, named).stdout).toMatch(/^ +3 no\n +3 yes\n$/);
     } finally {
       vi.unstubAllEnvs();
       ownSockets.delete(hidden[3] as string);

@@ -105,6 +105,8 @@ function startFolder({ launch, readAll, readOnlyRoots, writableRoots }: Confined
   return roots[0] ?? "/tmp";
 }
 
+const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() === true;
+
 /** Hides services that would run a command outside the sandbox, but not the roots that lie among them. */
 function hiddenServices(
   { services, readAll, readOnlyRoots, writableRoots, env, exists, realpath }: ConfinedLaunch,
@@ -116,11 +118,10 @@ function hiddenServices(
   return [
     ...[...new Set(places)]
       .filter(isShown)
-      .flatMap((place) =>
-        statSync(place, { throwIfNoEntry: false })?.isDirectory()
-          ? ["--tmpfs", place, ...rootBinds((root) => pathInsideRoot(place, root))]
-          : ["--ro-bind", "/dev/null", place],
-      ),
+      .flatMap((place) => [
+        ...(isFolder(place) ? ["--tmpfs", place] : ["--ro-bind", "/dev/null", place]),
+        ...rootBinds((root) => pathInsideRoot(place, root)),
+      ]),
     ...(readAll ? signingPlaces(env).flatMap((place) => bind("--ro-bind-try", place)) : []),
   ];
 }

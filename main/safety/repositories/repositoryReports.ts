@@ -20,7 +20,7 @@ export async function askRepositories(
   if (asked.length === 0) return new Map();
   const program = findOnPath("git");
   // Nothing is fetched for an answer, which would start programs; older versions only know the last way to say so.
-  const isolation = { GIT_OPTIONAL_LOCKS: "0", GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "" };
+  const isolation = { GIT_OPTIONAL_LOCKS: "0", GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" };
   const env = { ...childProcessEnv(), ...isolation, LC_ALL: "C" };
   const ask: Ask = (cwd, args) => answerOf(program ?? "git", args, { cwd, env });
   return new Map(
@@ -209,7 +209,7 @@ function strangeness(setting: Setting | undefined): string {
   const { key = "", value = "" } = setting ?? {};
   const isSame =
     [key, value].every((text) => /^[ -&(-~]{1,200}$/.test(text)) && !/(?<![\w./-])[\w.-]+\//.test(value);
-  const hint = `, unless you want the same everywhere and say so with: git config --global '${key}' '${value}'`;
+  const hint = `. If you trust it in all repositories, this ends the question: git config --global '${key}' '${value}'`;
   return concernAbout(setting) + (isSame && !key.startsWith("includeif") ? hint : "");
 }
 

@@ -164,6 +164,18 @@ test("no step begins once the run was stopped", async () => {
   expect(outcome).toMatchObject({ failedStep: "s2", steps: [{ ok: true }, { ok: false, error: "aborted" }] });
 });
 
+test("a step may write in the folder that it was saved with, not in one that a parameter says", async () => {
+  const named: unknown[] = [];
+  const run: ToolDefinition["run"] = (_, context) => {
+    named.push(context.named);
+    return { exitCode: 0, output: "" };
+  };
+  const steps = ["/saved", "{{folder}}"].map((cwd) => ({ tool: "look", args: { cwd } }));
+  const plan = routine({ parameters: [{ name: "folder" }], steps });
+  await runRoutine(plan, { registry: registryOf(tool({ run })), ctx: {}, params: { folder: "/etc" } });
+  expect(named).toEqual([["/saved"], []]);
+});
+
 test("without what it needs, a run never starts", async () => {
   const parameters = ["path", "unused"].map((name) => ({ name, required: true }));
   const plan = routine({ parameters, steps: [{ tool: "look", args: { say: "{{path}}" } }] });
