@@ -144,13 +144,13 @@ function hasPnpmHooks(folder: string): boolean {
     .map((name) => textOfFile(path.join(folder, name)))
     .join("\n");
   const project = parseJson(textOfFile(path.join(folder, "package.json")) || "{}");
-  const manager = isRecord(project) ? textOf(project.packageManager) : "unreadable://";
+  const manager = isRecord(project) ? textOf(project.packageManager) : "unreadable:";
   return (
     [".pnpmfile.cjs", ".pnpmfile.mjs"].some((name) => existsSync(path.join(folder, name))) ||
     // A backslash may hide any of these words.
     /pnpmfile|configDependencies|\\/i.test(settings) ||
     // Another version of itself is fetched from there and run.
-    manager.includes("://") ||
+    manager.includes(":") ||
     (manager !== "" && /registry/i.test(settings))
   );
 }
