@@ -90,12 +90,14 @@ export function createRunCommandTool({
       }
       const platform = context.platform as NodeJS.Platform | undefined;
       await probes({ platform });
-      const { place, defaultCwd = "", named = [] } = context;
-      const folders = [
-        contractDestination(context) || (place?.root ?? defaultCwd),
-        ...named.filter(existsSync),
-      ];
-      const { wrapInvocation, stateAfter } = createSandbox({ cwd, folders, platform, confinement });
+      const { capabilityContract, place, defaultCwd = "", named = [] } = context;
+      const folders = capabilityContract?.destinations ?? [place?.root ?? defaultCwd, ...named];
+      const { wrapInvocation, stateAfter } = createSandbox({
+        cwd,
+        folders: folders.filter(existsSync),
+        platform,
+        confinement,
+      });
       const result = await exec({ command, cwd, env }, { ...options, wrapInvocation });
       const sandbox = stateAfter(result.output);
       const notice = [sandbox && sandboxNotice(sandbox), result.notice].filter(Boolean).join(" ");
