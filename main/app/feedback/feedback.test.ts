@@ -1,5 +1,5 @@
 /** Feedback and crash reports as the makers' service gets them from the whole program. */
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
@@ -70,6 +70,23 @@ test("whoever shares nothing sends nothing by themselves", async () => {
   // What the program would send as it ends goes out at once.
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(sent()).toEqual([]);
+});
+
+test("a service that refuses a request and repeats it is quoted in the chat alone, and without the key", async () => {
+  const page = await start();
+  const text = '{"detail":"test-key may not ask:\\nIs Ann ill?"}';
+  program.service.answer(...Array(3).fill({ status: 422, text }));
+  const failed = next(page.onEvent, ({ event }) => event.type === "error");
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await page.startChat("Is Ann ill?");
+  expect((await failed).event).toMatchObject({ text: "[redacted:apikey] may not ask:\nIs Ann ill?" });
+  await done;
+  program.shell.app.quit();
+  const statistics = () => JSON.stringify(sent().filter(([path]) => path === "/batch/"));
+  await expect.poll(statistics).toContain('"value":"morvane: 422"');
+  const log = readFileSync(join(program.folder, "logs/mivo.log"), "utf8");
+  expect(log).toMatch(/main:chat: ModelServiceError: morvane: 422 +at /);
+  expect(statistics() + log).not.toMatch(/Ann|test-key/);
 });
 
 test("a report carries its files, which came in pieces, and no secrets", async () => {

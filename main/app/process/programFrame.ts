@@ -1,5 +1,6 @@
 /** What every area of the program is given to build its part with. */
 import { errorText } from "../../../common/records.ts";
+import { withoutServiceWords } from "../../core/model/modelServiceError.ts";
 import type { DesktopShell } from "../../platform/desktopShell.ts";
 import { createPageHandlers, type PageHandlers } from "./pageHandlers.ts";
 import { createPageWindows, type PageWindows, type Tell } from "./pageWindows.ts";
@@ -54,5 +55,5 @@ export function createProgram(shell: DesktopShell, env: NodeJS.ProcessEnv, write
 
 /** What went wrong, with the way there where that is known. */
 export function traceOf(error: unknown): string {
-  return (error instanceof Error && error.stack) || errorText(error);
+  return withoutServiceWords((error instanceof Error && error.stack) || errorText(error), error);
 }

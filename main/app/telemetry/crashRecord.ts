@@ -1,6 +1,7 @@
 /** What is told of a failure, without the name of the user's account and without secrets. */
 import { errorText, isRecord, textOf } from "../../../common/records.ts";
 import { redactSecrets } from "../../../common/text/redaction.ts";
+import { withoutServiceWords } from "../../core/model/modelServiceError.ts";
 
 export interface CrashRecord {
   name: string;
@@ -30,7 +31,8 @@ export function homeFolder(home: string): FoldHome {
 
 export function toCrashRecord(error: unknown, process: string, foldHome: FoldHome): CrashRecord {
   const fields = isRecord(error) || error instanceof Error ? (error as Partial<Error>) : {};
-  const text = (value: unknown, most: number) => foldHome(textOf(value)).slice(0, most);
+  const text = (value: unknown, most: number) =>
+    foldHome(withoutServiceWords(textOf(value), error)).slice(0, most);
   return {
     name: text(fields.name, 200) || "Error",
     message: text(fields.message ?? errorText(error), 6000),

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { refusalOf } from "../../core/model/modelServiceError.ts";
 import type { AnalyticsBatch } from "./analyticsBatch.ts";
 import { homeFolder, toCrashRecord } from "./crashRecord.ts";
 import { createTelemetryClient, type TelemetryClientOptions } from "./telemetryClient.ts";
@@ -113,6 +114,14 @@ test.each([
 ])("the home folder %s is folded wherever it stands", (home, text, expected) => {
   expect(homeFolder(home)(text)).toBe(expected);
   expect(toCrashRecord(new Error(text), "main", homeFolder(home)).message).toBe(expected);
+});
+
+test("what a service said of a refusal isn't told of the failure that it led to either", () => {
+  const cause = refusalOf(422, "No answer to: is Ann ill?");
+  const error = new Error(`Not compacted. Last error: ${cause.message}`, { cause });
+  const { message, stack } = toCrashRecord(error, "main", homeFolder(""));
+  expect(message).toBe("Not compacted. Last error: morvane: 422");
+  expect(stack).not.toContain("Ann");
 });
 
 test("a tool that ran is counted once, with how it went", () => {

@@ -358,7 +358,10 @@ export class ModelClient {
   }
 
   async #read(response: Response, requestMs: number, signal?: AbortSignal): Promise<Reply> {
-    if (!response.ok) throw refusalOf(response.status, await readBeginning(response));
+    if (!response.ok) {
+      const said = await readBeginning(response);
+      throw refusalOf(response.status, said.replaceAll(this.apiKey, "[redacted:apikey]"));
+    }
     const { headers } = response;
     const processingMs =
       processingTime(headers.get("x-server-timings")) ?? processingTime(headers.get("server-timing"));

@@ -21,6 +21,14 @@ export function refusalOf(status: number, body: string): ModelServiceError {
   return new ModelServiceError(status, `morvane: ${status} ${beginning}`, sentenceOf(body));
 }
 
+/** What may be logged or sent of a failure's text: a service that refuses a request often repeats it, or the key. */
+export function withoutServiceWords(text: string, error: unknown): string {
+  const refusal = error instanceof Error && error.cause instanceof ModelServiceError ? error.cause : error;
+  return refusal instanceof ModelServiceError
+    ? text.replaceAll(refusal.message, `morvane: ${refusal.status}`)
+    : text;
+}
+
 export function hasStatus(error: unknown, ...statuses: readonly number[]): error is ModelServiceError {
   return error instanceof ModelServiceError && statuses.includes(error.status);
 }
