@@ -132,7 +132,7 @@ export function createGrepTool({
         .slice(0, maxCollected);
       const matches = collected.slice(0, maxShown);
       const truncated = collected.length > maxShown;
-      const spillPath = truncated ? writeSpillFile(workspaceDir, pattern || name, textFor(collected)) : "";
+      const spillPath = truncated ? writeSpillFile(workspaceDir, name, textFor(collected)) : "";
       // A single file is searched in pieces.
       const unit = found.some(({ file }) => file.rel === "") ? "part" : "file";
       const notices = [

@@ -157,7 +157,7 @@ describe("grep", () => {
     expect(result.matches).toHaveLength(200);
     const [head, notice = ""] = shown.split("\n");
     expect(head).toBe("[grep /x/ (first 200 matches)]");
-    expect(notice).toContain(`all ${saved} are saved at ${folder}/scratch/x-`);
+    expect(notice).toContain(`all ${saved} are saved at ${folder}/scratch/grep-`);
     const spilled = readFileSync(/saved at (\S+)/.exec(notice)?.[1] ?? "", "utf8").split("\n");
     expect(spilled).toHaveLength(Math.min(count, 5000));
     expect((await grepping({ pattern: "x" })).result.notices).toBe(

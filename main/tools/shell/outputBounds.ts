@@ -98,7 +98,10 @@ function truncatedArrayEnvelope(
   return `{"truncated":true,"total_items":${total},"shown_items":${shown},"omitted_items":${omitted},"note":${JSON.stringify(truncationNote)},"items":[${items}]}`;
 }
 
-/** Writes a text to a new file in the session's scratch folder; its path, or empty when that isn't possible. */
+/**
+ * Writes a text to a new file in the session's scratch folder; its path, or empty when that isn't possible. The label
+ * begins its name, so it never holds what a command or a search was given: that may be a password.
+ */
 export function writeSpillFile(folder: string | undefined, label: string, text: string): string {
   if (!folder) return "";
   const slug = label

@@ -118,7 +118,7 @@ test("long output is cut for the model and kept whole in a file", async () => {
   const workspaceDir = join(folder, "workspace");
   const result = await execCommand({ command: "seq 1 10000", cwd: folder }, { workspaceDir });
   const [, path = ""] = /full output saved to (.*)\]…/.exec(result.output) ?? [];
-  expect(path).toMatch(/workspace\/seq-1-10000-[\w-]+\.txt$/);
+  expect(path).toMatch(/workspace\/command-[\w-]+\.txt$/);
   expect(fs.readFileSync(path, "utf8").length).toBe(48_894);
   expect(result.output.length).toBeLessThanOrEqual(24_000);
   expect(result.output.endsWith("10000\n")).toBe(true);

@@ -34,7 +34,7 @@ export async function execCommand(
   const result = await spawnCommand(request, rest);
   const { output, flooded } = result;
   const isLong = output.length > toolOutputBudget;
-  const spillPath = isLong ? writeSpillFile(workspaceDir, request.command || "run_command", output) : "";
+  const spillPath = isLong ? writeSpillFile(workspaceDir, "command", output) : "";
   // What was cut off for good is told in the notice, and the file is named there.
   const bounded = truncateOutput(output, toolOutputBudget, flooded ? "" : spillPath);
   const kept = spillPath && { shownLines: allLines(spillPath, output) };
