@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { redactForMemory, redactSecrets } from "./redaction.ts";
+import { redactForMemory, redactOutput, redactSecrets } from "./redaction.ts";
 import { redactValue } from "./redactValue.ts";
 
 const armour = [
@@ -114,6 +114,32 @@ test.each([
   expect(redactForMemory(text).clean).toBe(secret ? text.replace(secret, "[redacted:secret]") : text);
 });
 
+test.each([
+  ["MORVANE_API_KEY=mv_0123456789", "mv_0123456789", "secret"],
+  [`PGPASSWORD='tulip-1999!'`, "tulip-1999!", "secret"],
+  ['"access_token": "8f14e45fceea167a"', "8f14e45fceea167a", "secret"],
+  ["> Authorization: Bearer abcdef0123", "abcdef0123", "secret"],
+  ["origin\thttps://ann:pw@git.test/a.git (push)", "pw@git.test", "login"],
+  [armour, armour, "privatekey"],
+  [`key ${jwt}`, jwt, "jwt"],
+])("the output of tools loses what is a secret beyond doubt: %s", (text, secret, label) => {
+  expect(redactOutput(text)).toBe(text.replace(secret, `[redacted:${label}]`));
+});
+
+test.each([
+  "token: string",
+  "SyntaxError: Unexpected token: x1",
+  "Author: Ann <ann@mail.example.org>",
+  "const token = parseToken2(source1)",
+  "int check_private_key(X509_REQ *request)",
+  "TOKEN_URL=https://oauth2.example.org/token",
+  "secrets/default-token-x7k2p9fq.json",
+  "password: correcthorse",
+  "Bearer authentication",
+])("the output of tools keeps %j", (text) => {
+  expect(redactOutput(text)).toBe(text);
+});
+
 /** Each would take minutes if a rule read the rest of the text again from every possible beginning. */
 test.each([
   "token",
@@ -133,6 +159,7 @@ test.each([
 ])("a long text of %j repeated is no trap", (piece) => {
   const text = piece.repeat(Math.ceil(2_000_000 / piece.length));
   expect(redactForMemory(text).clean.length).toBeGreaterThan(0);
+  expect(redactOutput(text).length).toBeGreaterThan(0);
 });
 
 test("redactValue judges texts by their key, and members of a record by their own", () => {

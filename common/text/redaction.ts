@@ -40,12 +40,8 @@ function pattern(label: string, begins: RegExp): Rule {
 
 const keyBegin = /-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----/g;
 
-const rules: readonly Rule[] = [
-  {
-    label: "secret",
-    begins: /secret|token|password|passwd|(?:api|private|access)[_-]?key/gi,
-    read: readNamedValue,
-  },
+/** Keys that are known by their form. */
+const keyRules: readonly Rule[] = [
   { label: "privatekey", begins: keyBegin, read: readArmour },
   { label: "jwt", begins: /\beyJ/g, read: readWebToken },
   pattern("apikey", /\b[scp]k-[A-Za-z0-9_-]{16,}/g),
@@ -53,6 +49,15 @@ const rules: readonly Rule[] = [
   pattern("aws", /\bAKIA[A-Z0-9]{16}\b/g),
   pattern("slack", /\bxox[bapsr]-[A-Za-z0-9-]{10,}/g),
   pattern("google", /\bAIza[A-Za-z0-9_-]{20,}/g),
+];
+
+const rules: readonly Rule[] = [
+  {
+    label: "secret",
+    begins: /secret|token|password|passwd|(?:api|private|access)[_-]?key/gi,
+    read: readNamedValue,
+  },
+  ...keyRules,
   pattern("bearer", /\b[Bb]earer\s+[A-Za-z0-9._-]{12,}/g),
   { label: "email", begins: /@|:\/\//g, read: readEmail },
 ];
@@ -69,6 +74,22 @@ const memoryRules: readonly Rule[] = [
   },
 ];
 
+/** What a program printed is mostly code and prose, so that only what is a secret beyond doubt may go. */
+const outputRules: readonly Rule[] = [
+  ...keyRules,
+  {
+    label: "login",
+    begins: /:\/\//g,
+    read: ({ text }, found) => readLogin(text, found.index + found[0].length),
+  },
+  {
+    label: "secret",
+    begins:
+      /(?<!\[redacted:)(?:password|passwd|passphrase|secret|token|bearer|(?:api|private|access)[ _-]?key)/gi,
+    read: (pass, found) => readLikelyValue(pass, found, certainValue),
+  },
+];
+
 /** The text without its secrets and what was taken out. Anything but text comes back as it is. */
 export function redactSecrets(value: string): RedactionReport<string>;
 export function redactSecrets<T>(value: T): RedactionReport<T>;
@@ -79,6 +100,11 @@ export function redactSecrets(value: unknown): RedactionReport {
 /** Takes out more than logs do, from text that is remembered for months and told to the model. */
 export function redactForMemory(text: string): RedactionReport<string> {
   return redactBy(memoryRules, text);
+}
+
+/** Takes out less than logs do, from the output of tools, which the user reads again in the chat. */
+export function redactOutput(text: string): string {
+  return redactBy(outputRules, text).clean;
 }
 
 function redactBy(used: readonly Rule[], text: string): RedactionReport<string> {
@@ -182,8 +208,14 @@ function endOfQuoted(text: string, start: number): number {
 
 /** "is" or a few signs, as in `"API_TOKEN", "…"` or `<password>…`; not the end of a sentence or a way into a record. */
 const briefSeparator = /[^\p{L}\p{N}\r\n.[]{1,6}(?:is[^\p{L}\p{N}\r\n.[]{1,4})?/iuy;
+const inValue = /[^\s"'`<>()[\]{},;]/.source;
 /** Anything else is most likely a word that goes on with the sentence, as in "the token limit". */
-const valueWithDigit = /(?=[^\s"'`<>()[\]{},;]{0,100}\d)[^\s"'`<>()[\]{},;]{6,}/y;
+const valueWithDigit = new RegExp(String.raw`(?=${inValue}{0,100}\d)${inValue}{6,}`, "y");
+/** Letters and digits, which are no part of a name or path and neither an argument, an address nor a call. */
+const certainValue = new RegExp(
+  String.raw`(?<![-/\\(])(?!\w{0,20}://|[\w.$]{0,100}[([{])(?=${inValue}{0,100}\d)(?=${inValue}{0,100}[A-Za-z])${inValue}{8,}`,
+  "y",
+);
 
 /** What reads like a value behind a secret's name, also in a sentence, in code or in markup. */
 function readLikelyValue({ text }: Pass, found: RegExpExecArray, value: RegExp): Match {

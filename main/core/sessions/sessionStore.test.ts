@@ -170,6 +170,21 @@ test("rows are stored and sealed as JSON keeps them, for the user alone", async 
   expect(() => store.screenshotDataUrl("../x")).toThrow("invalid session id");
 });
 
+test("the output of tools is kept without secrets, and windows are told of it as it is kept", async () => {
+  const store = new SessionStore(root);
+  const id = store.create();
+  const row = { tool: "run_command", callId: "1", output: "API_KEY=hunter2hunter2\nHOME=/home/ann" };
+  const told = [
+    store.append(id, { type: "tool_output", ...row }),
+    store.append(id, { type: "tool_result", ...row, command: "env", exitCode: 0 }),
+    store.append(id, { type: "assistant_done", text: row.output }),
+  ];
+  const clean = "API_KEY=[redacted:secret]\nHOME=/home/ann";
+  expect(told).toMatchObject([{ output: clean }, { output: clean }, { text: row.output }]);
+  expect((await store.read(id)).slice(1)).toMatchObject(told);
+  expect(row.output).toContain("hunter2");
+});
+
 test("with nothing to be kept, nothing is written", async () => {
   const retentionPolicy = new RetentionPolicy(0);
   const store = new SessionStore(root, { retentionPolicy });

@@ -6,6 +6,7 @@ import type { SessionEvent, SessionRow, StoredEvent } from "../../../common/sess
 import type { SessionListRow } from "../../../common/sessions/sessionRecords.ts";
 import type { SessionStart } from "../../../common/sessions/sessionRows.ts";
 import type { Trajectory } from "../../../common/sessions/trajectory.ts";
+import { redactOutput } from "../../../common/text/redaction.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { inSteps } from "../process/inSteps.ts";
 import { LogWriter } from "./logWriter.ts";
@@ -117,12 +118,15 @@ export class SessionStore extends SessionMetadata {
     return !this.#retention.canPersist() || this.#ephemeral.has(id);
   }
 
-  /** Writes a row to the end of the log and answers it with its time. */
+  /** Writes a row to the end of the log and answers it as it stands there, with its time. */
   append(id: string, row: SessionEvent): SessionEvent {
     const { ts = this.#time(), ...fields } = row;
     const stamped: SessionEvent = { ts, ...fields };
     assertSessionId(id);
     if (this.#removeAgain(id) || this.isEphemeral(id)) return stamped;
+    if (stamped.type === "tool_result" || stamped.type === "tool_output") {
+      stamped.output = redactOutput(stamped.output);
+    }
     if (stamped.type !== "trace_model_request" && stamped.type !== "trace_model_response")
       this.#logs.append(this.#logPath(id), stamped);
     else if (this.#tracesModel()) this.#writeModelTrace(id, stamped);
