@@ -49,7 +49,7 @@ async function startHost(folder = mkdtempSync(join(tmpdir(), "mivo-shell-"))) {
     page: (name: string) => pageNamed(browser, name),
     async inPage(window: ShellWindow, expression: string) {
       const isOwn = shell.windows.all()[0] === window;
-      const foreign = async () => (await browser.pages()).find((page) => page.url().startsWith("http://127"));
+      const foreign = async () => (await browser.pages()).find((page) => page.url().startsWith("data:"));
       return (isOwn ? await pageNamed(browser, "chat") : await foreign())?.evaluate(expression);
     },
     async end() {
@@ -122,6 +122,27 @@ test("what isn't the program's own page gets no answer and stays out", async () 
     ).rejects.toThrow();
   } finally {
     outside.close();
+    await host.end();
+  }
+});
+
+test("the browser of the windows finds no address at all, so that it can't call its makers", async () => {
+  const host = await startHost();
+  try {
+    await host.shell.windows.create({ width: 500, height: 400, bridge: true }).loadPage("chat");
+    const page = await host.page("chat");
+    // Otherwise the page's own rules would keep the request in.
+    await page.setBypassCSP(true);
+    await page.reload();
+    const session = await page.createCDPSession();
+    const { frameTree } = await session.send("Page.getFrameTree");
+    const { resource } = await session.send("Network.loadNetworkResource", {
+      frameId: frameTree.frame.id,
+      url: "http://127.0.0.1:8080/",
+      options: { disableCache: true, includeCredentials: false },
+    });
+    expect(resource.netErrorName).toBe("net::ERR_NAME_NOT_RESOLVED");
+  } finally {
     await host.end();
   }
 });

@@ -1,8 +1,5 @@
 /** What every host of the desktop must do alike. Run against each of them, so that they can't drift apart. */
 import { execFile } from "node:child_process";
-import { once } from "node:events";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { crossesOnce } from "../common/pages/wire.ts";
@@ -187,18 +184,9 @@ export function runShellCases(
       const window = await openChat();
       expect(await host.inPage(window, permissions)).toBe("true,true,true");
 
-      const server = createServer((_, response) => response.end("<title>foreign</title>")).listen(
-        0,
-        "127.0.0.1",
-      );
-      try {
-        await once(server, "listening");
-        const foreign = host.shell.windows.create({ width: 400, height: 300 });
-        await foreign.loadUrl(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-        expect(await host.inPage(foreign, permissions)).toBe("false,false,false");
-      } finally {
-        server.close();
-      }
+      const foreign = host.shell.windows.create({ width: 400, height: 300 });
+      await foreign.loadUrl("data:text/html,foreign");
+      expect(await host.inPage(foreign, permissions)).toBe("false,false,false");
     });
 
     test("whoever looks for an update hears what came of it", async () => {

@@ -62,7 +62,9 @@ export async function startBrowser({
   const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
   // On Wayland the desktop lets nobody change a window, but those that it shows by X11.
   const platform = given.WAYLAND_DISPLAY && given.DISPLAY ? ["--ozone-platform=x11"] : [];
-  const common = [...asRoot, ...platform, `--user-data-dir=${profile}`];
+  // Its windows need no network, which it would use to call its makers at each start.
+  const network = keepsNothing ? [] : ["--host-resolver-rules=MAP * ~NOTFOUND"];
+  const common = [...asRoot, ...platform, ...network, `--user-data-dir=${profile}`];
   // The first lets the browser live on without windows, too, though its name speaks of tests.
   const begin = hasFirstPage ? ["--keep-alive-for-test", `--app=${firstPage}`] : ["--no-startup-window"];
   const unseen = headless ? ["--headless"] : [];
