@@ -1,6 +1,5 @@
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { Settings } from "../../../common/settings/settings.ts";
-import { frameClipboard } from "../../automation/triggers/triggerExpansion.ts";
 import { capturePlan } from "../../context/desktop/capturePlan.ts";
 import type { DesktopSight } from "./desktopSight.ts";
 
@@ -8,8 +7,8 @@ import type { DesktopSight } from "./desktopSight.ts";
 export async function investigationContext(
   sight: DesktopSight,
   { captureContextLevel }: Pick<Settings, "captureContextLevel">,
-): Promise<{ context: DesktopContext; contextExtra: string }> {
+): Promise<{ context: DesktopContext; copiedText: string }> {
   const { contextLevel } = capturePlan("window", { contextLevel: captureContextLevel });
-  const [context, clipboard] = await Promise.all([sight.readContext(contextLevel), sight.readClipboard()]);
-  return { context, contextExtra: frameClipboard(clipboard) };
+  const [context, copiedText] = await Promise.all([sight.readContext(contextLevel), sight.readClipboard()]);
+  return { context, copiedText };
 }

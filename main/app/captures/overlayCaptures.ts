@@ -12,8 +12,8 @@ import type { DesktopSight, WindowPicture } from "./desktopSight.ts";
 import { investigationContext } from "./investigationContext.ts";
 
 export interface CaptureRecord extends ScreenCapture {
-  /** Told to the model besides. */
-  contextExtra?: string;
+  /** Told to the model besides if the user agrees. */
+  copiedText?: string;
 }
 
 export interface OverlayCaptures {
@@ -76,9 +76,9 @@ export function createOverlayCaptures(
 
   /** Without a picture there is still what the window in front tells. */
   async function investigationCapture(): Promise<CaptureRecord> {
-    const { context, contextExtra } = await investigationContext(sight, settings.store.load());
+    const { context, copiedText } = await investigationContext(sight, settings.store.load());
     const picture = await captureWindowOrScreen(context);
-    return { ...picture, context, contextExtra, mode: "investigate", intent: { kind: "investigation" } };
+    return { ...picture, context, copiedText, mode: "investigate", intent: { kind: "investigation" } };
   }
 
   /** One at a time: an impatient second press only finds the overlay. */

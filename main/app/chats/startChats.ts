@@ -26,6 +26,7 @@ import type { ChatWindow } from "../windows/chatWindow.ts";
 import { desktopCapabilities } from "../windows/desktopCapabilities.ts";
 import { whenLoaded } from "../windows/whenLoaded.ts";
 import { registerChatChoiceHandlers } from "./chatChoiceHandlers.ts";
+import { agreedCopiedText } from "./copiedTextQuestion.ts";
 import { createSeparateTasks, type SeparateTasks } from "./separateTasks.ts";
 import { createSessionEvents } from "./sessionEvents.ts";
 import { registerSessionHandlers, type SessionRemoval } from "./sessionHandlers.ts";
@@ -69,6 +70,8 @@ export interface ChatsArea {
   mayEndTurn(prompt: string): Promise<boolean>;
   /** Starts a turn once a window's page can show it. */
   startIn(window: "chat" | "mini", request: ChatTurnRequest): void;
+  /** The same in the chat window, with the text that was copied if the user agrees. */
+  startWithCopied(request: ChatTurnRequest, copiedText?: string): void;
 }
 
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
@@ -185,6 +188,11 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
       const start = runner.startChatTurn(request);
       if (!start.ok) void shell.dialogs.message({ type: "error", message: start.error, buttons: ["OK"] });
     });
+  const startWithCopied: ChatsArea["startWithCopied"] = (request, copiedText) =>
+    whenLoaded(windows.get("chat"), async () => {
+      const contextExtra = copiedText?.trim() ? await agreedCopiedText(shell, copiedText) : "";
+      startIn("chat", { ...request, contextExtra });
+    });
   function stopJob(id: string): void {
     const { currentSession } = chat;
     if (id === currentSession?.id && currentSession.busy) runner.stopCurrentTurn();
@@ -211,9 +219,9 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     pendingCapture: captures.pendingCapture,
     noteDestinationOutcome: context.suggestions.noteDestinationOutcome,
     takeCapture: captures.take,
-    startShown(request) {
+    startShown(request, copiedText) {
       showChatWindow();
-      startIn("chat", request);
+      startWithCopied(request, copiedText);
     },
     triggerDraftStore,
     tasks,
@@ -260,5 +268,6 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     stopCurrentTurn: runner.stopCurrentTurn,
     mayEndTurn,
     startIn,
+    startWithCopied,
   };
 }

@@ -38,8 +38,8 @@ export interface TurnHandlersOptions {
   pendingCapture(): CaptureRecord | null;
   /** What the overlay asks about; it closes. */
   takeCapture(): CaptureRecord | null;
-  /** Starts a turn once the chat window shows it. */
-  startShown(request: ChatTurnRequest): void;
+  /** Starts a turn once the chat window shows it, with the text that was copied if the user agrees. */
+  startShown(request: ChatTurnRequest, copiedText?: string): void;
 }
 
 const notStartedText = "This task couldn't be started: its session can't be stored.";
@@ -75,7 +75,7 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
     if (endsTurn && !(await mayEndTurn(textOf(prompt)))) return true as const;
     const capture = options.takeCapture();
     const voice = isRecord(given) && Boolean(given.voice);
-    options.startShown({ ...overlayTurnRequest(textOf(prompt), capture), voice });
+    options.startShown({ ...overlayTurnRequest(textOf(prompt), capture), voice }, capture?.copiedText);
     return true as const;
   });
 
@@ -193,12 +193,12 @@ export function registerTurnHandlers(pages: PageHandlers, options: TurnHandlersO
 
 /** What is asked of a capture; one that was made for a tool names it. */
 function overlayTurnRequest(prompt: string, capture: CaptureRecord | null): ChatTurnRequest {
-  const { intent, contextExtra } = capture ?? {};
+  const intent = capture?.intent;
   if (!intent) return { prompt, capture };
   if (intent.kind === "tool") {
-    return { prompt: toolShortcutPrompt(intent.tool, prompt), capture, contextExtra, forceNew: true };
+    return { prompt: toolShortcutPrompt(intent.tool, prompt), capture, forceNew: true };
   }
-  return { ...investigateRequest(prompt), capture, contextExtra };
+  return { ...investigateRequest(prompt), capture };
 }
 
 /** The page only hears whether the turn began; the rest comes as events. */

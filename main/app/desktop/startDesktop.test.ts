@@ -76,9 +76,10 @@ test("a screen that can't be captured is told, and no overlay opens", async () =
   expect(program.shell.windowOf("overlay")).toBeUndefined();
 });
 
-test("an incident is investigated with what was copied, also without a picture", async () => {
+test("an incident is investigated with what was copied if the user agrees, also without a picture", async () => {
   const page = await program.start();
   await program.shell.clipboard.writeText("Error 502");
+  program.shell.answers.push(1);
   program.shell.pressShortcut("Alt+Shift+I");
   const overlay = await pageOf("overlay");
   expect(await overlay.bootstrapOverlay()).toMatchObject({ mode: "investigate", thumbnail: "" });
@@ -89,6 +90,27 @@ test("an incident is investigated with what was copied, also without a picture",
   expect(asked).toContain("| Error 502");
   expect(asked).toContain("No incident description was supplied.");
   expect(await page.listSessions()).toMatchObject([{ triggerIcon: "🔎" }]);
+});
+
+test("what was copied is shown before it is sent, and stays here unless the user agrees", async () => {
+  const page = await program.start();
+  await program.shell.clipboard.writeText(`Hyazinth42 ${"x".repeat(400)}`);
+  const answered = async (start: () => Promise<unknown>) => {
+    const done = next(page.onBusy, ({ busy }) => !busy);
+    expect(await start()).toEqual({ ok: true });
+    await done;
+  };
+  await answered(() => page.startInvestigation("Slow"));
+  await answered(() => page.askAboutConnectorError("linear"));
+  const question = {
+    message: "Send the text you copied, too?",
+    detail: `Hyazinth42 ${"x".repeat(289)}…`,
+    buttons: ["Leave it out", "Send it"],
+    defaultButton: 0,
+  };
+  expect(program.shell.dialogsShown).toMatchObject([question, question]);
+  expect(program.service.chats().length).toBeGreaterThan(1);
+  expect(JSON.stringify(program.service.chats())).not.toContain("Hyazinth42");
 });
 
 test("the small window takes the chat's place and gives it back, also when something waits for the user", async () => {

@@ -177,3 +177,15 @@ test("what loosens the program's own rules needs the user's word, but an agent m
   await page.saveSettings({ mcpServer: true });
   expect(await answerOf(await outsideAgent(), "mivo_get_settings")).toMatchObject({ mcpServer: true });
 });
+
+test("what the user copied isn't told in a chat that an agent begins", async () => {
+  const page = await program.start();
+  await program.shell.clipboard.writeText("Hyazinth42");
+  program.shell.answers.push(1);
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await answerOf(await outsideAgent(), "mivo_start_investigation", { incident: "Slow" });
+  await done;
+  expect(program.shell.dialogsShown).toEqual([]);
+  expect(program.service.chats().length).toBeGreaterThan(0);
+  expect(JSON.stringify(program.service.chats())).not.toContain("Hyazinth42");
+});

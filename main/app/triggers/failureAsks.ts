@@ -5,6 +5,7 @@ import {
   connectorErrorRequest,
   investigateRequest,
 } from "../../automation/triggers/builtInRequests.ts";
+import type { Sender } from "../../platform/desktopShell.ts";
 import type { DesktopSight } from "../captures/desktopSight.ts";
 import { investigationContext } from "../captures/investigationContext.ts";
 import type { ChatsArea } from "../chats/startChats.ts";
@@ -21,30 +22,30 @@ export interface FailureAsksOptions {
 }
 
 export function registerFailureAsks(
-  { pages, windows }: Program,
+  { shell, pages, windows }: Program,
   { settings, chats, sight, chatWindow: { showChatWindow } }: FailureAsksOptions,
 ): void {
-  async function ask(request: BuiltInRequest) {
-    const { context, contextExtra } = await investigationContext(sight, settings.store.load());
+  async function ask(sender: Sender, request: BuiltInRequest) {
+    const { context, copiedText } = await investigationContext(sight, settings.store.load());
     // What fails has to do with the work that goes on.
     const current = chats.currentSession();
     const cwdOverride = current?.busy ? current.workingDirectory?.path : null;
     cancelTriggerDraft(chats.triggerDraftStore);
     showChatWindow();
     if (!windows.get("chat")) return { ok: false, error: "chat-unavailable" } as const;
-    chats.startIn("chat", {
-      ...request,
-      sessionContext: context,
-      contextExtra,
-      ...(cwdOverride && { cwdOverride }),
-    });
+    const asked = { ...request, sessionContext: context, ...(cwdOverride && { cwdOverride }) };
+    // Another program that asks gets nothing of what the user copied.
+    const isPage = shell.windows.ofSender(sender) !== null;
+    chats.startWithCopied(asked, isPage ? copiedText : "");
     return { ok: true } as const;
   }
 
-  pages.handle("startInvestigation", (_, incident) => ask(investigateRequest(trimmed(incident))));
-  pages.handle("askAboutConnectorError", (_, id) =>
+  pages.handle("startInvestigation", (sender, incident) =>
+    ask(sender, investigateRequest(trimmed(incident))),
+  );
+  pages.handle("askAboutConnectorError", (sender, id) =>
     trimmed(id)
-      ? ask(connectorErrorRequest(trimmed(id)))
+      ? ask(sender, connectorErrorRequest(trimmed(id)))
       : ({ ok: false, error: "invalid-connector" } as const),
   );
 }
