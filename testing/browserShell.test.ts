@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { KeyInput } from "puppeteer-core";
 import { expect, test } from "vitest";
 import { createBrowserShell } from "../main/platform/browser/browserShell.ts";
@@ -295,6 +296,34 @@ test("dialogs open a window where there is none, and never replace a file unaske
     expect(await host.inPage(window, "document.documentElement.lastElementChild.shadowRoot")).toBeNull();
     await host.inPage(window, `document.execCommand("insertText", false, "/elsewhere")`);
     expect(await forged).toBeNull();
+  } finally {
+    await host.end();
+  }
+});
+
+test("a question that the user didn't cause has a window of its own, and takes no press that was meant for something else", async () => {
+  const host = await startHost();
+  try {
+    const { dialogs, windows } = host.shell;
+    const window = windows.create({ width: 700, height: 500, bridge: true });
+    await window.loadPage("chat");
+    const buttons = ["No", "Yes"];
+    const answer = dialogs.message({ message: "Allow it?", buttons, cancelButton: 0, quiet: true });
+    const page = await host.page("dialog");
+    const shown = `document.documentElement.lastElementChild.tagName === "DIV"`;
+    await until(async () => (await page.evaluate(shown)) === true, "the question");
+    // Its window gets the keyboard while the user is writing.
+    await page.evaluate(`dispatchEvent(new Event("focus")), 0`);
+    for (const key of ["Tab", "Enter", "Escape", "Space"] as const) await page.keyboard.press(key);
+    const isAnswered = () => windows.all().length === 1;
+    expect(isAnswered()).toBe(false);
+    // A key that comes too early makes the next ones wait anew.
+    await until(async () => {
+      await wait(1100);
+      if (!isAnswered()) await page.keyboard.press("Enter").catch(() => {});
+      return isAnswered();
+    }, "the answer");
+    expect(await answer).toBe(0);
   } finally {
     await host.end();
   }

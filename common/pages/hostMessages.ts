@@ -61,6 +61,8 @@ export type Overlay =
       buttons: string[];
       defaultButton: number;
       cancelButton: number;
+      /** No press counts that may have been meant for something else. */
+      quiet: boolean;
     }
   | {
       type: "path";

@@ -248,7 +248,6 @@ function onAppReady(program: Program, contents: ProgramContents): void {
       startAgentServer(program, {
         settings,
         chats,
-        chatWindow,
         context,
         connectors,
         toolbelts,

@@ -305,6 +305,11 @@ export interface MessageOptions {
   defaultButton?: number;
   /** The button that Escape and the close button stand for; default the last. */
   cancelButton?: number;
+  /**
+   * For what the user can't expect, since they didn't cause it: it takes no focus, and stands over the given window or
+   * in one of its own. Nothing that they press counts before they can have read it.
+   */
+  quiet?: boolean;
 }
 
 export interface ShellDialogs {

@@ -72,6 +72,8 @@ export interface ChatsArea {
   startIn(window: "chat" | "mini", request: ChatTurnRequest): void;
   /** The same in the chat window, with the text that was copied if the user agrees. */
   startWithCopied(request: ChatTurnRequest, copiedText?: string): void;
+  /** The same in the chat window for another program: the user goes on typing where they are. */
+  startQuietly(request: ChatTurnRequest): void;
 }
 
 /** The chat that the user is in, the tasks beside it, and their word on what tools do. */
@@ -186,13 +188,23 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
   const startIn: ChatsArea["startIn"] = (name, request) =>
     whenLoaded(windows.get(name), () => {
       const start = runner.startChatTurn(request);
-      if (!start.ok) void shell.dialogs.message({ type: "error", message: start.error, buttons: ["OK"] });
+      if (start.ok) return;
+      void shell.dialogs.message(
+        { type: "error", message: start.error, buttons: ["OK"], quiet: request.quiet },
+        windows.get("chat") ?? undefined,
+      );
     });
   const startWithCopied: ChatsArea["startWithCopied"] = (request, copiedText) =>
     whenLoaded(windows.get("chat"), async () => {
       const contextExtra = copiedText?.trim() ? await agreedCopiedText(shell, copiedText) : "";
       startIn("chat", { ...request, contextExtra });
     });
+  const startQuietly: ChatsArea["startQuietly"] = (request) => {
+    showChatWindow({ quiet: true });
+    // Beside a turn it doesn't become the current chat.
+    if (!chat.currentSession?.busy) tell("unaskedChat");
+    startIn("chat", { ...request, quiet: true });
+  };
   function stopJob(id: string): void {
     const { currentSession } = chat;
     if (id === currentSession?.id && currentSession.busy) runner.stopCurrentTurn();
@@ -269,5 +281,6 @@ export function startChats(program: Program, options: ChatsOptions): ChatsArea {
     mayEndTurn,
     startIn,
     startWithCopied,
+    startQuietly,
   };
 }

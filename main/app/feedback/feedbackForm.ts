@@ -26,7 +26,7 @@ export interface FeedbackOpening extends FeedbackContext {
 }
 
 export interface FeedbackFormOpener {
-  openFeedbackForm(opening?: FeedbackOpening): Promise<void>;
+  openFeedbackForm(opening?: FeedbackOpening, options?: { quiet?: boolean }): Promise<void>;
   /** The recent activity of a chat; empty when it can't be read. */
   trail(sessionId: string): Promise<string[]>;
 }
@@ -87,9 +87,9 @@ export function createFeedbackForm(
 
   return {
     trail,
-    async openFeedbackForm(opening = {}) {
+    async openFeedbackForm(opening = {}, { quiet } = {}) {
       const isWindowDrawn = windows.get("chat")?.pageLoading === false;
-      showChatWindow();
+      showChatWindow({ quiet });
       tell("showFeedback", await feedbackFormPrefill(opening, isWindowDrawn));
     },
   };

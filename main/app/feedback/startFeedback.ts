@@ -99,7 +99,8 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
   return {
     routing: {
       route: routeFeedbackIntent,
-      openForm: (capture, description) => void form.openFeedbackForm({ capture, description }),
+      openForm: (capture, description, { quiet }) =>
+        void form.openFeedbackForm({ capture, description }, { quiet }),
       offerNote: feedbackOfferNotice,
       isMisfiling: isFeedbackMisfiling,
     },

@@ -10,9 +10,10 @@ import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot
 import { canonicalJson } from "../../../common/text/canonicalJson.ts";
 import { indentText } from "../../../common/text/text.ts";
 import { settingRow } from "../../core/settings/settingsTable.ts";
-import type { ShellDialogs } from "../../platform/desktopShell.ts";
+import type { MessageOptions, ShellDialogs } from "../../platform/desktopShell.ts";
 import { sessionApprovalMode } from "../../turn/approval/sessionApproval.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
+import type { PageWindows } from "../process/pageWindows.ts";
 import { sanitizeSettingsPatch } from "../settings/settingsPatch.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 
@@ -27,17 +28,24 @@ export interface GuardedOperationsOptions {
   ask: PageHandlers["ask"];
   settings: Pick<SettingsArea, "store" | "checks" | "saveSettingsPatch">;
   dialogs: Pick<ShellDialogs, "message">;
+  windows: Pick<PageWindows, "get">;
+  now?: () => number;
 }
 
 /** What the user sees at once, with the buttons below it. */
 const maxCharacters = 1000;
+/** For so long after a "no", nobody asks again. */
+const refusalMs = 60_000;
 
 export function createGuardedOperations({
   ask,
   settings,
   dialogs,
+  windows,
+  now = Date.now,
 }: GuardedOperationsOptions): GuardedOperations {
   let isAsking = false;
+  let refusedAt = Number.NEGATIVE_INFINITY;
 
   /** Fails unless the user agrees. `details` are all that they decide about. */
   async function askUser(message: string, details: UnknownRecord): Promise<void> {
@@ -48,9 +56,12 @@ export function createGuardedOperations({
     }
     // However many programs want something, the user has one question before them.
     if (isAsking) throw new Error("The user is being asked about something else. Try again later.");
+    if (now() - refusedAt < refusalMs) {
+      throw new Error("The user has just refused another program. Try again in a minute.");
+    }
     isAsking = true;
     try {
-      const answer = await dialogs.message({
+      const question: MessageOptions = {
         type: "warning",
         title: "Another program asks",
         message,
@@ -58,8 +69,12 @@ export function createGuardedOperations({
         buttons: ["Don't allow", "Allow"],
         defaultButton: 0,
         cancelButton: 0,
-      });
-      if (answer !== 1) throw new Error("The user didn't allow it.");
+        quiet: true,
+      };
+      const answer = await dialogs.message(question, windows.get("chat") ?? undefined);
+      if (answer === 1) return;
+      refusedAt = now();
+      throw new Error("The user didn't allow it.");
     } finally {
       isAsking = false;
     }

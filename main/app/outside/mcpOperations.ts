@@ -13,7 +13,6 @@ import type { ContextArea } from "../context/startContext.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
-import type { ChatWindow } from "../windows/chatWindow.ts";
 import { createGuardedOperations, type GuardedOperations } from "./guardedOperations.ts";
 
 export interface McpOperations extends GuardedOperations {
@@ -34,16 +33,18 @@ export interface McpOperations extends GuardedOperations {
 export interface McpOperationsOptions {
   settings: SettingsArea;
   chats: ChatsArea;
-  chatWindow: ChatWindow;
   context: ContextArea;
   connectors: ConnectorsArea | null;
   toolbelts: { list(): readonly Toolbelt[] } | null;
   personalAgent: Pick<PersonalAgent, "personalBriefStatus"> | null;
 }
 
+const busyText =
+  "Mivo is still working in the user's chat. Set `background` to true to run this beside it, or try again later.";
+
 export function createMcpOperations(
-  { shell, home, tell, pages: { ask } }: Program,
-  { settings, chats, chatWindow, context, connectors, toolbelts, personalAgent }: McpOperationsOptions,
+  { shell, home, windows, pages: { ask } }: Program,
+  { settings, chats, context, connectors, toolbelts, personalAgent }: McpOperationsOptions,
 ): McpOperations {
   const skills = createSkillLibrary(home);
 
@@ -55,7 +56,7 @@ export function createMcpOperations(
 
   return {
     ask,
-    ...createGuardedOperations({ ask, settings, dialogs: shell.dialogs }),
+    ...createGuardedOperations({ ask, settings, windows, dialogs: shell.dialogs }),
     suggestions: context.suggestions.feed,
     listToolbelts: () => started(toolbelts).list(),
     async listSkills() {
@@ -78,9 +79,8 @@ export function createMcpOperations(
         const id = await chats.tasks.start(task);
         if (id === null) return { ok: false, error: "the task can't be stored" };
       } else {
-        chatWindow.showChatWindow({ quiet: true });
-        tell("unaskedChat");
-        chats.startIn("chat", { ...task, forceNew: true });
+        if (chats.currentSession()?.busy) return { ok: false, error: busyText };
+        chats.startQuietly({ ...task, forceNew: true });
       }
       return { ok: true, background };
     },

@@ -136,16 +136,51 @@ test("a published client calls every tool", async () => {
   }
 });
 
+test("an agent's chats take neither the keyboard nor the place of the one that works", async () => {
+  const page = await program.start();
+  const client = await outsideAgent();
+  const window = program.shell.windowOf("chat");
+  const isAside = () => window?.visible === true && !window.focused;
+  window?.minimize();
+  for (const [name, args] of [
+    ["mivo_start_investigation", {}],
+    ["mivo_ask_about_connector_error", { id: "beads" }],
+    // That opens the form.
+    ["mivo_start_session", { prompt: "I want to send feedback" }],
+  ] as const) {
+    const idle = next(page.onBusy, ({ busy }) => !busy);
+    expect(await answerOf(client, name, args)).toMatchObject({ ok: true });
+    if (name !== "mivo_start_session") await idle;
+    expect([name, isAside()]).toEqual([name, true]);
+  }
+
+  program.service.answer({ ...says("Too late."), delayMs: 60_000 });
+  const running = next(page.onBusy);
+  await page.startChat("Take your time");
+  const { sessionId } = await running;
+  const refused = { ok: false, error: expect.stringContaining("`background`") };
+  expect(await answerOf(client, "mivo_start_session", { prompt: "Mine first" })).toEqual(refused);
+  expect(await page.pendingApprovals()).toMatchObject({ sessionId, busy: true });
+  const beside = { prompt: "Mine beside", background: true };
+  expect(await answerOf(client, "mivo_start_session", beside)).toEqual({ ok: true, background: true });
+});
+
 test("what loosens the program's own rules needs the user's word, but an agent may end its own access", async () => {
+  let later = 0;
+  const now = Date.now;
+  vi.spyOn(Date, "now").mockImplementation(() => now() + later);
   const page = await program.start();
   const client = await outsideAgent();
   const stored = () => readFileSync(inFolder("data/settings.json"), "utf8");
   const { answers, dialogsShown } = program.shell;
   /** The answer to a call about which the user is asked, and what they were told of it. */
   async function answered(verdict: "Allow" | "Don't allow", name: string, args: object) {
+    later += 60_000;
     answers.push(["Don't allow", "Allow"].indexOf(verdict));
     const answer = await answerOf(client, name, args);
-    return { answer, shown: dialogsShown.pop()?.detail };
+    const { detail: shown, quiet } = dialogsShown.pop() ?? {};
+    expect(quiet).toBe(true);
+    return { answer, shown };
   }
 
   const rules = { patch: { allowlist: ["make"], speculation: true } };
@@ -153,6 +188,9 @@ test("what loosens the program's own rules needs the user's word, but an agent m
   expect(refused.answer).toBe("mivo_set_settings failed: The user didn't allow it.");
   expect(refused.shown).toContain("make");
   expect(stored()).not.toMatch(/make|speculation/);
+  // Who has just said no is left alone for a while.
+  expect(await answerOf(client, "mivo_set_settings", rules)).toContain("has just refused");
+  expect(dialogsShown).toEqual([]);
   expect((await answered("Allow", "mivo_set_settings", rules)).answer).toMatchObject({
     allowlist: ["make"],
   });

@@ -31,12 +31,13 @@ export function registerFailureAsks(
     const current = chats.currentSession();
     const cwdOverride = current?.busy ? current.workingDirectory?.path : null;
     cancelTriggerDraft(chats.triggerDraftStore);
-    showChatWindow();
+    const isPage = shell.windows.ofSender(sender) !== null;
+    showChatWindow({ quiet: !isPage });
     if (!windows.get("chat")) return { ok: false, error: "chat-unavailable" } as const;
     const asked = { ...request, sessionContext: context, ...(cwdOverride && { cwdOverride }) };
+    if (isPage) chats.startWithCopied(asked, copiedText);
     // Another program that asks gets nothing of what the user copied.
-    const isPage = shell.windows.ofSender(sender) !== null;
-    chats.startWithCopied(asked, isPage ? copiedText : "");
+    else chats.startQuietly(asked);
     return { ok: true } as const;
   }
 

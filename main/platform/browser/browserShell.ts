@@ -305,9 +305,10 @@ export function createBrowserShell({
     overlays,
     home: folder("home"),
     windows: () => windows,
-    openWindow() {
-      const window = createWindow({ width: 480, height: 320, title: name, bridge: true });
+    openWindow({ quiet }) {
+      const window = createWindow({ width: 480, height: 320, title: name, bridge: true, visible: !quiet });
       void window.loadPage("dialog");
+      if (quiet) window.showWithoutFocus();
       return window;
     },
   });

@@ -10,8 +10,8 @@ export interface DialogsOptions {
   overlays: Overlays;
   home: string;
   windows(): BrowserWindow[];
-  /** Opens a small window for a dialog that has none to stand over. */
-  openWindow(): BrowserWindow;
+  /** Opens a small window for a dialog that has none to stand over; a quiet one leaves the focus to whoever has it. */
+  openWindow(options: { quiet: boolean }): BrowserWindow;
 }
 
 interface PathQuestion {
@@ -23,17 +23,25 @@ interface PathQuestion {
 }
 
 export function createDialogs({ overlays, home, windows, openWindow }: DialogsOptions): ShellDialogs {
-  /** Asks over the given window or the one used last; null when the user closes it. */
+  /**
+   * Asks over the given window or the one used last; null when the user closes it. A quiet question comes over no other
+   * window than the given one, which it brings to the front without the focus.
+   */
   async function withWindow<T>(
     parent: ShellWindow | undefined,
     show: (window: BrowserWindow) => Promise<T>,
+    quiet = false,
   ): Promise<T | null> {
     const rank = (window: BrowserWindow) => (window === parent ? 2 : window.focused ? 1 : 0);
-    const seen = windows().filter((window) => window.visible && !window.minimized);
+    const seen = windows().filter(
+      (window) => window.visible && !window.minimized && (!quiet || window === parent),
+    );
     for (const window of seen.sort((a, b) => rank(b) - rank(a))) {
-      if (await window.connects()) return show(window);
+      if (!(await window.connects())) continue;
+      if (quiet && !window.focused) window.showWithoutFocus();
+      return show(window);
     }
-    const own = openWindow();
+    const own = openWindow({ quiet });
     try {
       return (await own.connects()) ? await show(own) : null;
     } finally {
@@ -87,7 +95,7 @@ export function createDialogs({ overlays, home, windows, openWindow }: DialogsOp
   return {
     async message(options, parent) {
       const overlay = messageOf(options);
-      const answer = await withWindow(parent, (window) => overlays.show(window, overlay));
+      const answer = await withWindow(parent, (window) => overlays.show(window, overlay), options.quiet);
       return typeof answer === "number" ? answer : overlay.cancelButton;
     },
     saveFile({ title = "Save", suggested = "" }, parent) {
@@ -129,8 +137,9 @@ function messageOf({
   buttons = ["OK"],
   defaultButton = 0,
   cancelButton = buttons.length - 1,
+  quiet = false,
 }: MessageOptions): Extract<Overlay, { type: "message" }> {
-  return { type: "message", title, message, detail, buttons, defaultButton, cancelButton };
+  return { type: "message", title, message, detail, buttons, defaultButton, cancelButton, quiet };
 }
 
 function absolute(path: string, home: string): string {

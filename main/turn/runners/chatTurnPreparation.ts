@@ -36,12 +36,14 @@ export interface ChatTurnRequest {
   effortClass?: EffortClass;
   /** Where the message comes from; default the desktop. */
   grounds?: ApprovalGrounds;
+  /** Another program asks for it: what it shows takes the keyboard from nobody. */
+  quiet?: boolean;
 }
 
 /** Messages about the program itself, which go to its makers and not to the agent. */
 export interface FeedbackRouting {
   route(prompt: string): { route: FeedbackRoute; description: string };
-  openForm(capture: TurnCapture | null, description: string): void;
+  openForm(capture: TurnCapture | null, description: string, options: { quiet?: boolean }): void;
   /** Told to the model with a complaint. */
   offerNote: string;
   /** The call would file the complaint into an issue tracker. */

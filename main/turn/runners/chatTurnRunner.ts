@@ -47,11 +47,11 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
   }
 
   function startChatTurn(request: ChatTurnRequest): ChatTurnStart {
-    const { prompt, capture, forceNew = false, sessionMeta = {}, voice = false } = request;
+    const { prompt, capture, forceNew = false, sessionMeta = {}, voice = false, quiet } = request;
     const { route, description } = feedback?.route(prompt) ?? { route: "task", description: "" };
     const done = Promise.resolve();
     if (route === "form") {
-      feedback?.openForm(capture ?? null, description);
+      feedback?.openForm(capture ?? null, description, { quiet });
       services.record("feedback_opened", { source: "intent" });
       return { ok: true, done };
     }

@@ -21,7 +21,9 @@ export function showOverlay(overlay: Overlay): Promise<unknown> {
     const root = host.attachShadow({ mode: "closed" });
     // It takes the focus when the user clicks beside what it shows, so that it hears the keys all the same.
     const backdrop = element("dialog", { tabIndex: -1, className: overlay.type === "menu" ? "" : "dim" });
+    const gone = new AbortController();
     const finish: Finish = (answer) => {
+      gone.abort();
       host.remove();
       if (focused instanceof HTMLElement) focused.focus();
       resolve(answer);
@@ -32,6 +34,7 @@ export function showOverlay(overlay: Overlay): Promise<unknown> {
     });
     // Escape closes a dialog of the browser.
     backdrop.addEventListener("close", giveUp);
+    if (overlay.type === "message" && overlay.quiet) dropHastyPresses(backdrop, gone.signal);
     // Keys belong to the overlay while it stands.
     host.addEventListener("keydown", (event) => event.stopPropagation());
     backdrop.append(draw(overlay, finish));
@@ -39,6 +42,42 @@ export function showOverlay(overlay: Overlay): Promise<unknown> {
     document.documentElement.append(host);
     backdrop.showModal();
   });
+}
+
+/** What the user can be sure to have meant is a press on what they have had before them for so long. */
+const settleMs = 1000;
+
+/**
+ * Drops presses that were meant for something else. Keys also need a window that has had the keyboard that long, and
+ * wait anew with each one that comes too early: whoever writes goes on writing for a while.
+ */
+function dropHastyPresses(question: HTMLElement, signal: AbortSignal): void {
+  const shownAt = performance.now();
+  let keysSince = document.hasFocus() ? shownAt : Number.POSITIVE_INFINITY;
+  addEventListener("focus", () => (keysSince = performance.now()), { signal });
+  addEventListener("blur", () => (keysSince = Number.POSITIVE_INFINITY), { signal });
+  const drop = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  question.addEventListener(
+    "keydown",
+    (event) => {
+      const isHasty = !(event.timeStamp - keysSince >= settleMs);
+      if (isHasty) keysSince = event.timeStamp;
+      if (isHasty || event.repeat) drop(event);
+    },
+    { capture: true },
+  );
+  question.addEventListener(
+    "click",
+    (event) => {
+      // Keys count as clicks without a number.
+      const isMeant = event.detail === 0 || (event.detail === 1 && event.timeStamp - shownAt >= settleMs);
+      if (!isMeant) drop(event);
+    },
+    { capture: true },
+  );
 }
 
 function draw(overlay: Overlay, finish: Finish): HTMLElement {
