@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { KeyInput } from "puppeteer-core";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createBrowserShell } from "../main/platform/browser/browserShell.ts";
 import type { ShellWindow } from "../main/platform/desktopShell.ts";
 import { browserForTests, connectToBrowser, pageNamed, removeFolder, until } from "./browserWindows.ts";
@@ -257,6 +257,27 @@ test("quitting doesn't wait for a browser that never gets ready", async () => {
   shell.app.quit();
   await Promise.all([starting, ended]);
   await removeFolder(folder);
+});
+
+test("a program that can't begin says why and ends", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "mivo-shell-"));
+  const { shell, ended } = createHost(folder);
+  const said = vi.spyOn(console, "error").mockReturnValue();
+  try {
+    const error = new Error("No room");
+    shell.app.on("ready", () => {
+      throw error;
+    });
+    void shell.start();
+    await ended;
+    expect(said).toHaveBeenCalledWith(error);
+  } finally {
+    said.mockRestore();
+    // Its process would be gone by now.
+    shell.app.quit();
+    await until(() => !existsSync(join(folder, "browser/SingletonLock")), "the browser to end");
+    await removeFolder(folder);
+  }
 });
 
 test("dialogs open a window where there is none, and never replace a file unasked", async () => {

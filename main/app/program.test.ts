@@ -43,6 +43,20 @@ test.each([
   expect((await page.getSettings()).configured).toBe(true);
 });
 
+test("the window opens also where the program was started in a folder that is gone", async () => {
+  const before = process.cwd();
+  const gone = join(folder, "gone");
+  mkdirSync(gone);
+  process.chdir(gone);
+  rmSync(gone, { recursive: true });
+  try {
+    expect((await (await started()).getSettings()).configured).toBe(true);
+    expect(process.cwd()).toBe(join(folder, "home"));
+  } finally {
+    process.chdir(before);
+  }
+});
+
 test("a chat that can't be stored is refused with the reason", async () => {
   writeFileSync(join(folder, "data/sessions"), "");
   const page = await started();

@@ -64,6 +64,7 @@ export function runProgram(
   env: NodeJS.ProcessEnv,
   contents: ProgramContents = {},
 ): void {
+  leaveDeletedFolder(shell.app.folder("home"));
   applyUserDataOverride(shell, env);
   if (handleInstallerEvent(shell.app)) return;
   const writeLog = createWriteLog(() => logFilePath(shell.app.folder("logs"), env));
@@ -75,6 +76,15 @@ export function runProgram(
     const program = createProgram(shell, env, writeLog);
     onAppReady(program, contents);
   });
+}
+
+/** The folder that the program was started in may be gone, and then much fails that only asks for it. */
+function leaveDeletedFolder(home: string): void {
+  try {
+    process.cwd();
+  } catch {
+    process.chdir(home);
+  }
 }
 
 /**

@@ -71,7 +71,11 @@ export function createBrowserShell({
   prepare = async () => {},
 }: BrowserShellOptions): DesktopHost {
   const { platform, arch, argv, execPath } = process;
-  const appEvents = new Emitter<AppEvents>();
+  const appEvents = new Emitter<AppEvents>((error, event) => {
+    // A program that didn't begin would be an empty window that keeps every further start from opening a good one.
+    if (event === "ready") fail(error);
+    else console.error(error);
+  });
   const windows: BrowserWindow[] = [];
   const channels = createChannels();
   const images = createImages();
