@@ -7,6 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { KeyInput } from "puppeteer-core";
 import { expect, test, vi } from "vitest";
 import { createBrowserShell } from "../main/platform/browser/browserShell.ts";
+import { takeInstanceLock } from "../main/platform/browser/instanceLock.ts";
 import type { ShellWindow } from "../main/platform/desktopShell.ts";
 import { browserForTests, connectToBrowser, pageNamed, removeFolder, until } from "./browserWindows.ts";
 import { simpleSound } from "./services/speechService.ts";
@@ -241,6 +242,14 @@ test("a second copy tells the first one and ends, and a lock left by another mac
     await second.shell.start();
     await second.ended;
     expect(await told).toEqual([process.argv, { MIVO_TEST_KEY: "key" }]);
+
+    // Whoever reaches the lock may say anything.
+    const toldAgain = new Promise((resolve) =>
+      first.shell.app.on("secondInstance", (...values) => resolve(values)),
+    );
+    const start = { argv: ["x"], variables: { PATH: "/elsewhere", MIVO_TEST_KEY: "other" } };
+    expect(await takeInstanceLock({ userData: folder, start, onSecondInstance() {} })).toBeNull();
+    expect(await toldAgain).toEqual([["x"], { MIVO_TEST_KEY: "other" }]);
   } finally {
     await first.end();
   }

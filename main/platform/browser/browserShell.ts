@@ -43,7 +43,7 @@ export interface BrowserShellOptions {
   id: string;
   version: string;
   env?: NodeJS.ProcessEnv;
-  /** The variables of a second start that the running copy gets. */
+  /** The variables of a second start that the running copy takes; no others. */
   handedOver?: readonly string[];
   log?: (line: string) => void;
   /** Opens an address with the program that the user has for it. */
@@ -83,6 +83,8 @@ export function createBrowserShell({
   const notices = createNotices(connectedWindow);
   const headless = platform === "linux" && !env.DISPLAY && !env.WAYLAND_DISPLAY;
   const { folder, setFolder } = createFolders(id, env, platform);
+  /** On Windows none: there, somebody else may have opened the pipe first that leads to the running copy. */
+  const sharedVariables = platform === "win32" ? [] : handedOver;
   let screens: Display[] = [];
   let phase: "loaded" | "running" | "quitting" = "loaded";
   let releaseLock: (() => void) | null = null;
@@ -219,6 +221,11 @@ export function createBrowserShell({
     return window;
   }
 
+  function sharedOf(variables: NodeJS.ProcessEnv): Record<string, string> {
+    const given = sharedVariables.map((name) => [name, variables[name]]);
+    return Object.fromEntries(given.filter(([, value]) => value));
+  }
+
   async function start(): Promise<void> {
     stopHearing = hearProcess(quit, fail);
     if (phase === "quitting") return;
@@ -226,9 +233,10 @@ export function createBrowserShell({
       userData: folder("userData"),
       start: {
         argv,
-        variables: Object.fromEntries(handedOver.flatMap((name) => (env[name] ? [[name, env[name]]] : []))),
+        variables: sharedOf(env),
       },
-      onSecondInstance: (second) => appEvents.emit("secondInstance", second.argv, second.variables),
+      // Whoever reaches the lock can say that they are one.
+      onSecondInstance: (second) => appEvents.emit("secondInstance", second.argv, sharedOf(second.variables)),
     });
     // The browser can't run twice on one profile, and the first copy shows itself.
     if (!releaseLock) quit();

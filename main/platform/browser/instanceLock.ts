@@ -1,6 +1,6 @@
 /** One running copy for each user-data folder: the first one hears how those after it were started. */
 import { createHash } from "node:crypto";
-import { mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { lstatSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -121,8 +121,16 @@ function addressOf(userData: string): string {
   const name = createHash("sha256").update(realpathSync(userData)).digest("hex").slice(0, 24);
   if (process.platform === "win32") return `\\\\.\\pipe\\morvane-mivo-${name}`;
   const folder = join(process.env.XDG_RUNTIME_DIR || tmpdir(), `morvane-mivo-${process.getuid?.() ?? 0}`);
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  // In the shared folder for temporary files, somebody else may have made it first.
-  const isOurs = statSync(folder).uid === process.getuid?.();
-  return join(isOurs ? folder : userData, `${name}.sock`);
+  return join(isOwnFolder(folder) ? folder : userData, `${name}.sock`);
+}
+
+/** Made where there is nothing. In the shared folder for temporary files, anybody may have put something there first. */
+function isOwnFolder(path: string): boolean {
+  try {
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+  } catch {
+    return false;
+  }
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  return found?.isDirectory() === true && found.uid === process.getuid?.();
 }
