@@ -1,6 +1,7 @@
 import { once } from "node:events";
+import { rmSync, statSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { BackgroundProcess } from "../../../common/tools/services.ts";
 import { programStandIn, testRepository } from "../../../testing/programStandIn.ts";
@@ -25,7 +26,12 @@ test("a page of the branch's own checkout is captured and posted, and its server
     const kill = () => void server.close();
     return { pid: 1, command: "", running: true, output: () => "", kill };
   };
-  const capture = async ({ path }: { path: string }) => ({ path });
+  const readers: number[] = [];
+  const capture = async ({ path }: { path: string }) => {
+    readers.push(statSync(dirname(path)).mode & 0o077);
+    rmSync(dirname(path), { recursive: true });
+    return { path };
+  };
   const run = (args: object) =>
     createAddScreenshotTool().run(
       { branch: "ui", ...args },
@@ -42,6 +48,8 @@ test("a page of the branch's own checkout is captured and posted, and its server
   expect(started).toEqual([]);
   expect(await run({ path: "/a" })).toMatchObject({ exitCode: 0, url: "https://github.com/o/r/pull/7#c" });
   expect(started).toEqual([checkout]);
+  // Nobody else reaches the picture.
+  expect(readers).toEqual([0]);
   expect(server.listening).toBe(false);
   expect(gh.calls().at(-1)?.sent).toContain(`(http://localhost:${port}/a). Screenshot saved locally at:`);
 });

@@ -1,3 +1,4 @@
+import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { textOf } from "../../../common/records.ts";
@@ -88,7 +89,11 @@ async function addScreenshot(args: ToolArguments, context: ToolContext, steps: s
     }
     steps.push(`started ${server.name} at ${started.url}`);
     const page = pageOf(started.url);
-    const planned = join(tmpdir(), `mivo-shot-${branch.replace(/[^\w.-]/g, "_")}-${server.port}.png`);
+    // Other users of the machine reach what lies in the shared folder itself.
+    const planned = join(
+      await mkdtemp(join(tmpdir(), "mivo-shot-")),
+      `${branch.replace(/[^\w.-]/g, "_")}.png`,
+    );
     const screenshot = (await capture({ url: page, path: planned })).path || planned;
     steps.push(`captured ${page}`);
     const body = await screenshotCommentBody(context, screenshot, page);
