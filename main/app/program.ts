@@ -131,6 +131,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
     const feeds = program.attempt("feeds", () =>
       startFeeds(program, {
         settings,
+        account,
         telemetry,
         notifications,
         routines: sharedRoutines.routinesFeedHandler,

@@ -11,6 +11,7 @@ import {
 } from "../../connectors/feeds/deliveryFeeds.ts";
 import { feedHandlers } from "../../connectors/feeds/feedHandlers.ts";
 import { atomicWriteFileSync } from "../../core/files/atomicWrite.ts";
+import type { AccountArea } from "../account/startAccount.ts";
 import type { NotificationCenter } from "../notifications/notificationCenter.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -18,6 +19,7 @@ import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 
 export interface FeedsOptions {
   settings: Pick<SettingsArea, "store" | "changes">;
+  account: Pick<AccountArea, "renewManagementToken"> | null;
   telemetry: Pick<TelemetryArea, "record">;
   notifications: Pick<NotificationCenter, "announceOnce">;
   /** Takes in the routines of others. */
@@ -33,7 +35,7 @@ const feedCheckInterval = 6 * 3_600_000;
 
 export function startFeeds(
   { shell, env, userDataDir, writeLog, pages, tell, attempt }: Program,
-  { settings: { store, changes }, telemetry, notifications, routines }: FeedsOptions,
+  { settings: { store, changes }, account, telemetry, notifications, routines }: FeedsOptions,
 ): FeedsArea {
   const feedsUrl = env.MORVANE_MIVO_FEEDS_URL ?? makerEndpoints.feeds;
   const feedsFile = join(userDataDir, "feeds.json");
@@ -46,6 +48,7 @@ export function startFeeds(
     writeState: (text) => atomicWriteFileSync(feedsFile, text),
     readScope: () => scopeOf(store.load()),
     readToken: () => store.load().managementToken,
+    renewToken: account?.renewManagementToken,
     choices: () => store.load().feedUpdates,
     onChange: tellFollowers,
     log: writeLog,

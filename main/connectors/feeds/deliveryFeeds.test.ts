@@ -112,6 +112,29 @@ test("who signs in gets their workspace's documents, and without its index loses
   expect(applied()).toEqual([{ text: "one" }]);
 });
 
+test("a token that has run out is renewed, for the index and for what the user takes later", async () => {
+  [scope, token, choices] = ["workspace:w", "old", { "*": "manual" }];
+  let valid = "new";
+  const renewToken = vi.fn(async () => {
+    token = valid;
+    return token;
+  });
+  const feeds = started({
+    renewToken,
+    fetch: (url, init) => {
+      const given = new Headers(init?.headers).get("authorization");
+      return given === `Bearer ${valid}`
+        ? fetch(url, init)
+        : Promise.resolve(new Response("", { status: 401 }));
+    },
+  });
+  service.deliver("news/a", { text: "ours" });
+  expect(await feeds.check()).toMatchObject({ available: ["news/a"], errors: [] });
+  valid = "newer";
+  expect(await feeds.update("news/a")).toEqual({ status: "applied", error: "" });
+  expect(renewToken).toHaveBeenCalledTimes(2);
+});
+
 test("nothing is stored for who signed out while a document was on its way", async () => {
   service.deliver("news/a", { text: "one" });
   const feeds = started({

@@ -29,6 +29,8 @@ export interface DeliveryFeedsOptions extends Omit<FeedEndpoint, "fetch"> {
   readScope(): string;
   /** The account's token, or empty. */
   readToken(): string;
+  /** Another one in place of the account's token, which runs out long before the next check. */
+  renewToken?(): Promise<string>;
   choices(): Record<string, FeedPolicy>;
   /** Something else of these feeds is in force, whatever led to it. */
   onChange?(feeds: readonly string[]): void;
@@ -67,7 +69,8 @@ export class DeliveryFeeds {
   readonly #inForce = new Map<string, string>();
 
   constructor(options: DeliveryFeedsOptions) {
-    this.#options = { fetch: globalThis.fetch, now: Date.now, onChange() {}, ...options };
+    const renewToken = async () => "";
+    this.#options = { fetch: globalThis.fetch, now: Date.now, onChange() {}, renewToken, ...options };
     this.enabled = secureUrl(options.url) !== null;
   }
 
@@ -130,10 +133,12 @@ export class DeliveryFeeds {
 
   /** `isWhole`: it lists all that there is for this user. */
   async #fetchIndex({ indexEtag, available }: FeedState) {
-    const token = this.#options.readToken();
-    if (token) {
-      const index = await fetchFeedIndex(this.#options, { token });
-      this.#token = token;
+    this.#token = this.#options.readToken();
+    const isSignedIn = this.#token !== "";
+    const ask = () => fetchFeedIndex(this.#options, { token: this.#token });
+    if (isSignedIn) {
+      let index = await ask();
+      if (index.status === "error" && (await this.#renewToken())) index = await ask();
       if (index.status !== "error") return { index, isWhole: true };
     }
     this.#token = "";
@@ -141,7 +146,17 @@ export class DeliveryFeeds {
     const isWaitingOver = Object.keys(available).some((key) => this.#policyOf(key) === "auto");
     const etag = this.#mayTrustEtag && !isWaitingOver ? indexEtag : "";
     const index = await fetchFeedIndex(this.#options, { etag });
-    return { index, isWhole: !token };
+    return { index, isWhole: !isSignedIn };
+  }
+
+  /** Whether there is another token than the one that was of no use. */
+  async #renewToken(): Promise<boolean> {
+    const { readToken, renewToken } = this.#options;
+    const current = readToken();
+    // Others who ask the console may have renewed it meanwhile.
+    const next = current === this.#token ? await renewToken().catch(() => "") : current;
+    if (next) this.#token = next;
+    return next !== "";
   }
 
   #withdraw(state: FeedState, listed: ReadonlySet<string>, result: FeedCheckResult): void {
@@ -163,7 +178,9 @@ export class DeliveryFeeds {
       if (!offer) return { status: "unavailable", error: "nothing newer is on offer for that item" };
       if (!this.enabled) return refused("feed updates are switched off");
       if (this.#policyOf(key) === "off") return refused("that item is switched off");
-      const error = await this.#take(state, offer);
+      let error = await this.#take(state, offer);
+      // The user may take it hours after the check that found it.
+      if (error && this.#token && (await this.#renewToken())) error = await this.#take(state, offer);
       if (!this.#isCurrent(state)) return refused("the account changed meanwhile");
       if (error) return refused(error);
       const failures = this.#applyAll().filter(({ feed }) => feed === offer.feed);
