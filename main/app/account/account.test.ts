@@ -31,6 +31,7 @@ beforeEach(async () => {
     MORVANE_MIVO_USER_DATA: join(folder, "data"),
     MORVANE_BASE_URL: service.baseUrl,
     MORVANE_CONSOLE_URL: `${account.url}/`,
+    MORVANE_MIVO_FEEDS_URL: "",
   };
   runProgram(shell, env, { connectorCatalog: builtinConnectorCatalog(account.url) });
   shell.fire("ready");
@@ -116,4 +117,16 @@ test("the account's own connector comes with the sign-in and goes with it", asyn
   await vi.waitFor(() => expect(asked("/api/agent/mcp")[0]?.authorization).toBe("Bearer mvm_1"));
   await page.logout();
   await vi.waitFor(async () => expect(await connection()).toBeUndefined());
+});
+
+test("a sign-in that the console has ended is shown as over", async () => {
+  await page.login();
+  await vi.waitFor(async () => expect((await page.getSettings()).account?.name).toBe("Ada"), 30_000);
+  const shown = vi.fn();
+  page.onSettingsChanged(shown);
+  account.answers["/api/agent/context"] = { status: 401 };
+  account.answers["/auth/agent/refresh"] = { status: 401 };
+  pass(31_000);
+  expect(await page.getCredit()).toBeNull();
+  expect(shown).toHaveBeenLastCalledWith(expect.objectContaining({ account: null, configured: true }));
 });

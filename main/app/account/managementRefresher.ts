@@ -135,6 +135,6 @@ export function createManagementRefresher({
     isInvalidCredentialError: (error) =>
       error instanceof LoginError && error.code === "invalid_refresh_token",
     clearInvalidCredentials: () =>
-      settings.change(clearedManagementCredentials, ["remote devices", "connectors"]),
+      settings.change(clearedManagementCredentials, ["remote devices", "connectors", "notice"]),
   });
 }
