@@ -32,6 +32,8 @@ export interface TestShellOptions {
   isPackaged?: boolean;
   /** Whether the desktop has a tray, global shortcuts and secure storage; default true. */
   complete?: boolean;
+  /** Completes when the user unlocks their keyring; left out, it is open. */
+  keyring?: Promise<unknown>;
 }
 
 export interface TestShell extends DesktopShell {
@@ -62,6 +64,7 @@ export function createTestShell({
   displays = [{ id: 1, bounds: { ...workArea, height: 1000 }, workArea, scale: 1 }],
   isPackaged = false,
   complete = true,
+  keyring,
 }: TestShellOptions = {}): TestShell {
   const events = new Emitter<DesktopEvents>();
   const paths = { ...folders };
@@ -81,6 +84,7 @@ export function createTestShell({
   let lastBlocker = 0;
   let quitCalls = 0;
   let isReady = false;
+  let isAnswered = !keyring;
   let isQuitting = false;
 
   const portOf = (window: TestWindow): BridgePort => ({
@@ -248,13 +252,20 @@ export function createTestShell({
       askMicrophone: async () => true,
     },
     secureStorage: {
-      available: () => complete,
+      get available() {
+        return isAnswered ? complete : null;
+      },
+      async ask() {
+        await keyring;
+        isAnswered = true;
+        return complete;
+      },
       seal(text) {
-        if (!complete) throw new Error("There is no keychain.");
+        if (!complete || !isAnswered) throw new Error("There is no keychain.");
         return Buffer.from(text).map((byte) => byte ^ 0x5a);
       },
       open(sealed) {
-        if (!complete) throw new Error("There is no keychain.");
+        if (!complete || !isAnswered) throw new Error("There is no keychain.");
         return Buffer.from(sealed.map((byte) => byte ^ 0x5a)).toString();
       },
     },

@@ -170,6 +170,8 @@ export interface StoredSettings extends ShownSettings {
 export interface Settings extends StoredSettings {
   /** Credentials are stored that can't be opened here. */
   credentialsSealed: boolean;
+  /** The keys of secrets that can't be read until the user has unlocked the keyring. */
+  lockedSecrets: readonly string[];
   apiKeyEncrypted: boolean;
   managementTokenEncrypted: boolean;
   settingsRecovery: SettingsRecovery | null;

@@ -29,6 +29,8 @@ export interface SettingsSnapshot extends ShownSettings {
   apiKeyEncrypted: boolean;
   /** The credentials file that was used, or empty. */
   credentialsPath: string;
+  /** Secrets wait until the user has unlocked the system's keyring. */
+  keyringLocked: boolean;
   /** An address and a key are known. */
   configured: boolean;
   account: AccountProfile | null;

@@ -1,13 +1,19 @@
 /** The program as users start it. */
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { builtinConnectorCatalog } from "../connectors/catalog/builtinCatalog.ts";
 import { loadHttpClient } from "../core/http/httpPool.ts";
+import { holdsSealedSecrets } from "../core/settings/settingsStore.ts";
 import type { DesktopHost } from "../platform/desktopShell.ts";
 import { consoleUrl } from "./account/consoleRequests.ts";
 import { runProgram } from "./program.ts";
+import { keychainSecretBox } from "./settings/keychainSecretBox.ts";
 
-/** `appDir` is the folder of the built main process. */
-export function runDesktopProgram(host: DesktopHost, appDir: string): void {
+/** A keyring that is open has answered by then. One that waits for the user holds up no window. */
+const maxKeyringMs = 500;
+
+/** `appDir` is the folder of the built main process. Completes when the program can begin with what is stored. */
+export async function runDesktopProgram(host: DesktopHost, appDir: string): Promise<void> {
   runProgram(host, process.env, {
     projectPath: join(appDir, "../.."),
     iconPath: join(appDir, "../build/trayIcon.png"),
@@ -18,6 +24,8 @@ export function runDesktopProgram(host: DesktopHost, appDir: string): void {
     void loadHttpClient();
     if (process.argv.includes("--demo")) host.app.on("displaysKnown", () => endWithWindow(host));
   });
+  if (!holdsSealedSecrets(host.app.folder("userData"))) return;
+  await Promise.race([keychainSecretBox(host.secureStorage, process.env)?.ask(), wait(maxKeyringMs)]);
 }
 
 /** Nothing of the demo is kept, so that there is nothing to come back to after its window. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import {
@@ -9,7 +9,7 @@ import {
 } from "../../common/pages/channels/pageChannels.ts";
 import { next, programForTests } from "../../testing/runningProgram.ts";
 import { callsTools, type ModelService, says } from "../../testing/services/modelService.ts";
-import type { TestShell } from "../../testing/testShell.ts";
+import { createTestShell, type TestShell } from "../../testing/testShell.ts";
 
 const program = programForTests();
 let folder: string;
@@ -55,6 +55,38 @@ test("the window opens also where the program was started in a folder that is go
   } finally {
     process.chdir(before);
   }
+});
+
+test("with a locked keyring the window opens and says so, and the program connects once the user has unlocked it", async () => {
+  const file = join(folder, "data/settings.json");
+  const sealed = (text: string) => Buffer.from(createTestShell().secureStorage.seal(text)).toString("base64");
+  const account = { name: "Ada", email: "", workspace: "", avatar: "" };
+  writeFileSync(file, JSON.stringify({ onboarded: true, apiKeyEnc: sealed("own-key"), account }));
+  let unlock = () => {};
+  const keyring = new Promise<void>((resolve) => {
+    unlock = resolve;
+  });
+  const page = await program.start({}, { keyring });
+  // The key of the environment doesn't take the place of the user's own.
+  expect(await page.getSettings()).toMatchObject({ configured: false, keyringLocked: true });
+  const saved = page.saveSettings({ deepgramApiKey: "new-secret" });
+  await page.saveSettings({ role: "dev" });
+  const text = () => readFileSync(file, "utf8");
+  expect(text()).toContain("dev");
+  expect(text()).not.toMatch(/deepgram|new-secret/);
+
+  unlock();
+  expect(await saved).toMatchObject({
+    configured: true,
+    keyringLocked: false,
+    account,
+    deepgramKeySet: true,
+  });
+  expect(text()).toContain(sealed("new-secret"));
+  const done = next(page.onBusy, ({ busy }) => !busy);
+  await page.startChat("Hello");
+  await done;
+  expect(service.requests.at(-1)?.headers.authorization).toBe("Bearer own-key");
 });
 
 test("a chat that can't be stored is refused with the reason", async () => {

@@ -353,8 +353,10 @@ export interface ShellPrivacy {
 }
 
 export interface ShellSecureStorage {
-  /** False where the system keeps no secrets; then seal and open throw. */
-  available(): boolean;
+  /** Null until the system has answered, false where it keeps no secrets. Only when it is true don't seal and open throw. */
+  readonly available: boolean | null;
+  /** Asks the system, once. It may answer only when the user has unlocked their keyring. */
+  ask(): Promise<boolean>;
   seal(text: string): Uint8Array;
   /** Throws when the bytes were not sealed here. */
   open(sealed: Uint8Array): string;

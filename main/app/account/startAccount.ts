@@ -59,13 +59,14 @@ export function startAccount(
   atQuit("sign-in", endLogin);
   pages.handle("getCredit", () => account.getCreditBalance().catch(() => null));
 
-  const { apiKey, managementToken } = resolveConnection({ saved: store.load(), env, home });
-  if (apiKey && managementToken) {
+  void store.opened().then(() => {
+    const { apiKey, managementToken } = resolveConnection({ saved: store.load(), env, home });
+    if (!apiKey || !managementToken) return;
     account
       .syncAccountProfile(managementToken)
       .catch(() => writeLog("morvane-mivo: the account wasn't stored"))
       .then(tellSynced);
-  }
+  });
   return {
     ...area,
     renewManagementToken: managementRefresher.refresh,

@@ -65,7 +65,7 @@ export function registerConnectorHandlers(
       throw new Error("Client secret must be text.");
     }
     await manager.disconnect(id);
-    oauth.setClient(id, clientId, clientSecret);
+    await oauth.setClient(id, clientId, clientSecret);
     return list();
   }
 

@@ -58,8 +58,8 @@ const catalog: ConnectorCatalogEntry[] = [
   },
 ];
 
-async function started(connectorCatalog = catalog): Promise<PageApi> {
-  shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") } });
+async function started(connectorCatalog = catalog, keyring?: Promise<unknown>): Promise<PageApi> {
+  shell = createTestShell({ folders: { home: join(folder, "home"), logs: join(folder, "logs") }, keyring });
   const env = {
     PATH: process.env.PATH,
     MORVANE_MIVO_USER_DATA: join(folder, "data"),
@@ -197,6 +197,29 @@ test("a sign-in that the service takes back ends the connection, and the call th
     expect(await rowOf(page, "hosted", ({ connection }) => !connection)).toMatchObject({
       auth: { status: "disconnected" },
     });
+  } finally {
+    await Promise.all([signIn.end(), web.end()]);
+  }
+});
+
+test("a connector connects once the user has unlocked what it signs in with", async () => {
+  const [signIn, web] = await Promise.all([startSignInService(), startWebMcpServer()]);
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", (to: string | URL, init?: RequestInit) =>
+    String(to) === signIn.resourceUrl ? fetch(web.url, init) : signIn.fetch(to, init),
+  );
+  try {
+    await connectHosted(await started([behindSignIn(signIn)]), signIn);
+    shell.app.quit();
+    let unlock = () => {};
+    const keyring = new Promise<void>((resolve) => {
+      unlock = resolve;
+    });
+    const page = await started([behindSignIn(signIn)], keyring);
+    expect((await page.listConnectors()).at(-1)).toMatchObject({ auth: { status: "disconnected" } });
+    expect((await page.getSettings()).keyringLocked).toBe(true);
+    unlock();
+    await rowOf(page, "hosted", ({ connection }) => connection?.status === "connected");
   } finally {
     await Promise.all([signIn.end(), web.end()]);
   }

@@ -19,7 +19,6 @@ import type { ConnectorHooks } from "../../turn/runners/turnServices.ts";
 import type { AccountArea } from "../account/startAccount.ts";
 import type { FeedsArea } from "../feeds/startFeeds.ts";
 import type { Program } from "../process/programFrame.ts";
-import { keychainSecretBox } from "../settings/keychainSecretBox.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 import { registerConnectorHandlers } from "./connectorHandlers.ts";
@@ -65,7 +64,14 @@ export function startConnectors(
   const vault =
     env.MORVANE_MIVO_TEST_MEMORY_CONNECTOR_AUTH === "1"
       ? createMemoryVault()
-      : createCredentialVault({ file, secretBox: keychainSecretBox(shell.secureStorage, env) });
+      : createCredentialVault({
+          file,
+          secretBox: settings.secretBox,
+          onOpened() {
+            connectAll();
+            tellSoon();
+          },
+        });
   const { platform, execPath } = shell.app;
   const protocolCallbackReceiver = createProtocolCallbackReceiver({
     app: shell.app,

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { textOf } from "../../../common/records.ts";
-import type { StoredSettings } from "../../../common/settings/settings.ts";
+import type { Settings } from "../../../common/settings/settings.ts";
 import {
   DeliveryFeeds,
   type FeedCheckResult,
@@ -85,6 +85,8 @@ export function startFeeds(
   }
 
   async function check(): Promise<FeedCheckResult> {
+    // Without the account's token, all that its workspace was delivered would seem to be withdrawn.
+    await store.opened();
     const result = await deliveryFeeds.check();
     raiseFeedNotices(result);
     return result;
@@ -128,6 +130,7 @@ export function startFeeds(
 }
 
 /** Whose documents count. */
-function scopeOf({ managementToken, workspaceId }: StoredSettings): string {
-  return managementToken && workspaceId ? `workspace:${workspaceId}` : "public";
+function scopeOf({ managementToken, workspaceId, lockedSecrets }: Settings): string {
+  const isSignedIn = managementToken || lockedSecrets.includes("managementToken");
+  return isSignedIn && workspaceId ? `workspace:${workspaceId}` : "public";
 }

@@ -2,7 +2,7 @@
  * The one road of a change to the settings: it is stored, and then does what it calls for. A new service that must
  * follow the settings is a row of `effectRules`, and `settings.changes.on("its row", …)` where the service starts.
  */
-import type { StoredSettings } from "../../../common/settings/settings.ts";
+import type { Settings, StoredSettings } from "../../../common/settings/settings.ts";
 import { captureHotkeyFields, modeHotkeys } from "../../../common/shortcuts/shortcutBindings.ts";
 import type { SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
 
@@ -45,8 +45,8 @@ export type SettingsEffect = keyof typeof effectRules;
 
 export interface SettingsChange {
   patch: SettingsPatch;
-  before: StoredSettings;
-  after: StoredSettings;
+  before: Settings;
+  after: Settings;
   /** What was wrong with the tools that the user wrote. */
   userToolErrors?: string[];
 }
@@ -63,6 +63,8 @@ export interface SettingsChanges {
    * is better not given. Afterwards other changes may have come: what holds then is in the store.
    */
   on(effect: SettingsEffect, run: (change: SettingsChange) => unknown): void;
+  /** Has the effects happen though nothing is stored: the settings have become others than `before` by themselves. */
+  follow(before: Settings, effects: readonly SettingsEffect[]): Promise<void>;
 }
 
 export function createSettingsChanges(
@@ -80,19 +82,37 @@ export function createSettingsChanges(
     }
   }
 
+  async function runEffects(change: SettingsChange, effects?: readonly SettingsEffect[]): Promise<void> {
+    const called = (Object.keys(effectRules) as SettingsEffect[]).filter((effect) =>
+      effects ? effects.includes(effect) : isCalledFor(effectRules[effect], change),
+    );
+    // All begin at once, in order: were one waited for, the next change could overtake the others of this one.
+    await Promise.all(
+      called.flatMap((effect) => (runs.get(effect) ?? []).map((run) => attempt(effect, () => run(change)))),
+    );
+  }
+
+  /** Changes whose secrets can't be sealed yet. What a later one says about the same keys holds. */
+  const waiting = new Set<SettingsPatch>();
+
   return {
-    async change(patch, effects, details = {}) {
+    async change(given, effects, details = {}) {
+      const patch = { ...given };
+      for (const earlier of waiting) {
+        for (const key of Object.keys(patch) as (keyof SettingsPatch)[]) delete earlier[key];
+      }
+      const ready = store.beforeSave(patch);
+      if (ready) {
+        waiting.add(patch);
+        await ready;
+        waiting.delete(patch);
+      }
       const before = store.load();
       const change = { patch, before, after: store.save(patch), ...details };
-      const called = (Object.keys(effectRules) as SettingsEffect[]).filter((effect) =>
-        effects ? effects.includes(effect) : isCalledFor(effectRules[effect], change),
-      );
-      // All begin at once, in order: were one waited for, the next change could overtake the others of this one.
-      await Promise.all(
-        called.flatMap((effect) => (runs.get(effect) ?? []).map((run) => attempt(effect, () => run(change)))),
-      );
+      await runEffects(change, effects);
       return change;
     },
+    follow: (before, effects) => runEffects({ patch: {}, before, after: store.load() }, effects),
     on: (effect, run) => void runs.set(effect, [...(runs.get(effect) ?? []), run]),
   };
 }

@@ -8,6 +8,7 @@ const viewOf = (changes: Partial<Settings>) =>
     settings: {
       ...settingsStoreDefaults,
       credentialsSealed: false,
+      lockedSecrets: [],
       apiKeyEncrypted: false,
       managementTokenEncrypted: false,
       settingsRecovery: null,

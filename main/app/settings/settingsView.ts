@@ -21,6 +21,7 @@ export interface SettingsViewOptions {
   version: string;
   isPackaged: boolean;
   hotkeyFailures?: Record<string, HotkeyFailure>;
+  keyringLocked?: boolean;
 }
 
 export function buildSettingsView({
@@ -31,6 +32,7 @@ export function buildSettingsView({
   version,
   isPackaged,
   hotkeyFailures = {},
+  keyringLocked = false,
 }: SettingsViewOptions): SettingsSnapshot {
   const connection = resolveConnection({ saved: settings, env, home });
   const { apiKey, baseUrl } = connection;
@@ -45,6 +47,7 @@ export function buildSettingsView({
     apiKeySource: connection.apiKeySource,
     apiKeyEncrypted: settings.apiKeyEncrypted,
     credentialsPath: connection.credentialsPath,
+    keyringLocked,
     configured: apiKey !== "" && baseUrl !== "",
     account: apiKey ? settings.account : null,
     resolvedModel: connection.model,

@@ -3,7 +3,7 @@ import { errorText } from "../../../common/records.ts";
 import type { HotkeyFailure, SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
 import type { Audience } from "../../core/model/modelRegistry.ts";
 import type { ConfigurableConnector } from "../../core/settings/connectorConfig.ts";
-import { type SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
+import { type SecretBox, type SettingsPatch, SettingsStore } from "../../core/settings/settingsStore.ts";
 import { type Program, traceOf } from "../process/programFrame.ts";
 import { accountAudience } from "./audience.ts";
 import { keychainSecretBox } from "./keychainSecretBox.ts";
@@ -15,6 +15,8 @@ import { buildSettingsView } from "./settingsView.ts";
 
 export interface SettingsArea {
   store: SettingsStore;
+  /** Null in tests that keep no secrets. */
+  secretBox: SecretBox | null;
   changes: SettingsChanges;
   /** Saves what somebody outside the program's own code wants changed, as far as they may. */
   saveSettingsPatch: SaveSettingsPatch;
@@ -37,8 +39,11 @@ export function startSettings(
   connectorCatalog: readonly ConfigurableConnector[] = [],
 ): SettingsArea {
   const { isPackaged, version } = shell.app;
+  const secretBox = keychainSecretBox(shell.secureStorage, env, () =>
+    tell("settingsChanged", currentSettingsView(), "all"),
+  );
   const settingsStore = new SettingsStore(userDataDir, {
-    secretBox: keychainSecretBox(shell.secureStorage, env),
+    secretBox,
     cwd: process.cwd(),
     connectorCatalog,
   });
@@ -62,6 +67,7 @@ export function startSettings(
       version,
       isPackaged,
       hotkeyFailures: shortcuts.failures,
+      keyringLocked: secretBox?.isLocked,
     });
   const model = createModelConnection({
     settings: () => settingsStore.load(),
@@ -73,8 +79,16 @@ export function startSettings(
     onModelsChanged: () => tell("settingsChanged", currentSettingsView(), "all"),
   });
 
+  const atStart = settingsStore.load();
+  if (atStart.lockedSecrets.length > 0) {
+    void settingsStore
+      .opened()
+      .then(() =>
+        changes.follow(atStart, ["model client", "remote devices", "suggestions", "connectors", "notice"]),
+      );
+  }
   // Names this installation once. Where that can't be stored, the next start tries again.
-  const { installId, deviceId } = settingsStore.load();
+  const { installId, deviceId } = atStart;
   if (!installId || !deviceId) {
     tryToSave({ installId: installId || randomUUID(), deviceId: deviceId || randomUUID() });
   }
@@ -100,6 +114,7 @@ export function startSettings(
   });
   return {
     store: settingsStore,
+    secretBox,
     changes,
     saveSettingsPatch,
     checks,
@@ -115,6 +130,7 @@ export function startSettings(
 export function connectModel({ store, model, tryToSave }: SettingsArea): void {
   const { apiKey, managementToken } = model.rebuildModelClient();
   // A key of its own doesn't belong to the account that once signed in.
-  if (apiKey && !managementToken && store.load().account) tryToSave({ account: null });
+  const { account, lockedSecrets } = store.load();
+  if (apiKey && !managementToken && account && lockedSecrets.length === 0) tryToSave({ account: null });
   model.startModelWarmTimer();
 }

@@ -69,6 +69,9 @@ export function startTelemetry(
 
   let lastBatch = Promise.resolve();
   buildTelemetry();
+  if (store.load().lockedSecrets.length > 0) {
+    void store.opened().then(() => client.associateApiKey(store.load().apiKey));
+  }
   changes.on("telemetry", buildTelemetry);
   atQuit("telemetry", () => {
     writeLog(`morvane-mivo: usage telemetry at quit — ${JSON.stringify(client.status())}`);

@@ -138,7 +138,7 @@ test.each<[string, () => Promise<Response>, string, string[]]>([
         }),
       },
     );
-    oauth.setClient("hosted", "mine");
+    await oauth.setClient("hosted", "mine");
     await expect(oauth.connect("hosted")).rejects.toThrow(message);
     expect(urls).toEqual(addresses);
   },
@@ -183,7 +183,7 @@ test("what a connector needs for its sign-in is said before a browser opens", as
   await expect(manual.oauth.connect("hosted")).rejects.toMatchObject({
     code: "connector-auth-client-required",
   });
-  expect(manual.oauth.setClient("hosted", " mine ", " secret ")).toEqual({ ok: true });
+  expect(await manual.oauth.setClient("hosted", " mine ", " secret ")).toEqual({ ok: true });
   expect(manual.vault.read("hosted")?.manualClient).toEqual({ client_id: "mine", client_secret: "secret" });
   expect(manual.oauth.state("hosted")).toMatchObject({
     status: "disconnected",
@@ -198,7 +198,7 @@ test("what a connector needs for its sign-in is said before a browser opens", as
   await expect(blocked.oauth.connect("other")).rejects.toMatchObject({ code: "connector-auth-unsupported" });
   expect(blocked.oauth.state("other")).toBeNull();
 
-  const unsafe = { ...createMemoryVault(), available: () => false };
+  const unsafe = { ...createMemoryVault(), ready: async () => false };
   await expect(setUp({}, { vault: unsafe }).oauth.connect("hosted")).rejects.toMatchObject({
     code: "secure-storage-unavailable",
   });

@@ -35,7 +35,7 @@ export interface ConnectorOAuthOptions {
 export interface ConnectorOAuth extends ConnectorAuthSource {
   state(connectorId: string): ConnectorAuthState | null;
   /** Stores a client of the user's own, which ends the present sign-in. */
-  setClient(connectorId: string, clientId: string, clientSecret?: string): { ok: true };
+  setClient(connectorId: string, clientId: string, clientSecret?: string): Promise<{ ok: true }>;
   connect(connectorId: string): Promise<{ ok: true }>;
   disconnect(connectorId: string): Promise<{ ok: true }>;
   provider(connectorId: string): McpAuthProvider;
@@ -148,7 +148,7 @@ export function createConnectorOAuth({
 
   async function signIn(entry: SignInEntry): Promise<void> {
     const { id, auth } = entry;
-    if (!vault.available()) throw secureStorageError();
+    if (!(await vault.ready())) throw secureStorageError();
     if (auth.clientRegistration === "manual" && !read(id).manualClient?.client_id) {
       throw new ConnectorAuthError(
         "connector-auth-client-required",
@@ -257,12 +257,13 @@ export function createConnectorOAuth({
         return { ...about, status: "error", error: errorText(error), hasClient: false };
       }
     },
-    setClient(id, clientId, clientSecret) {
+    async setClient(id, clientId, clientSecret) {
       entryOf(id);
       const client_id = trimmed(clientId);
       if (!client_id)
         throw new ConnectorAuthError("connector-auth-client-required", "A client ID is required.");
       const client_secret = trimmed(clientSecret);
+      await vault.ready();
       update(id, {
         manualClient: { client_id, ...(client_secret && { client_secret }) },
         clientInformation: undefined,
@@ -298,6 +299,7 @@ export function createConnectorOAuth({
     },
     async disconnect(id) {
       const entry = entryOf(id);
+      await vault.ready();
       const record = read(id);
       try {
         // Gone here first: the service may be slow, or down.

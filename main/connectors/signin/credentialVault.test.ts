@@ -7,6 +7,7 @@ import { createCredentialVault } from "./credentialVault.ts";
 /** Seals for one user only. */
 const boxOf = (user: string) => ({
   available: true,
+  ask: async () => true,
   encrypt: (text: string) => Buffer.from(`${user}:${text}`).toString("base64"),
   decrypt(sealed: string) {
     const text = Buffer.from(sealed, "base64").toString();
@@ -73,6 +74,26 @@ test("what a full disk doesn't take is known all the same, and saved with the ne
   vault.write("c", {});
   const restarted = createCredentialVault(options);
   expect([restarted.read("a"), restarted.read("b")]).toEqual([{ redirectUri: "new" }, null]);
+});
+
+test("credentials that wait for the user's keyring are there once it is unlocked", async () => {
+  const file = join(folder, "credentials.json");
+  createCredentialVault({ file, secretBox: boxOf("me") }).write("a", { redirectUri: "a" });
+  const secretBox = { ...boxOf("me"), available: null as boolean | null, ask: vi.fn() };
+  const opened = new Promise<void>((onOpened) => {
+    secretBox.ask.mockImplementation(async () => {
+      await null;
+      secretBox.available = true;
+      return true;
+    });
+    const vault = createCredentialVault({ file, secretBox, onOpened });
+    expect([vault.read("b"), vault.available()]).toEqual([null, true]);
+    expect(secretBox.ask).not.toHaveBeenCalled();
+    expect(vault.read("a")).toBeNull();
+    expect(() => vault.write("a", {})).toThrow("unavailable");
+  });
+  await opened;
+  expect(createCredentialVault({ file, secretBox }).read("a")).toEqual({ redirectUri: "a" });
 });
 
 test("without secure storage nothing is read or written", () => {

@@ -28,7 +28,13 @@ export interface CredentialVault {
   write(connectorId: string, record: ConnectorCredentialRecord): void;
   /** Whether there was anything. */
   delete(connectorId: string): boolean;
+  /** False where nothing can be kept. */
   available(): boolean;
+  /**
+   * The same, once the system has said so, which may wait for the user. Until then there seem to be no credentials, and
+   * none can be written.
+   */
+  ready(): Promise<boolean>;
 }
 
 export class ConnectorAuthError extends Error {
@@ -51,15 +57,25 @@ const version = 1;
 export function createCredentialVault({
   file,
   secretBox = null,
+  onOpened = () => {},
 }: {
   file: string;
   secretBox?: SecretBox | null;
+  /** Runs when credentials can be read that had to wait for the user. */
+  onOpened?: () => void;
 }): CredentialVault {
   if (!file) throw new Error("connector credential vault: file is required");
 
   function box(): SecretBox {
     if (!secretBox?.available) throw secureStorageError();
     return secretBox;
+  }
+
+  let isAwaited = false;
+  function awaitAnswer(): void {
+    if (isAwaited) return;
+    isAwaited = true;
+    void secretBox?.ask().then(onOpened);
   }
 
   /**
@@ -103,11 +119,16 @@ export function createCredentialVault({
 
   return {
     read(connectorId) {
-      const { decrypt } = box();
+      const isUnasked = secretBox?.available === null;
+      if (!isUnasked) box();
       const sealed = stored().get(connectorId);
       if (sealed === undefined) return null;
+      if (isUnasked) {
+        awaitAnswer();
+        return null;
+      }
       try {
-        const record = parseJson(decrypt(sealed));
+        const record = parseJson(box().decrypt(sealed));
         return isRecord(record) ? record : {};
       } catch {
         // Sealed by another user or on another machine: of no use here, and replaced by the next sign-in.
@@ -123,7 +144,8 @@ export function createCredentialVault({
       change(connectorId, null);
       return true;
     },
-    available: () => secretBox?.available === true,
+    available: () => secretBox !== null && secretBox.available !== false,
+    ready: async () => (await secretBox?.ask()) === true,
   };
 }
 
@@ -135,5 +157,6 @@ export function createMemoryVault(initial: Record<string, ConnectorCredentialRec
     write: (connectorId, record) => void records.set(connectorId, structuredClone(record)),
     delete: (connectorId) => records.delete(connectorId),
     available: () => true,
+    ready: async () => true,
   };
 }

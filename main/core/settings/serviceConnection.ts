@@ -58,11 +58,11 @@ export const connectionVariables = [
 export function resolveConnection(options: ConnectionOptions = {}): ConnectionInfo {
   const { saved = {}, env = process.env } = options;
   const file = findCredentialsFile(options);
-  const apiKey = firstOf({
-    settings: saved.apiKey,
-    environment: env.MORVANE_API_KEY,
-    file: file?.apiKey,
-  });
+  // Another key in place of the user's own might go to an address that is meant for that one.
+  const isLocked = saved.lockedSecrets?.includes("apiKey");
+  const apiKey = isLocked
+    ? null
+    : firstOf({ settings: saved.apiKey, environment: env.MORVANE_API_KEY, file: file?.apiKey });
   const baseUrl = firstOf({
     settings: saved.baseUrl,
     environment: env.MORVANE_BASE_URL,

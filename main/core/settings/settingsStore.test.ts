@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makerEndpoints } from "../../../common/makerEndpoints.ts";
 import { settingsStoreDefaults } from "../../../common/settings/settingDefaults.ts";
 import { killWhileRunning } from "../../../testing/killWhileRunning.ts";
@@ -26,6 +26,7 @@ test("without any file the defaults hold, and the first save makes a private one
   expect(settings.load()).toEqual({
     ...settingsStoreDefaults,
     credentialsSealed: false,
+    lockedSecrets: [],
     apiKeyEncrypted: false,
     managementTokenEncrypted: false,
     settingsRecovery: null,
@@ -105,6 +106,7 @@ test.each([
 
 const box: SecretBox = {
   available: true,
+  ask: async () => true,
   encrypt: (text) => `sealed:${text}`,
   decrypt(sealed) {
     if (!sealed.startsWith("sealed:")) throw new Error("not ours");
@@ -144,6 +146,42 @@ test("a secret that the system doesn't open yet is tried again", () => {
   isLocked = false;
   expect(settings.load()).toMatchObject({ apiKey: "k1", apiKeyEncrypted: true });
   expect(settings.load()).toBe(settings.load());
+});
+
+test("what is sealed waits for the keyring, and a secret that is saved meanwhile never stands in the clear", async () => {
+  store({ apiKeyEnc: "sealed:k1", deepgramApiKey: "d1", schemaVersion: 1 });
+  let unlock = (_: boolean) => {};
+  const answer = new Promise<boolean>((resolve) => {
+    unlock = resolve;
+  });
+  let available: boolean | null = null;
+  const ask = vi.fn(async () => {
+    available = await answer;
+    return available;
+  });
+  const encrypt = (text: string) => {
+    if (!available) throw new Error("locked");
+    return box.encrypt(text);
+  };
+  const secretBox = Object.defineProperty({ ...box, ask, encrypt }, "available", { get: () => available });
+  const settings = storeOf({ secretBox });
+  expect(settings.load()).toMatchObject({ apiKey: "", deepgramApiKey: "d1", lockedSecrets: ["apiKey"] });
+  expect(settings.beforeSave({ role: "x", apiKey: "" })).toBeNull();
+  expect(settings.beforeSave({ apiKey: "k2", credentialsStore: "file" })).toBeNull();
+  const ready = settings.beforeSave({ apiKey: "k2" });
+  expect(() => settings.save({ apiKey: "k2" })).toThrow("locked");
+  unlock(true);
+  await Promise.all([ready, settings.opened()]);
+  expect(settings.load()).toMatchObject({ apiKey: "k1", lockedSecrets: [] });
+  expect(settings.save({ apiKey: "k2" }).apiKey).toBe("k2");
+  expect(stored()).toMatchObject({ apiKeyEnc: "sealed:k2" });
+
+  // Nobody is asked for what isn't there.
+  ask.mockClear();
+  available = null;
+  store({ role: "x" });
+  await storeOf({ secretBox }).opened();
+  expect(ask).not.toHaveBeenCalled();
 });
 
 test("a patch merges into records, replaces lists, and older keys give way", () => {

@@ -1,5 +1,5 @@
 /** The user's settings: complete records to read, and patches to save, with secrets sealed where that can be had. */
-
+import { join } from "node:path";
 import { deepFreeze, isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { boolSetting } from "../../../common/settings/settingReaders.ts";
 import type { Settings, SettingsRecovery, StoredSettings } from "../../../common/settings/settings.ts";
@@ -18,7 +18,10 @@ import { readAutoApproveReads } from "./settingValues.ts";
 
 /** The system's secure storage, over base64 text. */
 export interface SecretBox {
-  available: boolean;
+  /** Null until the system has answered. Only when it is true can anything be sealed or opened. */
+  readonly available: boolean | null;
+  /** Asks the system, which may answer only when the user has unlocked it. */
+  ask(): Promise<boolean>;
   encrypt(text: string): string;
   /** Throws for a text that it didn't make. */
   decrypt(sealed: string): string;
@@ -42,6 +45,12 @@ type PatchValue<Value> = Value extends unknown[] | string | number | boolean | n
 
 const secretKeys = ["apiKey", "managementToken", "managementRefreshToken", "deepgramApiKey"] as const;
 type SecretKey = (typeof secretKeys)[number];
+
+/** Whether the user's own file holds sealed secrets. Unlike a store, it leaves a damaged one where it is. */
+export function holdsSealedSecrets(userDataDir: string): boolean {
+  const values = cachedScopeReader()(join(userDataDir, "settings.json"));
+  return secretKeys.some((key) => Object.hasOwn(values, `${key}Enc`));
+}
 
 export class SettingsStore {
   readonly #userDataDir: string;
@@ -72,7 +81,7 @@ export class SettingsStore {
     // Looked at before they are read, so that a change in between is seen the next time.
     const files = this.#fingerprints();
     const userValues = this.#file.read();
-    const state = JSON.stringify([files, this.#file.recovery, this.#secretBox?.available === true]);
+    const state = JSON.stringify([files, this.#file.recovery, this.#secretBox?.available]);
     if (this.#loaded?.state === state) return this.#loaded.settings;
     const { settings, isWhole } = this.#read(userValues);
     this.#loaded = isWhole ? { state, settings } : null;
@@ -90,16 +99,17 @@ export class SettingsStore {
     const { values, sourceByKey } = this.#layers(userValues);
     const secrets = Object.fromEntries(secretKeys.map((key) => [key, this.#openSecret(values, key)]));
     const fromSealed = (key: SecretKey) => !trimmed(values[key]) && Boolean(secrets[key]);
-    const hasBox = this.#secretBox?.available === true;
+    const isSealed = (key: SecretKey) => Object.hasOwn(values, `${key}Enc`);
+    const isUnanswered = this.#secretBox?.available === null;
     // Whoever reads the settings gets the same record.
     const settings = deepFreeze({
       ...normalizeSettings({ ...values, ...secrets }),
       connectorConfig: sanitizeConnectorConfig(values.connectorConfig, this.#connectors),
       credentialsSealed:
-        !hasBox &&
-        ["apiKeyEnc", "managementTokenEnc", "managementRefreshTokenEnc"].some((key) =>
-          Object.hasOwn(values, key),
-        ),
+        !isUnanswered &&
+        !this.#secretBox?.available &&
+        (["apiKey", "managementToken", "managementRefreshToken"] as const).some(isSealed),
+      lockedSecrets: secretKeys.filter((key) => isUnanswered && isSealed(key) && !trimmed(values[key])),
       apiKeyEncrypted: fromSealed("apiKey"),
       managementTokenEncrypted: fromSealed("managementToken"),
       settingsRecovery: this.recovery(),
@@ -108,7 +118,20 @@ export class SettingsStore {
     return { settings, isWhole: !Object.values(secrets).includes(null) };
   }
 
-  /** Writes the patch: null deletes a key, an empty secret clears it. */
+  /** Completes when all secrets can be read, or none of those that are sealed will be in this run. */
+  async opened(): Promise<void> {
+    if (this.load().lockedSecrets.length > 0) await this.#secretBox?.ask();
+  }
+
+  /** What a patch with secrets has to wait for before it can be saved; null for nothing. */
+  beforeSave(patch: SettingsPatch): Promise<unknown> | null {
+    const box = this.#secretBox;
+    if (box?.available !== null || !secretKeys.some((key) => trimmed(patch[key]))) return null;
+    const mode = patch.credentialsStore ?? this.#file.read().credentialsStore;
+    return trimmed(mode) === "file" ? null : box.ask();
+  }
+
+  /** Writes the patch: null deletes a key, an empty secret clears it. Secrets first wait for `beforeSave`. */
   save(patch: SettingsPatch): Settings {
     const values = new Map(Object.entries(this.#file.read()));
     for (const [key, value] of Object.entries(patch)) {
@@ -173,7 +196,9 @@ export class SettingsStore {
     const last = this.#opened.get(key);
     if (last && last.sealed === sealed && !plain) return last.text;
     this.#opened.delete(key);
-    if (plain || typeof sealed !== "string" || !this.#secretBox?.available) return plain;
+    if (plain || typeof sealed !== "string" || !this.#secretBox) return plain;
+    if (this.#secretBox.available === null) void this.#secretBox.ask();
+    if (!this.#secretBox.available) return plain;
     try {
       const text = this.#secretBox.decrypt(sealed).trim();
       this.#opened.set(key, { sealed, text });
@@ -185,7 +210,7 @@ export class SettingsStore {
 
   #storeSecrets(values: Map<string, unknown>, patch: UnknownRecord): void {
     const mode = trimmed(values.get("credentialsStore"));
-    const box = mode !== "file" && this.#secretBox?.available ? this.#secretBox : null;
+    const box = mode !== "file" && this.#secretBox?.available !== false ? this.#secretBox : null;
     for (const key of secretKeys) {
       if (!Object.hasOwn(patch, key)) continue;
       values.delete(key);

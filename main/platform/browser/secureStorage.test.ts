@@ -3,19 +3,23 @@ import { createSecureStorage, type KeyEntry } from "./secureStorage.ts";
 
 function keychain(stored: string | null = null, keeps = true): () => KeyEntry {
   return () => ({
-    getPassword: () => stored,
-    setPassword(password) {
+    getPassword: async () => stored,
+    async setPassword(password) {
       if (keeps) stored = password;
     },
   });
 }
 
-test("a sealed text opens again in a later run, and not when changed", () => {
+test("a sealed text opens again in a later run, and not when changed", async () => {
   const openEntry = keychain();
-  const sealed = createSecureStorage({ serviceName: "t", openEntry }).seal("pässword");
+  const first = createSecureStorage({ serviceName: "t", openEntry });
+  expect(first.available).toBeNull();
+  expect(await first.ask()).toBe(true);
+  const sealed = first.seal("pässword");
   expect(Buffer.from(sealed).includes("ssword")).toBe(false);
 
   const later = createSecureStorage({ serviceName: "t", openEntry });
+  await later.ask();
   expect(later.open(sealed)).toBe("pässword");
   sealed[sealed.length - 1]! ^= 1;
   expect(() => later.open(sealed)).toThrow();
@@ -30,8 +34,8 @@ test.each([
   ],
   ["forgets the key", keychain(null, false)],
   ["holds something else", keychain("c2hvcnQ=")],
-])("storage is unavailable when the keychain %s", (_, openEntry) => {
+])("storage is unavailable when the keychain %s", async (_, openEntry) => {
   const storage = createSecureStorage({ serviceName: "t", openEntry });
-  expect(storage.available()).toBe(false);
+  expect([await storage.ask(), storage.available]).toEqual([false, false]);
   expect(() => storage.seal("x")).toThrow("keychain");
 });

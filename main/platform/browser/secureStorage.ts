@@ -3,10 +3,10 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { createRequire } from "node:module";
 import type { ShellSecureStorage } from "../desktopShell.ts";
 
-/** Where the one key is kept; throws when the store can't be reached. */
+/** Where the one key is kept. An answer may wait for the user, and fails when the store can't be reached. */
 export interface KeyEntry {
-  getPassword(): string | null;
-  setPassword(password: string): void;
+  getPassword(): Promise<string | null>;
+  setPassword(password: string): Promise<void>;
 }
 
 export interface SecureStorageOptions {
@@ -20,26 +20,34 @@ const keyBytes = 32;
 const nonceBytes = 12;
 const tagBytes = 16;
 
-/** `available()` is false for the whole run when the keychain didn't answer the first time. */
+/** What the keychain answers the first time holds for the whole run. */
 export function createSecureStorage({
   serviceName,
   openEntry = () => systemEntry(serviceName),
 }: SecureStorageOptions): ShellSecureStorage {
-  let key: Buffer | null | undefined;
+  let key: Buffer | null = null;
+  let available: boolean | null = null;
+  let asked: Promise<boolean> | null = null;
 
-  function loadKey(): Buffer | null {
-    if (key === undefined) key = readOrMakeKey(openEntry);
-    return key;
+  async function ask(): Promise<boolean> {
+    key = await readOrMakeKey(openEntry);
+    available = key !== null;
+    return available;
   }
 
   function requireKey(): Buffer {
-    const found = loadKey();
-    if (!found) throw new Error("The system's keychain is not available.");
-    return found;
+    if (!key) throw new Error("The system's keychain is not available.");
+    return key;
   }
 
   return {
-    available: () => loadKey() !== null,
+    get available() {
+      return available;
+    },
+    ask() {
+      asked ??= ask();
+      return asked;
+    },
     seal(text) {
       const nonce = randomBytes(nonceBytes);
       const cipher = createCipheriv(cipherName, requireKey(), nonce);
@@ -57,18 +65,18 @@ export function createSecureStorage({
   };
 }
 
-function readOrMakeKey(openEntry: () => KeyEntry): Buffer | null {
+async function readOrMakeKey(openEntry: () => KeyEntry): Promise<Buffer | null> {
   try {
     const entry = openEntry();
-    const stored = entry.getPassword();
+    const stored = await entry.getPassword();
     if (stored !== null) {
       const key = Buffer.from(stored, "base64");
       return key.length === keyBytes ? key : null;
     }
     const key = randomBytes(keyBytes);
-    entry.setPassword(key.toString("base64"));
+    await entry.setPassword(key.toString("base64"));
     // A store that takes a key and forgets it would lose every secret sealed with it.
-    return entry.getPassword() === key.toString("base64") ? key : null;
+    return (await entry.getPassword()) === key.toString("base64") ? key : null;
   } catch {
     return null;
   }
@@ -77,6 +85,23 @@ function readOrMakeKey(openEntry: () => KeyEntry): Buffer | null {
 /** On Linux only the secret service: the kernel's key ring forgets at every restart. */
 function systemEntry(serviceName: string): KeyEntry {
   // Native, so that loading it would hold up each start.
-  const { Entry } = createRequire(import.meta.url)("@napi-rs/keyring") as typeof import("@napi-rs/keyring");
-  return new Entry(serviceName, "secret-storage-key", { linux: { store: "secret-service" } });
+  const { AsyncEntry } = createRequire(import.meta.url)(
+    "@napi-rs/keyring",
+  ) as typeof import("@napi-rs/keyring");
+  const entry = new AsyncEntry(serviceName, "secret-storage-key", { linux: { store: "secret-service" } });
+  return {
+    getPassword: () => endingWithProcess(entry.getPassword()),
+    setPassword: (password) => endingWithProcess(entry.setPassword(password)),
+  };
+}
+
+/** At its end, a process waits for its threads: one that waits for the user would keep it alive. */
+async function endingWithProcess<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const end = () => void process.kill(process.pid, "SIGKILL");
+  process.once("exit", end);
+  try {
+    return await answer;
+  } finally {
+    process.off("exit", end);
+  }
 }

@@ -38,9 +38,10 @@ export interface MainPaneProps {
 }
 
 export function MainPane({ root, composerRef }: MainPaneProps) {
-  const { isCollapsed, configured, recovery, view, hookId } = useStore(root.store, (state) => ({
+  const { isCollapsed, configured, isLocked, recovery, view, hookId } = useStore(root.store, (state) => ({
     isCollapsed: state.sidebarCollapsed,
     configured: state.settings?.configured !== false,
+    isLocked: state.settings?.keyringLocked === true,
     recovery: state.settings?.settingsRecovery,
     view: state.view,
     hookId: state.hookActivityId,
@@ -68,7 +69,13 @@ export function MainPane({ root, composerRef }: MainPaneProps) {
       )}
       <IncomingTasks />
       <UpdateBanner />
-      {!configured && <ConnectBanner root={root} />}
+      {!configured && !isLocked && <ConnectBanner root={root} />}
+      {isLocked && (
+        <p className={styles.banner} role="alert">
+          <TriangleAlert size={15} />
+          Your system's keyring is locked. Unlock it, and Mivo connects by itself.
+        </p>
+      )}
       {recovery && (
         <p className={styles.banner} role="alert">
           <TriangleAlert size={15} />
