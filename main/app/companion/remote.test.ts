@@ -81,6 +81,28 @@ test("another device has a task done here and answers for it; a third one's answ
   expect(beside.thread).not.toBe(thread);
 });
 
+test("a question is asked again when the phone is back, and a start that comes again begins nothing", async () => {
+  await shared();
+  program.service.answer(callsTools(["write_file", { path: "a.txt", content: "a" }]), says("Written."));
+  start("s1", "Write a file");
+  const asked = await until("session.approval", { sid: "s1" });
+  const questions = () => relay.frames.filter(({ t }) => t === "session.approval");
+  const before = questions().length;
+  relay.send({ t: "presence", devices: [{ id: "p", name: "Phone", online: true }] });
+  await vi.waitFor(() => expect(questions().length).toBeGreaterThan(before));
+  expect(questions().at(-1)).toEqual(asked);
+  relay.send({ t: "session.approve", sid: "s1", from: "p", callId: asked.callId, verdict: "deny" });
+  await until("session.done", { sid: "s1" });
+
+  const requests = program.service.chats().length;
+  start("s1", "Write a file");
+  program.service.answer(says("Else."));
+  start("s2", "Something else");
+  await until("session.done", { sid: "s2", result: { text: "Else." } });
+  expect(program.service.chats()).toHaveLength(requests + 1);
+  expect(relay.frames.filter(({ t }) => t === "session.accepted")).toHaveLength(2);
+});
+
 test("a computer that is no longer shared ends what it does for others and takes nothing more", async () => {
   const page = await shared();
   program.service.answer(callsTools(["write_file", { path: "a.txt", content: "a" }]));
@@ -134,21 +156,26 @@ test("with its voice off, this computer speaks with no phone any more and says s
   await until("hello", { device: { relayAudio: true } });
 });
 
-test("a phone that lost its conversation begins another one, and nobody else does meanwhile", async () => {
-  await shared();
+test("a phone that lost its conversation begins another one, or the user does here, and no other device", async () => {
+  const page = await shared();
+  program.shell.answers.push(0);
   const begin = (sid: string, from: string) =>
     relay.send({ t: "live.session", action: "start", sid, from, live: { conversationId: sid } });
   begin("l1", "p");
   await until("live.session", { sid: "l1", action: "accepted" });
   begin("l2", "p");
   await until("live.session", { sid: "l2", action: "rejected", reason: "busy" });
-  const later = Date.now() + 10_000;
+  expect(await page.liveStart()).toEqual({ ok: false, reason: "busy" });
+  let later = Date.now() + 10_000;
   vi.spyOn(Date, "now").mockImplementation(() => later);
   begin("l3", "other");
   await until("live.session", { sid: "l3", action: "rejected", reason: "busy" });
   begin("l4", "p");
   await until("live.session", { sid: "l4", action: "accepted" });
   expect(relay.frames).toContainEqual(expect.objectContaining({ sid: "l1", action: "ended" }));
+  later += 10_000;
+  expect(await page.liveStart()).toMatchObject({ ok: true });
+  await until("live.session", { sid: "l4", action: "ended" });
 });
 
 test("another relay is used only when the user says so", async () => {

@@ -130,7 +130,11 @@ export function createLiveAudioHost(options: LiveAudioHostOptions) {
       const ending = active;
       ending?.finish("shutdown");
     },
-    isActive: () => active !== null,
+    /** Whether a device holds a conversation. One that was lost ends with the question. */
+    isActive(): boolean {
+      if (active?.isLost()) active.finish("ended");
+      return active !== null;
+    },
   };
 }
 

@@ -72,6 +72,7 @@ export function createLink({ send, self, onPresence, onError, liveAudio, ...work
       controllers.set(controller.sid, controller);
       return controller;
     },
+    askAgain: () => executor?.askAgain(),
     stopIncoming: (sid: string) => executor?.stop(sid),
     close(): void {
       executor?.stopAll();

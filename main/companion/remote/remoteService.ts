@@ -156,6 +156,7 @@ export function createRemoteService({
         onPresence();
         tellSoon("jobs", tellJobs);
         if (brief) tellSoon("brief", tellBrief);
+        tellSoon("questions", link.askAgain);
       },
     });
     const transport = makeTransport({

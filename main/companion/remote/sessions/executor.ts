@@ -40,8 +40,16 @@ export interface ExecutorOptions {
 interface RunningSession {
   from?: string;
   controller: AbortController;
-  approvals: Map<string, (answer: RemoteAnswer) => void>;
+  approvals: Map<string, PendingApproval>;
 }
+
+interface PendingApproval {
+  question: RelayFrame;
+  resolve(answer: RemoteAnswer): void;
+}
+
+/** For how long a start that comes again is known to be none, as when the relay's answer to it was lost. */
+const endedMemoryMs = 24 * 3_600_000;
 
 /** Does what the user's other devices ask of this one. */
 export function createExecutor({
@@ -52,10 +60,20 @@ export function createExecutor({
   onInvalidFrame,
 }: ExecutorOptions) {
   const running = new Map<string, RunningSession>();
+  /** When each session ended, the oldest first. */
+  const ended = new Map<string, number>();
+
+  function hasEnded(sid: string): boolean {
+    for (const [known, endedAt] of ended) {
+      if (endedAt > Date.now() - endedMemoryMs) break;
+      ended.delete(known);
+    }
+    return ended.has(sid);
+  }
 
   async function start(frame: RemoteStart): Promise<void> {
     const { sid, from } = frame;
-    if (running.has(sid)) return;
+    if (running.has(sid) || hasEnded(sid)) return;
     if (!allowRemote()) {
       const message = "This device isn't accepting remote tasks.";
       send(makeFrame("session.rejected", { sid, reason: "not_sharing", message }));
@@ -79,9 +97,10 @@ export function createExecutor({
           // A turn that was stopped may still come to its next call.
           if (session.controller.signal.aborted) return Promise.resolve({ verdict: "deny", always: false });
           const callId = newCallId();
+          const question = makeFrame("session.approval", { sid, callId, request });
           return new Promise((resolve) => {
-            session.approvals.set(callId, resolve);
-            send(makeFrame("session.approval", { sid, callId, request }));
+            session.approvals.set(callId, { question, resolve });
+            send(question);
           });
         },
       });
@@ -91,6 +110,7 @@ export function createExecutor({
     }
     denyAll(session);
     running.delete(sid);
+    ended.set(sid, Date.now());
   }
 
   function approve(frame: Extract<RequestFrame, { t: "session.approve" }>): void {
@@ -98,7 +118,7 @@ export function createExecutor({
     const session = running.get(sid);
     // Only the device that asked for the work may allow what it does.
     if (!session || session.from !== from) return;
-    session.approvals.get(callId)?.({ verdict, always });
+    session.approvals.get(callId)?.resolve({ verdict, always });
     session.approvals.delete(callId);
   }
 
@@ -110,7 +130,7 @@ export function createExecutor({
   }
 
   function denyAll({ approvals }: RunningSession): void {
-    for (const resolve of approvals.values()) resolve({ verdict: "deny", always: false });
+    for (const { resolve } of approvals.values()) resolve({ verdict: "deny", always: false });
     approvals.clear();
   }
 
@@ -141,6 +161,12 @@ export function createExecutor({
       else if (frame.t === "session.stop") stop(frame.sid);
       else if (frame.t === "jobs.answer") void answerJob(frame);
       else approve(frame);
+    },
+    /** Sends the open questions once more, for devices that were away. */
+    askAgain(): void {
+      for (const { approvals } of running.values()) {
+        for (const { question } of approvals.values()) send(question);
+      }
     },
     stop,
     stopAll(): void {
