@@ -1,5 +1,7 @@
 /** What the bell of the chat window lists. */
 
+import type { EventAnswer } from "./personalAgent.ts";
+
 const notificationKinds = [
   "FEATURE_ANNOUNCEMENT",
   "UPDATE_AVAILABLE",
@@ -29,8 +31,11 @@ export interface NotificationItem {
   kind: NotificationKind;
   title: string;
   detail: string;
-  /** "session:<id>", "job:<id>", "home", "settings", or empty. */
+  /** "session:<id>", "job:<id>", "home", "settings", "settings:proactive", an address on the web, or empty. */
   link: string;
+  /** Of an event that the user can say something to, and what they said. */
+  eventId?: string;
+  answer?: EventAnswer;
 }
 
 export interface NotificationFeed {

@@ -1,4 +1,4 @@
-/** Suggestions, usage and feedback. */
+/** Suggestions, the personal agent, usage and feedback. */
 
 import type { DevDataReport, GlobalDevDataReport } from "../../devData.ts";
 import type {
@@ -11,6 +11,7 @@ import type {
   ToolFeedback,
 } from "../../feedback.ts";
 import type { JobRecord } from "../../jobs/jobRecord.ts";
+import type { EventAnswer, PersonalAgentView } from "../../personalAgent.ts";
 import type { CommunitySignal, ToolUsage } from "../../tools/toolRow.ts";
 import type { UsageSummary } from "../../usageSummary.ts";
 import type {
@@ -43,6 +44,12 @@ export const insightRequests = {
   devData: { nullOnFailure: true } as PageOperation<[], [], DevDataReport | null>,
   devGlobalData: { nullOnFailure: true } as PageOperation<[], [], GlobalDevDataReport | null>,
 
+  // Personal agent
+  personalAgent: request<[], PersonalAgentView>(),
+  answerPersonalEvent: request<[eventId: string, answer: EventAnswer], PersonalAgentView>(),
+  adoptPersonalRule: request<[id: string], PersonalAgentView>(),
+  removePersonalRule: request<[id: string], PersonalAgentView>(),
+
   // Ambient overlay
   ambientRun: request<[prompt: string, destination?: unknown], boolean>(),
   ambientSuggestions: request<[], Pick<AmbientView, "suggestions">>(),
@@ -53,5 +60,6 @@ export const insightRequests = {
 export const insightEvents = {
   suggestions: event<SuggestionsMessage>("chat"),
   ambient: event<AmbientView>("ambient"),
+  personalBrief: event<PersonalAgentView>("chat"),
   showFeedback: eventOnceLoaded<FeedbackFormPrefill>("chat"),
 };

@@ -1,8 +1,8 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { programStandIn } from "../../../testing/programStandIn.ts";
-import { programForTests } from "../../../testing/runningProgram.ts";
+import { next, programForTests } from "../../../testing/runningProgram.ts";
 import { says } from "../../../testing/services/modelService.ts";
 import { type RelayService, startRelayService } from "../../../testing/services/relayService.ts";
 
@@ -63,10 +63,15 @@ async function started({ settings = {}, rules = [] as object[] } = {}) {
       (await page.notificationsFeed()).notifications.filter((notice) => notice.kind === kind);
     /** Lets the scan run that waits for its hour, up to its brief. */
     const scan = async () => {
-      const before = (await notices("PERSONAL_BRIEF")).length;
-      const [next] = timers.mock.calls.findLast(([, ms]) => ms === hourMs) ?? [];
-      (next as () => void)();
-      await vi.waitFor(async () => expect(await notices("PERSONAL_BRIEF")).toHaveLength(before + 1), 10_000);
+      const before = Date.now();
+      const told = next(page.onPersonalBrief, ({ brief }) => (brief?.at ?? 0) > before);
+      const hours = () => timers.mock.calls.filter(([, ms]) => ms === hourMs);
+      const scans = hours().length;
+      const [fire] = hours().at(-1) ?? [];
+      (fire as () => void)();
+      const view = await told;
+      await vi.waitFor(() => expect(hours().length).toBeGreaterThan(scans));
+      return view;
     };
     return { page, notices, scan };
   };
@@ -93,7 +98,7 @@ test("an hourly brief tells what waits, with what was made ready for it", async 
   const [notice] = await notices("PERSONAL_BRIEF");
   expect(notice).toMatchObject({
     title: "Personal brief: 1 thing worth a look",
-    detail: "Checkout fails for guests",
+    detail: "acme/shop#1: Checkout fails for guests (kim)",
     link: expect.stringMatching(/^session:/),
   });
   // Nobody has shown yet that interrupts are welcome.
@@ -102,7 +107,7 @@ test("an hourly brief tells what waits, with what was made ready for it", async 
   await vi.waitFor(async () => expect((await page.loadSession(id)).events).toHaveLength(4), 5000);
   const [, , brief, prepared] = (await page.loadSession(id)).events.map(({ text }) => text);
   expect(brief).toMatch(
-    /^# Morning brief — [\d-]{10}\n\n## Needs your attention\n\n- \*\*Checkout fails for guests\*\* — Guests can't pay \(cold start: interrupt held at digest\) — blocks the shop\n/,
+    /^# Morning brief — [\d-]{10}\n\n## Needs your attention\n\n- \*\*acme\/shop#1: Checkout fails for guests \(kim\)\*\* — Guests can't pay \(cold start: interrupt held at digest\) — blocks the shop — https:\/\/github.com\/acme\/shop\/pull\/1\n/,
   );
   expect(brief).toContain("- Close or revive 1 stale PR (pr:acme/shop#7)");
   expect(brief).toContain("- bd-4: Write the notes — ready to work (p1)");
@@ -143,10 +148,44 @@ test("what the user's rule makes an interrupt reaches the bell and the other dev
   const again = await start();
   await again.scan();
   const told = (await again.notices("PERSONAL_INTERRUPT")).map(({ title }) => title).sort();
-  expect(told).toEqual(["Checkout fails for guests", "New logo"]);
+  expect(told).toEqual(["acme/shop#1: Checkout fails for guests (kim)", "acme/shop#2: New logo (kim)"]);
   expect(headlines().sort()).toEqual(told);
   const log = readFileSync(join(program.folder, "data/personal/decisions.jsonl"), "utf8");
   expect(log.match(/"rulesApplied":\["asked"\]/g)).toHaveLength(2);
+});
+
+test("a notice brings only news, also after a restart, and one event that was useful lets others interrupt", async () => {
+  const { start, gh } = await started({ settings: { personalSessionsEphemeral: undefined } });
+  const first = await start();
+  const { brief } = await first.scan();
+  const item = brief?.attention.find(({ title }) => title.startsWith("acme/shop#2"));
+  expect(item).toMatchObject({ url: "https://github.com/acme/shop/pull/2", answer: null });
+  await first.scan();
+  expect(await first.notices("PERSONAL_BRIEF")).toMatchObject([{ link: "settings:proactive" }]);
+  const { brief: answered } = await first.page.answerPersonalEvent(item?.id ?? "", "engaged");
+  expect(answered?.attention.find(({ id }) => id === item?.id)?.answer).toBe("engaged");
+  program.shell.app.quit();
+
+  const { page, notices, scan } = await start();
+  program.service.answer(({ messages }) => {
+    const id = /github:pull_request.review_requested:acme\/shop#1@\d+/.exec(JSON.stringify(messages))?.[0];
+    return says(`EVENT: ${id} — interrupt 90 read 0.9 — Guests can't pay`);
+  });
+  await scan();
+  expect(await notices("PERSONAL_BRIEF")).toHaveLength(1);
+  const [interrupt] = await notices("PERSONAL_INTERRUPT");
+  expect(interrupt?.link).toBe("https://github.com/acme/shop/pull/1");
+  await page.answerPersonalEvent(interrupt?.eventId ?? "", "dismissed");
+  expect(await notices("PERSONAL_INTERRUPT")).toMatchObject([{ answer: "dismissed" }]);
+
+  gh.answer(["", "", 4, "To get started with GitHub CLI, please run: gh auth login"]);
+  const unseen = ["Couldn't look at GitHub: To get started with GitHub CLI, please run: gh auth login"];
+  expect((await scan()).brief?.unseen).toEqual(unseen);
+  await scan();
+  expect((await notices("PERSONAL_BRIEF")).map(({ detail }) => detail)).toEqual([
+    ...unseen,
+    expect.stringContaining("New logo"),
+  ]);
 });
 
 test("where no chats are kept, nothing of it reaches the disk", async () => {
@@ -154,5 +193,6 @@ test("where no chats are kept, nothing of it reaches the disk", async () => {
   const { notices, scan } = await start();
   await scan();
   expect(await notices("PERSONAL_BRIEF")).toHaveLength(1);
+  expect(readdirSync(join(program.folder, "data/personal"))).toEqual(["rules.json"]);
   expect(readFileSync(join(program.folder, "data/notifications.json"), "utf8")).not.toContain("PERSONAL");
 });

@@ -1,10 +1,11 @@
 /** Keeps the newest notices, what the user has seen of them, and what was announced once for all. */
 import { randomUUID } from "node:crypto";
 import type { NotificationFeed, NotificationItem } from "../../../common/notifications.ts";
+import type { EventAnswer } from "../../../common/personalAgent.ts";
 import { isRecord, textOf } from "../../../common/records.ts";
 
 export type NewNotification = Pick<NotificationItem, "kind" | "title"> &
-  Partial<Pick<NotificationItem, "detail" | "link">>;
+  Partial<Pick<NotificationItem, "detail" | "link" | "eventId">>;
 
 export interface NotificationState {
   items: NotificationItem[];
@@ -27,6 +28,8 @@ export interface NotificationCenter {
   announceOnce(key: string, notice: NewNotification): NotificationItem | null;
   skipAnnouncements(keys: readonly string[]): void;
   feed(): NotificationFeed;
+  /** Shows under the notice of an event what the user said to it. */
+  noteAnswer(eventId: string, answer: EventAnswer): void;
   /** The time of the newest notice seen. */
   markSeen(through: unknown): NotificationFeed;
   /** Stores it all anew, after the store came to keep other things. */
@@ -57,9 +60,17 @@ export function createNotificationCenter({
     return { notifications, unreadCount: state.items.filter(({ ts }) => ts > state.seenThrough).length };
   }
 
-  function add({ kind, title, detail = "", link = "" }: NewNotification): NotificationItem | null {
+  function add({ kind, title, detail = "", link = "", eventId }: NewNotification): NotificationItem | null {
     if (!kind || !title) return null;
-    const item: NotificationItem = { id: id(), ts: now(), kind, title, detail, link };
+    const item: NotificationItem = {
+      id: id(),
+      ts: now(),
+      kind,
+      title,
+      detail,
+      link,
+      ...(eventId && { eventId }),
+    };
     state.items = [item, ...state.items].slice(0, max);
     save();
     onChange(feed());
@@ -80,6 +91,12 @@ export function createNotificationCenter({
       save();
     },
     feed,
+    noteAnswer(eventId, answer) {
+      if (!state.items.some((item) => item.eventId === eventId)) return;
+      state.items = state.items.map((item) => (item.eventId === eventId ? { ...item, answer } : item));
+      save();
+      onChange(feed());
+    },
     markSeen(through) {
       if (typeof through === "string" && through > state.seenThrough) {
         state.seenThrough = through;

@@ -64,7 +64,7 @@ test.each([
   ],
   ["empty", triage("quiet"), [], "", 0],
 ])("other devices get a brief that is %s", (_, judged, found, headline, quiet) => {
-  const brief = buildBriefPayload({ signals: found, triage: judged, brief: "text", at });
+  const brief = buildBriefPayload({ signals: found, unseen: [], triage: judged, brief: "text", at });
   expect(brief).toMatchObject({
     headline,
     generatedAt: "2031-05-02T12:00:00.000Z",

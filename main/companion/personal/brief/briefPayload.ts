@@ -1,6 +1,7 @@
 import type { PersonalBrief } from "../../../../common/remote/remoteStatus.ts";
 import { countOf } from "../../../../common/text/text.ts";
 import { normalizeBrief } from "../../remote/protocol/personalBrief.ts";
+import type { Unseen } from "../events/eventEnvelope.ts";
 import type { ScanSignal } from "../signals/scanSignals.ts";
 import type { ScanTriage } from "../signals/scanTriage.ts";
 import { parkedActions, sortedByAttention } from "./morningBrief.ts";
@@ -8,6 +9,7 @@ import { parkedActions, sortedByAttention } from "./morningBrief.ts";
 export interface ScanResult {
   signals: ScanSignal[];
   notes: string[];
+  unseen: Unseen[];
   triage: ScanTriage;
   /** As Markdown. */
   brief: string;
@@ -17,6 +19,7 @@ export interface ScanResult {
 /** The brief as the user's other devices get it. */
 export function buildBriefPayload({
   signals,
+  unseen,
   triage,
   brief,
   at,
@@ -29,6 +32,6 @@ export function buildBriefPayload({
     salient: salient.map(({ signal: { id, title }, reason }) => ({ id, title, reason })),
     parked: parkedActions(signals).map(({ action, signalIds: [id] }) => ({ id, action })),
     quiet: quiet.map(({ id, title }) => ({ id, title })),
-    markdown: signals.length > 0 ? brief : "",
+    markdown: signals.length + unseen.length > 0 ? brief : "",
   });
 }

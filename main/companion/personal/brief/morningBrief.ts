@@ -1,5 +1,6 @@
 /** Writes down what a scan found, for the user to read. */
 import { countOf } from "../../../../common/text/text.ts";
+import type { Unseen } from "../events/eventEnvelope.ts";
 import { rankSignals, type ScanSignal } from "../signals/scanSignals.ts";
 import type { ScanTriage } from "../signals/scanTriage.ts";
 import { literalMarkdown } from "./literalMarkdown.ts";
@@ -44,12 +45,24 @@ export function sortedByAttention(
   return { salient: attention, quiet: ranked.filter(({ id }) => !told.has(id)) };
 }
 
-export function renderMorningBrief(signals: readonly ScanSignal[], triage: ScanTriage, at: number): string {
+/** Where the user finds something that happened; empty for what has no address. */
+export function addressOf({ source, evidence }: ScanSignal): string {
+  return source.startsWith("event:") && /^https?:\/\/\S+$/.test(evidence) ? evidence : "";
+}
+
+export const unseenText = ({ place, reason }: Unseen) => `Couldn't look at ${place}: ${reason}`;
+
+export function renderMorningBrief(
+  signals: readonly ScanSignal[],
+  triage: ScanTriage,
+  at: number,
+  unseen: readonly Unseen[] = [],
+): string {
   const { salient, quiet } = sortedByAttention(signals, triage);
   const isUnranked = triage.verdict === "fallback" && signals.length > 0;
   const attention = salient.map(
-    ({ signal: { title, detail }, reason }) =>
-      `- **${literalMarkdown(title)}** — ${literalMarkdown(detail + (reason && ` — ${reason}`))}`,
+    ({ signal, reason }) =>
+      `- **${literalMarkdown(signal.title)}** — ${told(signal.detail, reason, addressOf(signal))}`,
   );
   const parked = parkedActions(signals).map(
     ({ action, signalIds }) => `- ${action} (${literalMarkdown(signalIds.join(", "))})`,
@@ -64,10 +77,15 @@ export function renderMorningBrief(signals: readonly ScanSignal[], triage: ScanT
     ...(quiet.length > 0
       ? section(
           "Quiet",
-          quiet.map(({ title, detail }) => `- ${literalMarkdown(`${title} — ${detail}`)}`),
+          quiet.map((signal) => `- ${told(signal.title, signal.detail, addressOf(signal))}`),
         )
       : []),
-    ...(signals.length === 0 ? ["Nothing observed — all quiet.", ""] : []),
+    ...unseen.flatMap((place) => [literalMarkdown(unseenText(place)), ""]),
+    ...(signals.length + unseen.length === 0 ? ["Nothing observed — all quiet.", ""] : []),
   ];
   return `${lines.join("\n").trimEnd()}\n`;
+}
+
+function told(...parts: readonly string[]): string {
+  return literalMarkdown(parts.filter(Boolean).join(" — "));
 }

@@ -1,5 +1,5 @@
 /** Learns from what the user made of past decisions: proposes rules, and holds back what comes too thick. */
-import type { RulePattern, TriageRule } from "../rules/triageRules.ts";
+import { canonicalPattern, type RulePattern, type TriageRule } from "../rules/triageRules.ts";
 import type { TriageDecision } from "../triage/triageDecision.ts";
 import type { DecisionRecord } from "./decisionLog.ts";
 
@@ -93,6 +93,17 @@ export function learnedRuleProposals(records: readonly DecisionRecord[], now: nu
     });
   }
   return learned;
+}
+
+/** Those that the user hasn't adopted, and that don't go against what they said themselves. */
+export function newProposals(proposals: readonly TriageRule[], rules: readonly TriageRule[]): TriageRule[] {
+  const isKnown = ({ id, pattern }: TriageRule) =>
+    rules.some(
+      (rule) =>
+        rule.id === id ||
+        (rule.tier === "stated" && canonicalPattern(rule.pattern) === canonicalPattern(pattern)),
+    );
+  return proposals.filter((proposal) => !isKnown(proposal));
 }
 
 /** The records of one engagement when they are enough and none speaks against them. */

@@ -18,6 +18,17 @@ export interface EventEnvelope {
   threadId: string;
 }
 
+const serviceNames: Readonly<Record<string, string>> = { github: "GitHub", slack: "Slack" };
+
+/** How people call a source. */
+export const serviceName = (source: string) => serviceNames[source] ?? source;
+
+/** Where nothing could be looked at, and why. */
+export interface Unseen {
+  place: string;
+  reason: string;
+}
+
 /** What a service answers to a program that is asked for it. */
 export type RunCommand = (program: string, args: readonly string[]) => Promise<string>;
 
@@ -89,6 +100,8 @@ export async function eventsOfProbes(
 ): Promise<unknown[]> {
   const answers = await Promise.allSettled(probes);
   const reasons = answers.flatMap((answer) => (answer.status === "rejected" ? [answer.reason] : []));
-  if (reasons.length === probes.length) throw new Error(`${source}: every probe failed: ${reasons[0]}`);
+  if (reasons.length === probes.length) {
+    throw new Error(`${source}: every probe failed: ${reasons[0]}`, { cause: reasons[0] });
+  }
   return answers.flatMap((answer) => (answer.status === "fulfilled" ? answer.value : []));
 }

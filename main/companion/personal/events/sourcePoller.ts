@@ -5,6 +5,8 @@ import {
   type EventSource,
   normalizeEventEnvelope,
   type RunCommand,
+  serviceName,
+  type Unseen,
 } from "./eventEnvelope.ts";
 
 export interface SourcePollerOptions {
@@ -17,7 +19,7 @@ export interface SourcePollerOptions {
 export interface SourcePoller {
   enabledSources: readonly string[];
   /** Never fails: what went wrong is told in the notes. */
-  poll(): Promise<{ events: EventEnvelope[]; notes: string[] }>;
+  poll(): Promise<{ events: EventEnvelope[]; notes: string[]; unseen: Unseen[] }>;
 }
 
 const maxBackoffMs = 1_800_000;
@@ -33,6 +35,7 @@ export function createSourcePoller({
   async function poll() {
     const events: EventEnvelope[] = [];
     const notes: string[] = [];
+    const unseen: Unseen[] = [];
     for (const { name, poll } of adapters.filter(({ name }) => enabledSources.includes(name))) {
       const { failures, until } = backoffs.get(name) ?? { failures: 0, until: 0 };
       if (now() < until) {
@@ -49,9 +52,11 @@ export function createSourcePoller({
       } catch (error) {
         backoffs.set(name, { failures: failures + 1, until: now() + backoffDelay(failures + 1) });
         notes.push(`${name}: poll failed: ${errorText(error)}`);
+        const reason = errorText((error instanceof Error && error.cause) || error);
+        unseen.push({ place: serviceName(name), reason });
       }
     }
-    return { events, notes };
+    return { events, notes, unseen };
   }
 
   return { enabledSources, poll };

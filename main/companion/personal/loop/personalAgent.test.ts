@@ -19,7 +19,12 @@ function newAgent(chat: (prompt: string, signal?: AbortSignal) => Promise<string
     updatedAt: new Date().toISOString(),
     author: { login: "kim" },
   };
-  gh.answer(["search prs --review-requested=@me", JSON.stringify([pull])], ["search prs", "[]"], ["pr", ""]);
+  const old = { ...pull, number: 7, title: "Old idea", updatedAt: "2020-01-01T00:00:00Z" };
+  gh.answer(
+    ["search prs --review-requested=@me", JSON.stringify([pull])],
+    ["search prs", JSON.stringify([old])],
+    ["pr", ""],
+  );
   const rule = { id: "all", tier: "stated", effect: { classOverride: "interrupt" } };
   mkdirSync(join(folder, "personal"));
   writeFileSync(join(folder, "personal/rules.json"), JSON.stringify({ rules: [rule] }));
@@ -49,6 +54,7 @@ function newAgent(chat: (prompt: string, signal?: AbortSignal) => Promise<string
       ...services,
     } as unknown as Services,
     notify,
+    onBrief() {},
     log() {},
   });
   return { agent, notify };
@@ -66,7 +72,7 @@ test("an interrupt by the user's rule tells the reason alone; a brief that can't
   await agent.scan();
   expect(notify.mock.calls.map(([{ kind, detail, link }]) => [kind, detail, link])).toEqual([
     ["PERSONAL_INTERRUPT", "Guests can't pay", ""],
-    ["PERSONAL_BRIEF", "All quiet: 0 signals scanned, nothing needs you.", ""],
+    ["PERSONAL_BRIEF", "acme/shop#7: Old idea", "settings:proactive"],
   ]);
   agent.dispose();
 });

@@ -3,7 +3,9 @@
  * at once. It runs no turns: it asks the model to judge, and its commands only read.
  */
 
+import { join } from "node:path";
 import type { NotificationItem } from "../../../../common/notifications.ts";
+import type { EventAnswer, PersonalAgentView } from "../../../../common/personalAgent.ts";
 import type { PersonalBrief } from "../../../../common/remote/remoteStatus.ts";
 import type { StoredSettings } from "../../../../common/settings/settings.ts";
 import { clipText, countOf } from "../../../../common/text/text.ts";
@@ -11,7 +13,9 @@ import type { RetentionPolicy } from "../../../core/sessions/retentionPolicy.ts"
 import type { TurnServices } from "../../../turn/runners/turnServices.ts";
 import { describeTurnError } from "../../../turn/state/turnErrorText.ts";
 import { buildBriefPayload, type ScanResult } from "../brief/briefPayload.ts";
+import { addressOf, unseenText } from "../brief/morningBrief.ts";
 import { renderPrepared, runPrep } from "../brief/prep.ts";
+import { createToldThings } from "../brief/toldThings.ts";
 import { DecisionLog, type DecisionRecord } from "../decisions/decisionLog.ts";
 import { type FixtureVerdict, replayFixtures } from "../decisions/replay.ts";
 import { type TriageFixture, TriageFixtureStore } from "../decisions/triageFixtures.ts";
@@ -23,6 +27,7 @@ import { collectDiskPressure, collectOpenPrs, collectReadyIssues } from "../sign
 import { type Collected, collectSignals, type ScanSignal } from "../signals/scanSignals.ts";
 import type { ScanTriage } from "../signals/scanTriage.ts";
 import type { TriageDecision } from "../triage/triageDecision.ts";
+import { createPersonalAnswers } from "./personalAnswers.ts";
 import { personalCommand } from "./personalCommand.ts";
 import { createPersonalEvents, type DecidedEvent, eventSignal, personalAttempts } from "./personalEvents.ts";
 import { createPersonalScanRunner } from "./personalScanRunner.ts";
@@ -46,6 +51,8 @@ export interface PersonalAgentOptions {
     settings(): PersonalSettings;
   };
   notify(notice: Omit<NotificationItem, "id" | "ts">): void;
+  /** There is a new brief, or more of it. */
+  onBrief(): void;
   /** Tells the user's other devices. */
   publishBrief?(brief: PersonalBrief, options: { isInterrupt: boolean }): void;
   /** What is to become of the user's skills, by how they fared. */
@@ -68,6 +75,11 @@ export interface PersonalAgent {
   /** Null while another scan runs. */
   scan(): Promise<ScanResult | null>;
   personalBriefStatus(): PersonalBriefStatus;
+  view(): PersonalAgentView;
+  answerEvent(eventId: string, answer: EventAnswer): void;
+  /** Makes a proposal a rule. */
+  adoptRule(id: string): void;
+  removeRule(id: string): void;
 }
 
 /** The last brief, for programs that ask; none of its text when its session keeps none. */
@@ -88,7 +100,8 @@ export type PersonalBriefStatus = { enabled: boolean } & (
 );
 
 export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgent {
-  const { folder, retentionPolicy, env, services, notify, publishBrief, maintenanceProposals } = options;
+  const { folder, retentionPolicy, env, services, notify, onBrief, publishBrief, maintenanceProposals } =
+    options;
   const now = Date.now;
   const log = (line: string) => options.log(`morvane-mivo: ${line}`);
   const quit = new AbortController();
@@ -101,10 +114,13 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     personalPrivacy: () => (services.settings().proactiveContentLogging ? undefined : "no-content"),
     quit: quit.signal,
   });
+  const toldThings = createToldThings(join(folder, "told.json"), retentionPolicy);
   const announcedProposals = new Set<string>();
   const attempt = personalAttempts(log);
   let personalPrepQueue: DecidedEvent[] = [];
-  let lastPersonalBrief: (ScanResult & { sessionId: string; ephemeral: boolean }) | null = null;
+  let skillProposals: string[] = [];
+  let lastPersonalBrief: (ScanResult & { sessionId: string; ephemeral: boolean; prepared: string }) | null =
+    null;
 
   function publish(found: Omit<ScanResult, "notes">, isInterrupt: boolean): void {
     const brief = buildBriefPayload(found);
@@ -118,13 +134,21 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
         kind: "PERSONAL_INTERRUPT",
         title: clipText(signal.title),
         detail: clipText(rationale),
-        link: "",
+        link: addressOf(signal),
+        // Where nothing may be kept, nothing can be learned from an answer.
+        ...(retentionPolicy.canPersist() && { eventId: signal.id }),
       }),
     );
     const salient = [{ id: signal.id, reason: rationale }];
     attempt("interrupt remote publish", () =>
       publish(
-        { signals: [signal], triage: { verdict: "salient", salient, notes: [] }, brief: "", at: now() },
+        {
+          signals: [signal],
+          unseen: [],
+          triage: { verdict: "salient", salient, notes: [] },
+          brief: "",
+          at: now(),
+        },
         true,
       ),
     );
@@ -159,9 +183,14 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
         notes: [`event collection failed: ${describeTurnError(error)}`],
       }),
     );
+    const unseen = [...(observed.unseen ?? []), ...(happened.unseen ?? [])];
     return {
       signals: [...observed.signals, ...happened.signals],
       notes: [...observed.notes, ...happened.notes, ...skillMaintenanceNotes()],
+      // One missing program leaves several questions without an answer.
+      unseen: unseen.filter(
+        ({ place }, index) => unseen.findIndex((other) => other.place === place) === index,
+      ),
     };
   }
 
@@ -175,7 +204,9 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
       const fixtureVerdicts =
         fixtures.length > 0 ? replayFixtures({ records: decisions, rules, fixtures }) : [];
       const record = { decisions, fixtures, fixtureVerdicts, now: now() };
-      for (const { proposalId, sentence } of maintenanceProposals(record)) {
+      const proposals = maintenanceProposals(record);
+      skillProposals = proposals.map(({ sentence }) => sentence);
+      for (const { proposalId, sentence } of proposals) {
         if (!announcedProposals.has(proposalId)) {
           notes.push(`Zef proposes skill maintenance (say the word to take it): ${sentence}`);
         }
@@ -208,17 +239,42 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     const prompt = "Personal brief (scheduled scan)";
     services.appendEvent(sessionId, { type: "user_prompt", text: prompt, unattended: true });
     services.appendEvent(sessionId, { type: "assistant_done", text: result.brief, quoted: true });
-    lastPersonalBrief = { ...result, sessionId, ephemeral };
-    const count = result.triage.salient.length;
-    notify({
-      kind: "PERSONAL_BRIEF",
-      title: `Personal brief: ${count > 0 ? `${countOf(count, "thing")} worth a look` : "all quiet"}`,
-      detail: briefSummary(result),
-      link: ephemeral ? "" : `session:${sessionId}`,
-    });
+    lastPersonalBrief = { ...result, sessionId, ephemeral, prepared: "" };
+    const news = newsOf(result);
+    const count = news.triage.salient.length;
+    if (count + news.unseen.length > 0) {
+      const what = count > 0 ? `${countOf(count, "thing")} worth a look` : "something couldn't be looked at";
+      notify({
+        kind: "PERSONAL_BRIEF",
+        title: `Personal brief: ${what}`,
+        detail: briefSummary(news),
+        link: ephemeral ? "settings:proactive" : `session:${sessionId}`,
+      });
+    }
     attempt("brief remote publish", () => publish(result, false));
+    onBrief();
     // Nobody waits for it.
     void runQueuedPrep(sessionId);
+  }
+
+  /** What wasn't told before. */
+  function newsOf(result: ScanResult): ScanResult {
+    const { signals, unseen, triage } = result;
+    // A pull request that was told as an open one is news when it has gone stale.
+    const keys = new Map(signals.map(({ id, kind }) => [id, `${kind} ${id}`]));
+    const keyOf = ({ id }: { id: string }) => keys.get(id) ?? id;
+    const places = unseen.map(({ place }) => `unseen ${place}`);
+    const news = toldThings.newsOf(
+      [...triage.salient.map(keyOf), ...places],
+      [...keys.values(), ...places],
+      now(),
+    );
+    attempt("notices", toldThings.save);
+    return {
+      ...result,
+      unseen: unseen.filter(({ place }) => news.has(`unseen ${place}`)),
+      triage: { ...triage, salient: triage.salient.filter((entry) => news.has(keyOf(entry))) },
+    };
   }
 
   /** Adds to the brief what the user will want to see of its events. */
@@ -237,9 +293,10 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     // Commands that the end of the program cut short would stand there as failures.
     if (quit.signal.aborted) return;
     const text = renderPrepared(results, (eventId) => titles.get(eventId) ?? eventId);
-    attempt("prep", () => {
-      if (text) services.appendEvent(sessionId, { type: "assistant_done", text, quoted: true });
-    });
+    if (!text) return;
+    attempt("prep", () => services.appendEvent(sessionId, { type: "assistant_done", text, quoted: true }));
+    if (lastPersonalBrief?.sessionId === sessionId) lastPersonalBrief.prepared = text;
+    onBrief();
   }
 
   const personalScanRunner = createPersonalScanRunner({
@@ -248,6 +305,7 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     deliver: deliverBrief,
     log,
   });
+  const { view, ...answers } = createPersonalAnswers({ decisionLog, triageRuleStore, now });
   const isEnabled = () => services.settings().personalAgentEnabled === true;
 
   return {
@@ -257,6 +315,8 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
       quit.abort();
     },
     scan: personalScanRunner.scan,
+    ...answers,
+    view: () => view(lastPersonalBrief, skillProposals),
     personalBriefStatus() {
       if (!lastPersonalBrief) return { enabled: isEnabled(), scanned: false };
       const { signals, triage, notes, at, brief, sessionId, ephemeral } = lastPersonalBrief;
@@ -279,7 +339,8 @@ function titleOf(id: string, signals: readonly ScanSignal[]): string {
   return signals.find((signal) => signal.id === id)?.title ?? "";
 }
 
-function briefSummary({ signals, triage: { salient } }: ScanResult): string {
+function briefSummary({ signals, unseen, triage: { salient } }: ScanResult): string {
+  if (salient.length === 0 && unseen.length > 0) return clipText(unseen.map(unseenText).join(" · "));
   if (salient.length === 0)
     return `All quiet: ${countOf(signals.length, "signal")} scanned, nothing needs you.`;
   return clipText(salient.map(({ id }) => titleOf(id, signals) || id).join(" · "));

@@ -13,6 +13,7 @@ import {
   type BurstBackoff,
   type Learned,
   learnedRuleProposals,
+  newProposals,
   patternKey,
 } from "../decisions/learnedRules.ts";
 import type { EventEnvelope, EventSource, RunCommand } from "../events/eventEnvelope.ts";
@@ -138,7 +139,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
   return async function collectPersonalEvents() {
     const { personalSources, role } = settings();
     if (personalSources.length === 0) return { signals: [], notes: [] };
-    const { events, notes } = await sourcePollerFor(personalSources).poll();
+    const { events, notes, unseen } = await sourcePollerFor(personalSources).poll();
     // Read once: the log may be long.
     const records = decisionLog.readDecisions();
     for (const { class: verdict, eventId, outcome } of records) {
@@ -146,11 +147,11 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
     }
     const nothing: Learned = { proposals: [], backoffs: [] };
     const { proposals, backoffs } = attempt("fast loop", () => learnedRuleProposals(records, now()), nothing);
-    for (const { id } of proposals) {
+    const rules = triageRuleStore.list();
+    for (const { id } of newProposals(proposals, rules)) {
       if (!announcedProposals.has(id)) notes.push(`Zef proposes a rule (say the word to adopt it): ${id}`);
       announcedProposals.add(id);
     }
-    const rules = triageRuleStore.list();
     const inputs = gated(events, records, rules);
     const coldStart = coldStartState({ role, decisions: records });
     const judged = await triageEvents([...inputs.values()], coldStart);
@@ -169,19 +170,22 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
       } else signals.push(eventSignal(envelope, decision));
       onTold(decided);
     }
-    return { signals, notes: [...notes, ...judged.notes] };
+    return { signals, notes: [...notes, ...judged.notes], unseen };
   };
 }
 
 export function eventSignal(
-  { eventId, source, kind, subject, ts }: EventEnvelope,
+  { eventId, source, kind, actor, subject, ts }: EventEnvelope,
   { rationale }: Pick<TriageDecision, "rationale">,
 ): ScanSignal {
+  // "Fix the tests" alone could be anybody's, anywhere.
+  const place = kind.startsWith("pull_request.") ? `${subject.id}: ` : "";
+  const title = place + (subject.title || kind);
   return {
     source: `event:${source}`,
     id: eventId,
     kind,
-    title: subject.title || kind,
+    title: title.includes(actor.display) ? title : `${title} (${actor.display})`,
     detail: rationale,
     observedAt: ts,
     evidence: subject.url,

@@ -59,10 +59,18 @@ export function createPersonalScanRunner({
   async function scan(): Promise<ScanResult | null> {
     if (isBusy) return null;
     isBusy = true;
-    const { signals, notes } = await attempt("collect failed", collect, (message) => ({
-      signals: [],
-      notes: [`collect failed: ${message}`],
-    }));
+    const {
+      signals,
+      notes,
+      unseen = [],
+    } = await attempt(
+      "collect failed",
+      collect,
+      (message): Collected => ({
+        signals: [],
+        notes: [`collect failed: ${message}`],
+      }),
+    );
     const judged = await attempt(
       "triage failed, using fallback ranking",
       () => triage(signals),
@@ -73,8 +81,8 @@ export function createPersonalScanRunner({
       }),
     );
     const at = Date.now();
-    const brief = renderMorningBrief(signals, judged, at);
-    const result = { signals, notes: [...notes, ...judged.notes], triage: judged, brief, at };
+    const brief = renderMorningBrief(signals, judged, at, unseen);
+    const result = { signals, notes: [...notes, ...judged.notes], unseen, triage: judged, brief, at };
     await attempt(
       "deliver failed",
       () => deliver(result),

@@ -1,6 +1,6 @@
 /** Looks at the user's pull requests, the issues that wait to be worked on, and how full the disk is. */
 import { errorText, parseJson, recordOf, textOf, trimmed } from "../../../../common/records.ts";
-import { onOneLine, type RunCommand } from "../events/eventEnvelope.ts";
+import { onOneLine, type RunCommand, serviceName } from "../events/eventEnvelope.ts";
 import type { Collected, ScanSignal } from "./scanSignals.ts";
 
 export interface CollectorTools {
@@ -15,7 +15,10 @@ const pullFields = "number,title,repository,updatedAt,url";
 export async function collectOpenPrs({ run, now = Date.now }: CollectorTools): Promise<Collected> {
   const args = ["search", "prs", "--author=@me", "--state=open", "--json", pullFields, "--limit", "50"];
   const output = await attempt(run("gh", args));
-  if ("failure" in output) return onlyNote(`open-prs: gh search failed: ${output.failure}`);
+  if ("failure" in output) {
+    const unseen = [{ place: serviceName("github"), reason: output.failure }];
+    return { ...onlyNote(`open-prs: gh search failed: ${output.failure}`), unseen };
+  }
   const rows = parseJson(output.text);
   if (!Array.isArray(rows)) return onlyNote("open-prs: gh search output was not a JSON array");
   return collect(rows, (row) => {

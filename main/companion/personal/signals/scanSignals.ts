@@ -1,5 +1,6 @@
 /** What a scan observes of the user's work and machine. */
 import { errorText } from "../../../../common/records.ts";
+import type { Unseen } from "../events/eventEnvelope.ts";
 
 export interface ScanSignal {
   /** Who observed it; "event:" and the source for something that happened. */
@@ -16,6 +17,8 @@ export interface ScanSignal {
 export interface Collected {
   signals: ScanSignal[];
   notes: string[];
+  /** Only of places that the user expects to be looked at. */
+  unseen?: Unseen[];
 }
 
 /** Runs all at the same time. */
@@ -30,6 +33,7 @@ export async function collectSignals(collectors: readonly (() => Promise<Collect
   return {
     signals: results.flatMap(({ signals }) => signals),
     notes: results.flatMap(({ notes }) => notes),
+    unseen: results.flatMap(({ unseen = [] }) => unseen),
   };
 }
 

@@ -1,6 +1,8 @@
 /** The notices behind the bell, and where they lead. */
 import type { NotificationFeed } from "../../../../common/notifications.ts";
+import type { EventAnswer } from "../../../../common/personalAgent.ts";
 import type { AgentQuestions } from "../questions/agentQuestions.ts";
+import { personalBriefItem } from "../settings/model/settingsNav.ts";
 import type { Navigation } from "./navigation.ts";
 import type { RootContext } from "./rootContext.ts";
 
@@ -8,6 +10,7 @@ export interface NotificationActions {
   /** Whoever opens the list has seen what stands in it. */
   toggleNotifications(open: boolean): void;
   openNotificationLink(link: string): void;
+  answerEvent(eventId: string, answer: EventAnswer): void;
   followNotifications(): () => void;
 }
 
@@ -32,9 +35,13 @@ export function createNotificationActions(
       const id = rest.join(":");
       if (link === "home") navigation.goHome();
       else if (link === "settings") navigation.openSettingsAt();
+      else if (link === "settings:proactive") navigation.openSettingsAt("proactive", personalBriefItem);
+      else if (kind === "https" || kind === "http") void api.openExternal(link).catch(() => {});
       else if (kind === "session") void navigation.showSession(id);
       else if (kind === "job") void agentQuestions.openAgentQuestion(id).catch(() => {});
     },
+    // The notice shows the answer once it is kept.
+    answerEvent: (eventId, answer) => void api.answerPersonalEvent(eventId, answer).catch(() => {}),
     followNotifications() {
       const end = api.onNotifications(show);
       api.notificationsFeed().then(show, () => {});

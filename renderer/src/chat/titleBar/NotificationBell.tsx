@@ -5,6 +5,7 @@ import { IconButton } from "../../../shared/controls/controls.tsx";
 import { Bell } from "../../../shared/controls/icons.ts";
 import { returnFocus, useCloseOnEscape } from "../../../shared/controls/popUps.ts";
 import { useStore } from "../../../shared/state/store.ts";
+import { EventAnswers } from "../personal/EventAnswers.tsx";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import styles from "./NotificationBell.module.css";
 import { notificationAge, notificationTone } from "./notificationText.ts";
@@ -66,6 +67,13 @@ function Panel({ root }: { root: ChatRoot }) {
                 <div>
                   <Notice item={item} now={now} />
                 </div>
+              )}
+              {item.eventId && (
+                <EventAnswers
+                  title={item.title}
+                  answer={item.answer}
+                  onAnswer={(answer) => root.answerEvent(item.eventId ?? "", answer)}
+                />
               )}
             </li>
           ))}

@@ -38,9 +38,11 @@ export const developerPages = Object.keys(settingsNav.Developer) as SettingsPage
 /** Where the settings are opened: at a page, or at that of one tool or hook. */
 export interface SettingsOpening {
   page: SettingsPageId;
-  /** The name of a tool, or the id of a hook. */
+  /** The name of a tool, the id of a hook, or the personal agent's brief. */
   item?: string;
 }
+
+export const personalBriefItem = "brief";
 
 /** The pages about tools, whose lists the search of the settings doesn't look into. */
 export const toolsPages = [

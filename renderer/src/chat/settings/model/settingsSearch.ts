@@ -136,6 +136,7 @@ export const settingsFieldKeywords = {
     personalAgentEnabled:
       "personal agent assistant proactive scan email inbox triage propose tasks master switch opt in",
     personalSources: "personal agent event sources github poll watch opt in enable per source",
+    personalBrief: "personal agent last brief events useful not now rules adopt remove",
     ambientOverlay: "float suggestions over other apps overlay always on top",
   },
   customization: {
