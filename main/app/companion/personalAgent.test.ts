@@ -114,6 +114,7 @@ test("an hourly brief tells what waits, with what was made ready for it", async 
   expect(prepared).toBe(
     "## Prepared\n\n### Checkout fails for guests\n\n**Diff summary**\n\nsrc/checkout.ts +12 -3\n",
   );
+  expect((await page.personalAgent()).brief?.prepared).toMatch(/^### Checkout fails for guests\n/);
   for (const { headers } of program.service.requests.filter(({ path }) => path.includes("chat"))) {
     expect(headers["x-morvane-privacy"]).toBe("no-content");
   }

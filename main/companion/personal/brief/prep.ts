@@ -90,6 +90,8 @@ export async function runPrep(
   return results;
 }
 
+export const preparedHeading = "## Prepared";
+
 /** As Markdown; empty when nothing was made ready. */
 export function renderPrepared(
   results: readonly PrepResult[],
@@ -103,5 +105,5 @@ export function renderPrepared(
       ...sections.flatMap(({ title, text }) => [`**${title}**`, "", literalMarkdown(text), ""]),
       ...(truncated ? ["_(prep truncated)_", ""] : []),
     ]);
-  return blocks.length > 0 ? `${["## Prepared", "", ...blocks].join("\n").trimEnd()}\n` : "";
+  return blocks.length > 0 ? `${[preparedHeading, "", ...blocks].join("\n").trimEnd()}\n` : "";
 }

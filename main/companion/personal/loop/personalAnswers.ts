@@ -8,6 +8,7 @@ import {
 import { isOneOf } from "../../../../common/records.ts";
 import type { ScanResult } from "../brief/briefPayload.ts";
 import { addressOf, parkedActions, sortedByAttention, unseenText } from "../brief/morningBrief.ts";
+import { preparedHeading } from "../brief/prep.ts";
 import type { DecisionLog, DecisionRecord } from "../decisions/decisionLog.ts";
 import { learnedRuleProposals, newProposals } from "../decisions/learnedRules.ts";
 import { ruleInWords } from "../rules/ruleTexts.ts";
@@ -62,7 +63,8 @@ export function createPersonalAnswers({ decisionLog, triageRuleStore, now }: Per
             quiet: sorted.quiet.map((signal) => item(signal)),
             parked: parkedActions(last.signals).map(({ action }) => action),
             unseen: last.unseen.map(unseenText),
-            prepared: last.prepared,
+            // The page has a heading of its own.
+            prepared: last.prepared.replace(preparedHeading, "").trim(),
           },
         proposals: proposals().map(inWords),
         skillProposals: [...skillProposals],

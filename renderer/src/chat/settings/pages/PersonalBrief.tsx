@@ -42,7 +42,7 @@ export function PersonalBrief() {
           {brief ? (
             <Brief brief={brief} panel={panel} />
           ) : (
-            <p className={rows.row}>Nothing yet. It looks every hour while Mivo runs.</p>
+            <p className={`${rows.row} ${styles.line}`}>Nothing yet. It looks every hour while Mivo runs.</p>
           )}
         </SettingsSection>
       )}
@@ -79,7 +79,7 @@ function Brief({ brief, panel }: { brief: NonNullable<PersonalAgentView["brief"]
   return (
     <>
       {unseen.map((text) => (
-        <p key={text} className={`${rows.row} ${styles.unseen}`}>
+        <p key={text} className={`${rows.row} ${styles.line}`} data-unseen>
           {text}
         </p>
       ))}
@@ -106,7 +106,7 @@ function Brief({ brief, panel }: { brief: NonNullable<PersonalAgentView["brief"]
         </details>
       )}
       {attention.length + quiet.length + unseen.length === 0 && (
-        <p className={rows.row}>Nothing observed — all quiet.</p>
+        <p className={`${rows.row} ${styles.line}`}>Nothing observed — all quiet.</p>
       )}
     </>
   );
