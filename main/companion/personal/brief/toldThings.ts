@@ -3,11 +3,11 @@ import { recordOf } from "../../../../common/records.ts";
 import { readJsonFile, writeJsonFile } from "../../../core/files/jsonFile.ts";
 import type { RetentionPolicy } from "../../../core/sessions/retentionPolicy.ts";
 
-/** What comes back after that is news again. A weekend without the computer is shorter. */
-const forgottenAfterMs = 7 * 24 * 3_600_000;
+/** What comes back after that is news again, such as a disk that is full once more. */
+const forgottenAfterMs = 24 * 3_600_000;
 
 export function createToldThings(path: string, policy: RetentionPolicy) {
-  /** When each thing was last there. */
+  /** When each thing was last seen. */
   let told: Map<string, number> | undefined;
 
   function load(): Map<string, number> {

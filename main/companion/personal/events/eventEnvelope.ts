@@ -23,6 +23,11 @@ const serviceNames: Readonly<Record<string, string>> = { github: "GitHub", slack
 /** How people call a source. */
 export const serviceName = (source: string) => serviceNames[source] ?? source;
 
+/** What an event is about, by its id: a pull request stays the same one, though each change of it is a new event. */
+export function thingOf(eventId: string): string {
+  return eventId.replace(/^(github:pull_request\..+)@\d+$/, "$1");
+}
+
 /** Where nothing could be looked at, and why. */
 export interface Unseen {
   place: string;

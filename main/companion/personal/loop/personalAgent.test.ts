@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { programStandIn } from "../../../../testing/programStandIn.ts";
 import { temporaryFolder } from "../../../../testing/temporaryFolder.ts";
 import { RetentionPolicy } from "../../../core/sessions/retentionPolicy.ts";
@@ -12,19 +12,23 @@ type Services = PersonalAgentOptions["services"];
 function newAgent(chat: (prompt: string, signal?: AbortSignal) => Promise<string>, services = {}) {
   const folder = temporaryFolder();
   const gh = programStandIn("gh");
-  const pull = {
-    number: 1,
-    title: "Checkout fails",
-    repository: { nameWithOwner: "acme/shop" },
-    updatedAt: new Date().toISOString(),
-    author: { login: "kim" },
+  /** Somebody writes something below it. */
+  const change = () => {
+    const pull = {
+      number: 1,
+      title: "Checkout fails",
+      repository: { nameWithOwner: "acme/shop" },
+      updatedAt: new Date().toISOString(),
+      author: { login: "kim" },
+    };
+    const old = { ...pull, number: 7, title: "Old idea", updatedAt: "2020-01-01T00:00:00Z" };
+    gh.answer(
+      ["search prs --review-requested=@me", JSON.stringify([pull])],
+      ["search prs", JSON.stringify([old])],
+      ["pr", ""],
+    );
   };
-  const old = { ...pull, number: 7, title: "Old idea", updatedAt: "2020-01-01T00:00:00Z" };
-  gh.answer(
-    ["search prs --review-requested=@me", JSON.stringify([pull])],
-    ["search prs", JSON.stringify([old])],
-    ["pr", ""],
-  );
+  change();
   const rule = { id: "all", tier: "stated", effect: { classOverride: "interrupt" } };
   mkdirSync(join(folder, "personal"));
   writeFileSync(join(folder, "personal/rules.json"), JSON.stringify({ rules: [rule] }));
@@ -57,7 +61,7 @@ function newAgent(chat: (prompt: string, signal?: AbortSignal) => Promise<string
     onBrief() {},
     log() {},
   });
-  return { agent, notify };
+  return { agent, notify, change };
 }
 
 const judged = async (prompt: string) =>
@@ -74,6 +78,21 @@ test("an interrupt by the user's rule tells the reason alone; a brief that can't
     ["PERSONAL_INTERRUPT", "Guests can't pay", ""],
     ["PERSONAL_BRIEF", "acme/shop#7: Old idea", "settings:proactive"],
   ]);
+  agent.dispose();
+});
+
+test("a pull request in which much is said interrupts once a day, and is told once otherwise", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { agent, notify, change } = newAgent(judged);
+  const told = [];
+  for (const hours of [0, 1, 22, 2]) {
+    vi.setSystemTime(Date.now() + hours * 3_600_000);
+    change();
+    await agent.scan();
+    told.push(notify.mock.calls.splice(0).map(([{ kind }]) => kind));
+  }
+  expect(told).toEqual([["PERSONAL_INTERRUPT", "PERSONAL_BRIEF"], [], [], ["PERSONAL_INTERRUPT"]]);
   agent.dispose();
 });
 

@@ -19,7 +19,7 @@ import { createToldThings } from "../brief/toldThings.ts";
 import { DecisionLog, type DecisionRecord } from "../decisions/decisionLog.ts";
 import { type FixtureVerdict, replayFixtures } from "../decisions/replay.ts";
 import { type TriageFixture, TriageFixtureStore } from "../decisions/triageFixtures.ts";
-import type { EventEnvelope } from "../events/eventEnvelope.ts";
+import { type EventEnvelope, thingOf } from "../events/eventEnvelope.ts";
 import { createGithubSource } from "../events/githubSource.ts";
 import { slackSourceFromEnv } from "../events/slackSource.ts";
 import { TriageRuleStore } from "../rules/triageRuleStore.ts";
@@ -261,7 +261,7 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
   function newsOf(result: ScanResult): ScanResult {
     const { signals, unseen, triage } = result;
     // A pull request that was told as an open one is news when it has gone stale.
-    const keys = new Map(signals.map(({ id, kind }) => [id, `${kind} ${id}`]));
+    const keys = new Map(signals.map(({ id, kind }) => [id, `${kind} ${thingOf(id)}`]));
     const keyOf = ({ id }: { id: string }) => keys.get(id) ?? id;
     const places = unseen.map(({ place }) => `unseen ${place}`);
     const news = toldThings.newsOf(

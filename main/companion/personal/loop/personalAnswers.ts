@@ -11,6 +11,7 @@ import { addressOf, parkedActions, sortedByAttention, unseenText } from "../brie
 import { preparedHeading } from "../brief/prep.ts";
 import type { DecisionLog, DecisionRecord } from "../decisions/decisionLog.ts";
 import { learnedRuleProposals, newProposals } from "../decisions/learnedRules.ts";
+import { thingOf } from "../events/eventEnvelope.ts";
 import { ruleInWords } from "../rules/ruleTexts.ts";
 import type { TriageRuleStore } from "../rules/triageRuleStore.ts";
 import type { TriageRule } from "../rules/triageRules.ts";
@@ -23,12 +24,13 @@ export interface PersonalAnswersOptions {
 }
 
 export function createPersonalAnswers({ decisionLog, triageRuleStore, now }: PersonalAnswersOptions) {
-  /** Events are decided on again with each scan: the decision that was answered counts, else the newest. */
-  function decisionsByEvent(): Map<string, DecisionRecord> {
+  /** The same is decided on with each scan: the decision that was answered counts, else the newest. */
+  function decisionsByThing(): Map<string, DecisionRecord> {
     const decisions = new Map<string, DecisionRecord>();
     for (const record of decisionLog.readDecisions()) {
-      const known = decisions.get(record.eventId);
-      if (!known || !answerOf(known) || answerOf(record)) decisions.set(record.eventId, record);
+      const thing = thingOf(record.eventId);
+      const known = decisions.get(thing);
+      if (!known || !answerOf(known) || answerOf(record)) decisions.set(thing, record);
     }
     return decisions;
   }
@@ -43,9 +45,9 @@ export function createPersonalAnswers({ decisionLog, triageRuleStore, now }: Per
       last: (ScanResult & { prepared: string }) | null,
       skillProposals: readonly string[],
     ): PersonalAgentView {
-      const decisions = decisionsByEvent();
+      const decisions = decisionsByThing();
       const item = (signal: ScanSignal, reason = ""): BriefItem => {
-        const decision = decisions.get(signal.id);
+        const decision = decisions.get(thingOf(signal.id));
         return {
           id: signal.id,
           title: signal.title,
@@ -72,7 +74,7 @@ export function createPersonalAnswers({ decisionLog, triageRuleStore, now }: Per
       };
     },
     answerEvent(eventId: string, userResponse: EventAnswer): void {
-      const decision = decisionsByEvent().get(eventId);
+      const decision = decisionsByThing().get(thingOf(eventId));
       if (decision) decisionLog.updateOutcome(decision.decisionId, { userResponse }, { now: now() });
     },
     adoptRule(id: string): void {

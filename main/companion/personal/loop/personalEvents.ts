@@ -16,7 +16,7 @@ import {
   newProposals,
   patternKey,
 } from "../decisions/learnedRules.ts";
-import type { EventEnvelope, EventSource, RunCommand } from "../events/eventEnvelope.ts";
+import { type EventEnvelope, type EventSource, type RunCommand, thingOf } from "../events/eventEnvelope.ts";
 import { createSourcePoller, type SourcePoller } from "../events/sourcePoller.ts";
 import type { TriageRuleStore } from "../rules/triageRuleStore.ts";
 import { applyRuleEffect, resolveRules, type TriageRule } from "../rules/triageRules.ts";
@@ -57,16 +57,26 @@ interface ScanState {
   coldStart: ColdStartState;
 }
 
+const dayMs = 24 * 3_600_000;
+
 /** Answers a function that runs once in each scan. */
 export function createPersonalEvents(options: PersonalEventsOptions): () => Promise<Collected> {
   const { settings, personalAdapters, run, now, log, decisionLog, triageRuleStore } = options;
   const { triageEvents, deliverInterrupt, onTold } = options;
   const announcedProposals = new Set<string>();
-  /** Sources tell of the same events again and again, but nobody is interrupted twice by one. */
-  const interruptedBy = new Set<string>();
+  /** Sources tell of the same events again and again: one never interrupts twice, and what it is about once a day. */
+  const quietUntil = new Map<string, number>();
   let sourcePoller: SourcePoller | null = null;
 
   const attempt = personalAttempts(log);
+
+  function noteInterrupt(eventId: string, at: number): void {
+    quietUntil.set(thingOf(eventId), at + dayMs);
+    quietUntil.set(eventId, Number.POSITIVE_INFINITY);
+  }
+
+  const isQuiet = ({ eventId }: EventEnvelope) =>
+    [eventId, thingOf(eventId)].some((name) => (quietUntil.get(name) ?? 0) > now());
 
   /** A new choice of sources is asked anew, also those that failed. */
   function sourcePollerFor(names: readonly string[]): SourcePoller {
@@ -86,7 +96,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
     const passed = new Map<string, TriageInput>();
     for (const envelope of events) {
       const { eventId, source, actor } = envelope;
-      if (passed.has(eventId) || interruptedBy.has(eventId)) continue;
+      if (passed.has(eventId) || isQuiet(envelope)) continue;
       const { pass, gateScore } = gateEvent(envelope, {
         now,
         history: recentHistorySummary(records, { source, actorId: actor.id, now: now() }),
@@ -143,7 +153,8 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
     // Read once: the log may be long.
     const records = decisionLog.readDecisions();
     for (const { class: verdict, eventId, outcome } of records) {
-      if (verdict === "interrupt" && outcome?.deliveredAt !== undefined) interruptedBy.add(eventId);
+      const at = outcome?.deliveredAt;
+      if (verdict === "interrupt" && at !== undefined) noteInterrupt(eventId, at);
     }
     const nothing: Learned = { proposals: [], backoffs: [] };
     const { proposals, backoffs } = attempt("fast loop", () => learnedRuleProposals(records, now()), nothing);
@@ -163,7 +174,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
       const { envelope, decision, decisionId } = decided;
       if (decision.class === "silent") continue;
       if (decision.class === "interrupt") {
-        interruptedBy.add(envelope.eventId);
+        noteInterrupt(envelope.eventId, now());
         deliverInterrupt(envelope, decision);
         const outcome = { deliveredAt: now(), userResponse: "none" } as const;
         attempt("decision outcome", () => decisionLog.updateOutcome(decisionId, outcome, { now: now() }));
