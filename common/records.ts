@@ -12,7 +12,7 @@ export function recordOf(value: unknown): UnknownRecord {
   return isRecord(value) ? value : {};
 }
 
-/** The text forms of any value: null and undefined are empty, and an object that can't say what it is, too. */
+/** Any value as text. Null and undefined are empty, and so is an object that can't be turned into text. */
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
   if (value === null || value === undefined) return "";

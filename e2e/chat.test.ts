@@ -14,7 +14,7 @@ programForEachTest((started) => {
 });
 
 const press = (name: string) => program.chat.locator(`aria/${name}[role="button"]`).click();
-/** Answers an approval once its card takes a press. */
+/** Answers an approval once its card accepts clicks. */
 async function decide(name: string): Promise<void> {
   await program.chat.waitForSelector('article[data-ready="true"]');
   await press(name);
@@ -103,7 +103,7 @@ test("a tall answer is shown from its first line; the end stays in view from whe
   const { service, chat } = program;
   const isSeen = async (text: string) => {
     const shown = await chat.$(`main article ::-p-text(${text})`);
-    // What is drawn anew meanwhile is looked for again.
+    // The element may have been drawn anew meanwhile; then it is looked up again.
     return shown?.isIntersectingViewport().catch(() => false) ?? false;
   };
   service.answer(says(`The start.\n\n${"More words.\n\n".repeat(200)}The end.`), says("Yes."));

@@ -19,7 +19,7 @@ test("a hook made in the settings runs for a new file; a run that a crash breaks
   const press = (name: string) => program.chat.locator(`aria/${name}[role='button']`).click();
   const fill = (name: string, text: string) =>
     program.chat.locator(`aria/${name}[role='textbox']`).fill(text);
-  /** The hook's runs as the window shows them, newest first, once so many are over. */
+  /** The hook's runs as the window shows them, newest first, once `count` of them are over. */
   async function endedRuns(count: number) {
     let rows: (string | null)[] = [];
     await until(async () => {

@@ -90,7 +90,7 @@ async function delegate(): Promise<void> {
   await shows("An agent is on it.");
 }
 
-/** The newest job of a kind, once it is that far. */
+/** The newest job of a kind, once it has this status. */
 async function jobThat(kind: string, status: string): Promise<StoredJob | undefined> {
   const newest = () => jobs().findLast((job) => job.kind === kind);
   await until(() => newest()?.status === status, `the ${kind} to be ${status}`);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach } from "vitest";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
-/** Hands each test of a file a program of its own; of a test that fails a picture of the window is left. */
+/** Gives each test of a file its own program, and keeps a picture of the window when a test fails. */
 export function programForEachTest(take: (program: StartedProgram) => void): void {
   let program: StartedProgram;
   beforeEach(async () => {

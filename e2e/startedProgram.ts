@@ -38,7 +38,7 @@ export interface StartedProgram {
 }
 
 export interface StartOptions extends ModelServiceOptions {
-  /** Stored before the start; without them somebody starts the program who knows it. */
+  /** The settings stored before the start; by default, the user has been greeted already. */
   settings?: object;
   env?: NodeJS.ProcessEnv;
   /** Fills the user-data folder before the program first sees it. */

@@ -41,7 +41,7 @@ function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-/** Takes minutes, and only who keeps the memory in a database needs it. Without it the memory is kept in plain files. */
+/** Takes minutes, and is needed only by those who keep the memory in a database instead of plain files. */
 function compileDatabase() {
   if (!forTests && process.env.MORVANE_MIVO_MEMORY_BACKEND !== "sqlite") return;
   // One that was compiled for another version of Node doesn't load.

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 
 /**
- * The exports of the module are names of the code. The process is killed so many milliseconds after the code has called
+ * The code can use the module's exports by their names. Its process is killed `afterMs` after it has called
  * `underWay()`.
  */
 export async function killWhileRunning(module: string, code: string, afterMs: number): Promise<void> {

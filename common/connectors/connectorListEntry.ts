@@ -5,7 +5,7 @@ import type { ConnectorAuthState, ConnectorConnectionState, ConnectorReadiness }
 
 /** An entry of the catalog with what this machine makes of it. */
 export interface ListedConnector extends ConnectorCatalogEntry {
-  /** The weaker trust of the connector and of who recommends it. */
+  /** The lower of two levels: that of the connector and that of whoever recommends it. */
   effectiveTrust: TrustLevel;
   available: boolean;
   availabilityReason: string | null;

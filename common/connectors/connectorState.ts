@@ -6,7 +6,7 @@ export interface ConnectorConnectionState {
   status: "connecting" | "connected" | "error";
   toolCount: number;
   toolNames: string[];
-  /** A connected one may tell here why its last look for changes failed. */
+  /** For a connected one: why the last look for changes failed, if it did. */
   error: string | null;
   /** The end of what it logged before it failed. */
   errorDetail?: string;

@@ -56,7 +56,7 @@ export interface CatalogSource {
   url?: string;
 }
 
-/** Something that a package wants to be told. Secret ones hold no values. */
+/** An input that a package asks for. Secret ones carry no values. */
 export interface InputDeclaration {
   name?: string;
   type?: string;
@@ -147,7 +147,7 @@ interface ReviewedPackage {
   version: string;
 }
 
-/** What the user is told before a bundle is installed, and what is then held to. */
+/** What the user is told before a bundle is installed, and what the installation is then held to. */
 export interface BundleTerms {
   artifact: { identifier: string; digest: string; version: string };
   publisher: { name: string; trust: "unverified"; reason: string };
@@ -258,7 +258,7 @@ export type AppliedChange =
       installation: PublicInstallation;
     };
 
-/** What a page is told after it asked for a change, with all that there is then. */
+/** The answer to a page that asked for a change, with everything that is there afterwards. */
 export type CatalogMutationResult = { failures: SyncFailure[]; snapshot: CatalogView } & (
   | { ok: true; applied: AppliedChange | { kind: "plan"; plan: InstallProposal } | null }
   | { ok: false; error: { code: string; message: string } }

@@ -7,7 +7,7 @@ export type FromPage =
   | { type: "window"; focused: boolean }
   /** An area that moves the window was pressed. */
   | { type: "drag" }
-  /** The page may look other than before. */
+  /** The page may look different now. */
   | { type: "drawn" }
   | { type: "open"; url: string }
   | { type: "accelerator"; accelerator: string }
@@ -19,7 +19,7 @@ export type ToPage =
   | { type: "event"; channel: string; payload: unknown }
   | { type: "accelerators"; chords: KeyChord[] }
   | { type: "zoom"; change: Zoom }
-  /** From now on the script says when the page may look other than before. */
+  /** From now on the script says when the page may look different. */
   | { type: "watchDrawing" }
   | { type: "notice"; id: number; title: string; body: string };
 

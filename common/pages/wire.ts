@@ -51,7 +51,7 @@ export function createWireWriter(): (value: unknown) => string {
     }
 
     const text = JSON.stringify(pack(value));
-    // Not before: what can't be written doesn't reach the reader.
+    // Only now, as a value that can't be written never reaches the reader.
     for (const [record, number] of fresh) numbers.set(record, number);
     return text;
   };
@@ -78,7 +78,7 @@ export function createWireReader(readBase64 = fromBase64): (text: string) => unk
   };
 }
 
-/** The same list or record when none of its parts becomes another. */
+/** The same list or record when none of its parts changes. */
 function changeParts<Whole extends object>(whole: Whole, change: (part: unknown) => unknown): Whole {
   const parts = whole as UnknownRecord;
   let changed: UnknownRecord | null = null;

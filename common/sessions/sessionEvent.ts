@@ -20,8 +20,8 @@ export interface StoredEvent {
 }
 
 /**
- * The one door for stored rows. Unknown kinds and fields stay, and all in their order, as a row is known again by its
- * text. Null for what is no row.
+ * The one door for stored rows. Unknown kinds and fields stay, in their order, since rows are compared by their text.
+ * Null for anything that isn't a row.
  */
 export function readStoredEvent(value: unknown): StoredEvent | null {
   if (!isRecord(value)) return null;

@@ -15,7 +15,7 @@ export type RowTiming = {
   serverMs?: number;
   downloadMs?: number;
   retryMs?: number;
-  /** Of earlier answers that no row of their own tells of. */
+  /** Of earlier answers that have no row of their own. */
   carriedRounds?: RowTiming[];
 };
 

@@ -101,7 +101,7 @@ export interface ShortcutConflict {
   reason: string;
 }
 
-/** Which bindings can be registered, and why the others can't: the first one of a chord has it. */
+/** Which bindings can be registered, and why the others can't: of several with the same chord, the first gets it. */
 export function resolveShortcuts(
   bindings: readonly Pick<ShortcutBinding, "id" | "hotkey">[],
   { reserved, platform }: ShortcutRules,

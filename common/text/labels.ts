@@ -18,7 +18,7 @@ export const labelSeparator = " · ";
 /** Own words stand as they are; outside words are always quoted, so that a reader can tell them apart. */
 export type LabelPart = { mivo: string } | { theirs: unknown };
 
-/** One text of the parts that hold anything. */
+/** Joins the parts that aren't empty. */
 export function joinLabel(parts: readonly LabelPart[], separator = labelSeparator): string {
   return parts
     .map((part) =>

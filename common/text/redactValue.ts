@@ -2,7 +2,7 @@
 import { isRecord, type UnknownRecord } from "../records.ts";
 import { redactSecrets } from "./redaction.ts";
 
-/** Plain data without secrets, which stands in a value as it is: it needs no second reading, and may not bear one. */
+/** Plain data that is known to hold no secrets. It is taken over as it is: redacting it again could change it. */
 export class Redacted {
   readonly value: unknown;
 
@@ -14,7 +14,7 @@ export class Redacted {
 const defaultMaxLength = 4000;
 const secretKey = /token|secret|password|passwd|api[_-]?key|authorization|cookie/i;
 
-/** A redacted copy that JSON can hold, whose JSON text has at most `maxLen` characters or is told to be cut. */
+/** A redacted copy that JSON can hold. Its JSON text has at most `maxLen` characters, or says that it was cut. */
 export function redactValue(value: unknown, maxLen?: unknown): unknown {
   const limit =
     typeof maxLen === "number" && Number.isFinite(maxLen) && maxLen > 0

@@ -27,9 +27,9 @@ interface Rule {
 /** One rule's way through a text. */
 interface Pass {
   readonly text: string;
-  /** The end of the last secret, before which nothing may be taken. */
+  /** The end of the last secret. The next one can't begin before it. */
   floor: number;
-  /** No private key ends any more, so that nobody reads the rest again for it. */
+  /** No private key ends in the rest of the text, so that it needn't be searched for one again. */
   noKeyEnds: boolean;
 }
 
@@ -278,8 +278,8 @@ const passwordBeforeHost = /(?!\[redacted:)[^\s/?#"'<>`]+@/y;
 const host = /[A-Za-z0-9-]*(?:\.[A-Za-z0-9-]+)*/y;
 
 /**
- * The password in `https://user:password@host` reads like an e-mail address, and goes like one together with its host.
- * Here it may hold any character, and the host needs no dot.
+ * The password in `https://user:password@host` reads like an e-mail address, and is taken out like one, together with
+ * its host. Here it may hold any character, and the host needs no dot.
  */
 function readLogin(text: string, user: number): Match {
   const password = endOf(userBeforePassword, text, user);

@@ -63,7 +63,7 @@ export function elideShort(value: unknown, fallback = ""): string {
   return elideText(value, 200, fallback);
 }
 
-/** Every line behind an indent, with all but TAB escaped that can't be seen. */
+/** Indents every line and writes out invisible characters, except for TAB. */
 export function indentText(value: unknown, indent = "    "): string {
   return textOf(value)
     .split(lineBreakPattern)
@@ -81,7 +81,7 @@ export function quoteText(value: unknown, fallback = ""): string {
   return JSON.stringify(cleanText(value, fallback));
 }
 
-/** A key for a map that no other list of values has. */
+/** A key for a map. No two lists of values have the same one. */
 export function compositeKey(...values: unknown[]): string {
   return values.map((value) => JSON.stringify(textOf(value))).join(":");
 }

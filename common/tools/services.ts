@@ -30,7 +30,7 @@ export type PageCapture = (request: { url: string; path: string }) => Promise<{ 
 /** Puts a file where others can see it; answers its link, or nothing. */
 export type FileUpload = (path: string) => Promise<string | null | undefined>;
 
-/** Looks that change nothing, at the user's AWS account and at a repository. What isn't one is refused. */
+/** Looks at the user's AWS account and at a repository that change nothing. Anything else is refused. */
 export interface DiagnosticProbes {
   aws(
     args: readonly string[],
@@ -103,7 +103,7 @@ export interface WatchRequest {
   from?: WorkOrigin;
 }
 
-/** Where work was asked for that outlives its turn: there the user hears of it. */
+/** Where work that outlives its turn was asked for. The user hears of it there. */
 export interface WorkOrigin {
   /** Such as "chat" or "live". */
   surface: string;
@@ -167,7 +167,7 @@ export interface DispatchRequest {
   from?: WorkOrigin;
 }
 
-/** Where things were found that the user calls by a name of their own; keys are trimmed, in lower case. */
+/** Where things were found that the user has their own names for. Keys are trimmed and in lower case. */
 export interface LocateBindings {
   readonly size: number;
   get(reference: string): LocateBinding | undefined;

@@ -34,9 +34,12 @@ export interface AvailabilityEnv {
   capabilities?: Record<string, unknown>;
 }
 
-/** What git would do for a look at the repository around a folder. The concerns go on after "This repository: ". */
+/**
+ * What git would run or read when it only looks at the repository around a folder. The concerns are worded to follow
+ * "This repository: ".
+ */
 export interface RepositoryReport {
-  /** Why a mere look is none; empty when it is. */
+  /** What even a mere look would do besides looking; empty when nothing. */
   concern: string;
   /** What only matters for a look at the contents of its files. */
   contentsConcern: string;
@@ -77,7 +80,7 @@ export type ClassifyResult =
       danger?: boolean;
       reason?: string | null;
       sensitive?: boolean;
-      /** Over what the tool declares, for this call. */
+      /** Overrides, for this call, what the tool declares. */
       readOnly?: boolean;
     };
 

@@ -159,10 +159,10 @@ export interface ModelBackedRun {
   stopped: boolean;
 }
 
-/** What a running tool may use. The turn gives the same to all calls, but for the last part. */
+/** What a running tool may use. All but the last part is the same for all calls of a turn. */
 export interface ToolContext {
   signal?: AbortSignal;
-  /** The folder from which a call's own one is given, or empty: the turn's, or that of the tool that calls. */
+  /** The folder that a call's own `cwd` starts from: the turn's, or that of the calling tool. May be empty. */
   defaultCwd?: string;
   /** Where this call works, as it was judged. Missing when nobody judged it. */
   place?: CallPlace;
@@ -220,7 +220,7 @@ export function resultSucceeded({ exitCode, error, aborted }: ToolResult): boole
   return exitCode === 0 && !tellsOfError(error) && aborted !== true;
 }
 
-/** Whether the `error` of a result stands for a failure: a text that says which is one as well. */
+/** Whether the `error` of a result stands for a failure, as true and any text but the empty one do. */
 export function tellsOfError(error: unknown): boolean {
   return error === true || (typeof error === "string" && error !== "");
 }

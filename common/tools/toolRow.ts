@@ -9,7 +9,7 @@ export interface ToolRow {
   dynamic: boolean;
   readOnly: boolean;
   danger: boolean;
-  /** A tool that is off is there still, and runs when the user names it. */
+  /** A tool that is off still exists, and runs when the user names it. */
   enabled: boolean;
   /** It is only tried out, for one chat. */
   sandbox: boolean;
@@ -34,7 +34,7 @@ export interface ToolStats {
   successRate: number | null;
   /** Calls. */
   runs: number;
-  /** Calls that were for nothing. */
+  /** Calls that told nothing new. */
   redundantRuns: number;
   /** Useful calls in tasks that succeeded. */
   creditedRuns: number;

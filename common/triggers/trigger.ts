@@ -30,7 +30,7 @@ export interface Trigger {
   pinned: boolean;
 }
 
-/** Not saved: the errors say why. When it was, they say what was left out. */
+/** When the trigger wasn't saved, the errors say why; when it was, they say what was left out. */
 export type TriggerSave =
   | { ok: true; triggers: Trigger[]; saved: Trigger; errors?: string[] }
   | { ok: false; triggers: Trigger[]; errors: string[] };
@@ -47,7 +47,7 @@ export interface TriggerActionPlan {
   display: Trigger["display"];
 }
 
-/** What pulling it does: what the user must still fill in needs a window to do that. */
+/** What pulling it does. Whatever the user must still fill in needs a window. */
 export function triggerActionPlan({
   autoSend,
   input,

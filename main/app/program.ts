@@ -204,7 +204,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
       );
     }
     program.attempt("watches", () => startWatches(program, { jobs, tools, services }));
-    // The first tools that it sees are the ones that aren't new, so that all have to be there.
+    // The tools that it sees first don't count as new, so all of them have to be there.
     const toolbelts = program.attempt("toolbelts", () => startToolbelts(program, { tools, toolTrials }));
     countInventory({ telemetry, tools, connected: () => connectors?.connected() ?? 0 });
     const { destinationClearsBar } = context;
@@ -271,7 +271,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
   notifications.announceFeatures(onboarded);
   followDesktop(program, chatWindow, onboarding);
   shell.app.on("displaysKnown", () => {
-    // Whose settings can't be read is no new user.
+    // A user whose settings can't be read isn't a new one.
     if (onboarded || settingsRecovery) chatWindow.showChatWindow();
     else onboarding.showOnboardingWindow();
     void updates.checkForUpdate();

@@ -65,7 +65,7 @@ export interface CachedDetectionOptions {
   ttlMs?: number;
 }
 
-/** Who asks shortly after another shares what was found. */
+/** Callers that ask shortly after another one share what was found. */
 export function cachedHarnessDetection({
   detect = detectFrontierHarnesses,
   now = Date.now,

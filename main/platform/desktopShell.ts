@@ -431,7 +431,7 @@ export interface ShellPower {
   blockSuspension(): number;
   isBlocking(handle: number): boolean;
   release(handle: number): void;
-  /** Whether the user has been away for so many seconds, as far as it was known when this was last asked. */
+  /** Whether the user has been away for at least `idleSeconds`, as far as it was known when this was last asked. */
   idleState(idleSeconds: number): "active" | "idle" | "locked" | "unknown";
   on<E extends keyof PowerEvents>(event: E, listener: (...values: PowerEvents[E]) => void): Unsubscribe;
 }

@@ -5,7 +5,7 @@ import type { MarkdownProps } from "./MarkdownView.tsx";
 
 const MarkdownView = lazy(() => import("./MarkdownView.tsx"));
 
-/** So much is seen of a text at most while the view comes, which takes a moment; all of a long one takes longer. */
+/** How much of a text is shown until the view has loaded. Drawing all of a long one would take longer than that. */
 const firstLength = 5000;
 
 /** Until the view is there, and if it can't be had, the text stands as it was written. */

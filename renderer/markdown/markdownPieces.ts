@@ -28,7 +28,7 @@ const maxParagraphLength = 8000;
 const maxLists = 20;
 /** The same for whatever can't be cut. */
 const maxBlockLength = 10_000;
-/** So many letters of data or code take the browser a few milliseconds. */
+/** As much data or code as the browser draws in a few milliseconds. */
 const plainLength = 5000;
 
 const blockPattern = /^\s*(?:[-*+]\s|\d+[.)]\s|#{1,6}\s|[>|])/;

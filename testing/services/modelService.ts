@@ -35,7 +35,7 @@ export interface ModelAnswer {
 export type ModelScript = (request: ChatRequest) => ModelAnswer | Promise<ModelAnswer>;
 
 export interface ModelServiceOptions {
-  /** Answers whatever no queued answer is left for. */
+  /** Answers requests for which no queued answer is left. */
   script?: ModelScript;
   models?: { id: string; max_model_len?: number }[];
   /** How it counts; real tokenizers are at 3 to 4 for code. */

@@ -17,7 +17,7 @@ const shortestIntervalMs = 1000;
 const slowDownMs = 5000;
 /** Until the code is there, the user can't even cancel. */
 const startTimeoutMs = 30_000;
-/** As a network that changes or a machine that wakes up may cost a question or two, and the user's approval with them. */
+/** A changing network or a machine that wakes up may lose a question or two, which mustn't cost the user's approval. */
 const maxLostQuestions = 2;
 
 export interface DeviceAuthorization {
@@ -187,7 +187,7 @@ function failIfCancelled(signal?: AbortSignal): void {
   if (signal?.aborted) throw new LoginError("cancelled", "Login cancelled.");
 }
 
-/** 0 for whatever isn't a number above it. */
+/** 0 for anything but a positive number. */
 function positive(value: unknown): number {
   const number = Number(value);
   return Number.isFinite(number) && number > 0 ? number : 0;

@@ -61,7 +61,7 @@ export interface TokenRefresherHooks {
 
 export interface TokenRefresher {
   refresh(): Promise<string>;
-  /** The credentials are others now: no renewal under way may store its token. */
+  /** The credentials have changed: no renewal under way may store its token. */
   invalidate(): void;
 }
 

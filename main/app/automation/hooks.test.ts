@@ -18,7 +18,7 @@ const fileHook = (path: string, patch: Partial<HookInput> = {}): HookInput => ({
   ...patch,
 });
 
-/** Completes once the hook has so many runs, and the newest has this status. */
+/** Completes once the hook has `count` runs, and the newest has this status. */
 async function untilRun(page: PageApi, hookId: string, count: number, status: string) {
   for (;;) {
     const changed = next<HookChangeEvent>(page.onHookChanged, (change) => change.hookId === hookId);

@@ -35,7 +35,7 @@ export interface SuggestionsArea {
   speculateSuggestions(): IntentProposal[];
   /** Shows the chat window what is suggested now. */
   sendSuggestions(): IntentProposal[];
-  /** What is suggested now, for who isn't the user: only what the user sees can be taken. */
+  /** What is suggested now, for readers other than the user, who can only take what they see. */
   feed(): SuggestionFeedItem[];
   /** Runs after each time. */
   onSent(run: () => void): void;

@@ -60,7 +60,7 @@ export async function sendFeedback(
     const payload = feedbackPayload(report);
     for (const file of feedbackAttachments(report)) {
       const error: unknown = await upload(file).catch((failure) => failure);
-      // Somebody waits for the answer, and the other files would be waited for in vain, too.
+      // Somebody waits for the answer, and the other files would time out as well.
       if (recordOf(error).name === "TimeoutError") break;
     }
     const answer = await post(feedbackUrl, { ...payload, attachments });

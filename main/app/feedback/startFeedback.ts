@@ -84,7 +84,7 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
     const window = shell.windows.ofSender(sender);
     if (window && !holders.has(window)) {
       holders.add(window);
-      // With its page, a form goes without a word.
+      // A form that goes with its page doesn't say that it was closed.
       for (const event of ["pageLoading", "closed"] as const) window.on(event, () => files.drop());
     }
     return files.keep(piece);

@@ -122,7 +122,7 @@ export function startFeeds(
     changes.on("feeds", () => deliveryFeeds.loadCached());
     // Each change of the account leads the remote devices anew, also when the console ends the sign-in.
     changes.on("remote devices", ({ before, after }) => {
-      // Without it, who signs in or out would be left without any documents for hours.
+      // Otherwise, whoever signs in or out would have no documents for hours.
       if (scopeOf(before) !== scopeOf(after)) void checkFeedsNow();
     });
   }

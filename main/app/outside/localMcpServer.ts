@@ -55,7 +55,7 @@ export function createLocalMcpServer(options: LocalMcpServerOptions): LocalMcpSe
       mkdirSync(dirname(endpoint), { recursive: true, mode: 0o700 });
       if (!(await probeStaleSocket(endpoint, options))) throw new Error(`mivo-mcp: ${endpoint} is in use`);
     }
-    // Who has sent everything still gets the answers.
+    // A client that has closed its sending side still gets the answers.
     const opened = createServer({ allowHalfOpen: true }, accept);
     opened.listen(endpoint);
     await once(opened, "listening");

@@ -50,7 +50,7 @@ export function createMcpLineHandler({ ops, onLog }: McpLineHandlerOptions): Mcp
       const { id = null, method } = message;
       const params = recordOf(message.params);
       if (method === "initialize") isInitialized = true;
-      // Who gives no id wants no answer, and nothing done that has one.
+      // A message without an id is a notification: it gets no answer, and can't run anything that has one.
       if (id === null || method === "notifications/initialized") return null;
       if (typeof method !== "string") return failure(id, -32600, "missing method");
       switch (method) {

@@ -8,7 +8,7 @@ const shortcutFlags: Record<string, string | null> = {
   "--squirrel-uninstall": "--removeShortcut",
   "--squirrel-obsolete": null,
 };
-/** The updater needs the program for so long. */
+/** How long the updater needs the program to stay. */
 const quitDelayMs = 1000;
 
 export interface InstallerEventOptions {

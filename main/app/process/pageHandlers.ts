@@ -18,7 +18,7 @@ export type Handler<Name extends HandledName> = (
 ) => ReplyOf<Name> | Promise<ReplyOf<Name>>;
 
 export interface PageHandlers {
-  /** Asks what a page would ask, for whoever is none. Fails as the handler does, or when there is none. */
+  /** Asks what a page would ask, for callers that aren't pages. Fails as the handler does, or when there is none. */
   ask<Name extends HandledName>(name: Name, ...args: SentArgs<Name>): Promise<ReplyOf<Name>>;
   handle<Name extends HandledName>(name: Name, handler: Handler<Name>): Unsubscribe;
   listen<Name extends HeardName>(
@@ -34,7 +34,8 @@ export function createPageHandlers(channels: ShellChannels): PageHandlers {
     async ask<Name extends HandledName>(name: Name, ...args: SentArgs<Name>) {
       const handler = handlers.get(name) as Handler<Name> | undefined;
       if (!handler) throw new Error(`${name} isn't available.`);
-      // Each time another window that there isn't: what one asks for doesn't end what another one did.
+      // Each time with the id of another window, none of which exists: what a window asks for may end what it asked for
+      // before.
       return handler({ windowId: -++asked }, ...args);
     },
     handle(name, handler) {

@@ -20,9 +20,9 @@ export interface TelemetryClientOptions {
   postHogPost?: (host: string, batch: AnalyticsBatch, log: (text: string) => void) => Promise<void>;
   now?: () => number;
   analytics?: AnalyticsEnvironment;
-  /** 0: never sent for their number. */
+  /** Sends what waits as soon as there are this many events; 0: never for their number. */
   maxBatch?: number;
-  /** 0: never sent by time. */
+  /** How often what waits is sent; 0: never by time. */
   flushIntervalMs?: number;
   log?: (text: string) => void;
 }

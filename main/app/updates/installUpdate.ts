@@ -93,7 +93,7 @@ async function saveUpdateArtifact(bytes: Buffer, path: string): Promise<string> 
   return path;
 }
 
-/** However long it takes, as long as something comes. */
+/** May take as long as it likes while data keeps coming. */
 async function download(fetch: HttpFetch, url: string, headers: Record<string, string>): Promise<Buffer> {
   const stalled = new AbortController();
   const fail = () => stalled.abort(new Error("the download has stopped"));

@@ -12,7 +12,7 @@ const pageSize = { width: 1280, height: 800 };
 /** What a page needs to draw itself after it has loaded. */
 const settleMs = 900;
 
-/** `trackedHelpers` are the processes that must end with the program; a page to capture has so long to load. */
+/** `trackedHelpers` are the processes that must end with the program; `loadTimeoutMs` is for pages to capture. */
 export function desktopCapabilities(
   { windows, images, clipboard }: Pick<DesktopShell, "windows" | "images" | "clipboard">,
   trackedHelpers: Set<BackgroundProcess>,

@@ -30,14 +30,14 @@ export interface FileCreatedOptions {
 
 interface Arrival {
   notice: string;
-  /** Whether it came or took the place of another. Else it was there, and something about it has changed. */
+  /** True for a file that is new or replaced another one, false for one that was there and has changed. */
   hasCome: boolean;
   /** How the file looked, and since when. */
   state: string;
   since: number;
 }
 
-/** Of so many files is it known how they looked at the beginning. */
+/** How many files are remembered as they were at the beginning. */
 const maxKnownFiles = 20_000;
 const maxAnswerMs = 1000;
 /** The times of files may be a little behind. */
@@ -48,7 +48,7 @@ export interface CloseOptions {
   tellsRest?: boolean;
 }
 
-/** Answers how to stop. Throws when the folder can't be watched. */
+/** Returns the way to stop. Throws when the folder can't be watched. */
 export function openFileCreatedSource(options: FileCreatedOptions): (how?: CloseOptions) => void {
   const {
     directory,
@@ -61,7 +61,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     checkMs = 60_000,
   } = options;
   const arrivals = new Map<string, Arrival>();
-  /** How the files looked that were there before. */
+  /** The files that were there before, as they looked then. */
   const known = new Map<string, string>();
   let cancel: (() => void) | null = null;
   let isClosed = false;
@@ -103,7 +103,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
         if (status && status.ctimeMs < before) known.set(name, stateOf(status));
       }
     } catch {
-      // What can't be read may be told of as new when its rights change.
+      // A file that can't be read now may pass for a new one when its rights change.
     }
   }
 
@@ -198,7 +198,7 @@ export function fileCreatedEvent({
   };
 }
 
-/** Another one after each writing. */
+/** Changes with each write. */
 const stateOf = ({ mtimeMs, size }: Stats) => `${mtimeMs} ${size}`;
 
 async function statusOf(path: string): Promise<Stats | null> {

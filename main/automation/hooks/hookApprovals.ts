@@ -80,13 +80,13 @@ export function hookApprovalDecider(
       },
       signal,
     );
-    // Who stops the run refuses nothing.
+    // Stopping the run isn't a refusal.
     if (!signal.aborted) tellStatus(decision.verdict === "run" ? "running" : "denied");
     return approvalAnswer(decision);
   };
 }
 
-/** By what a call is known again; null for one that asks each time. */
+/** The key by which an approved call is recognised; null for a call that asks each time. */
 export function hookApprovalKey(
   call: Pick<DecideRequest, "name" | "args" | "command" | "place">,
   { danger, sensitive }: Pick<Assessment, "danger" | "sensitive">,

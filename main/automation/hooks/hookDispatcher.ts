@@ -65,7 +65,7 @@ export function createHookDispatcher(options: HookDispatcherOptions): HookDispat
 
   function refusal({ id, policy, lastInvocationAt }: HookRecord, { type }: HookEvent): HookRefusal | null {
     const time = now();
-    /** Not what was noted while the clock was ahead, and seems still to come. */
+    /** Times in the future don't count: they were noted while the clock was ahead. */
     const isWithin = (ms: number, at: number) => at <= time && time - at < ms;
     if (policy.maxPerHour > 0) {
       const taken = (takenAt.get(id) ?? []).filter((at) => isWithin(hourMs, at));

@@ -115,7 +115,7 @@ const maxEntries = 2000;
 const maxApprovals = 500;
 const maxSnapshotBytes = 16_000;
 
-/** What stays of a list that grows at its end. */
+/** Lists grow at their end, and keep only the newest entries. */
 export const newestEntries = <Entry>(entries: readonly Entry[]) => entries.slice(-maxEntries);
 export const newestApprovals = (approvals: readonly HookApproval[]) => approvals.slice(-maxApprovals);
 

@@ -71,7 +71,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
           prompt: hookPrompt(hook, event),
           context,
           contextSlice: "",
-          // All that the user has is no project, also when they watch it.
+          // The whole home folder isn't a project, even when a hook watches it.
           cwdHint: folder?.usable && folder.path ? folder.path : "",
           hasDestinations: false,
           signal,

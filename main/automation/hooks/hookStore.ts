@@ -355,7 +355,10 @@ export class HookStore {
     queueMicrotask(() => this.flush());
   }
 
-  /** For what a thousand new files change a thousand times. The start of a run stores it along. */
+  /**
+   * For changes that come by the thousand, as with new files. They are stored a moment later, or with the next run that
+   * starts.
+   */
   #saveSoon(changes: Partial<HooksFile>): void {
     this.#state = { ...this.#state, ...changes };
     this.#cancelWrite ??= unrefTimeout(() => this.flush(), 1000);

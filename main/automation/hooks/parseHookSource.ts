@@ -73,7 +73,7 @@ function parseSchedule(config: UnknownRecord): ScheduleSource {
   return { type, intervalMs, anchorAt };
 }
 
-/** "every 15 minutes", "2h"; null for other words. None at all is no pause to run an agent at. */
+/** "every 15 minutes", "2h"; null for other words, and for 0, since an agent can't run without a pause. */
 function intervalOf(words: string): number | null {
   const counted = /^(?:every )?(\d+) ?(m|mins?|minutes?|h|hr|hours?)$/.exec(words);
   const single = /^(?:every )?()(m|min|minute|h|hr|hour)$/.exec(words);

@@ -13,7 +13,7 @@ export interface ScheduleOptions {
 /** Timers stand still while the machine sleeps, so that the clock is asked at least as often. */
 const maxWaitMs = 30_000;
 
-/** Answers how to stop. What was missed while the machine slept is told once. */
+/** Returns the way to stop. What was missed while the machine slept is told once. */
 export function openScheduleSource({
   source,
   onEvent,

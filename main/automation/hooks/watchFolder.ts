@@ -11,7 +11,7 @@ export interface FolderWatchOptions {
   onError(error: unknown): void;
 }
 
-/** Answers how to stop. Throws when the folder can't be watched. */
+/** Returns the way to stop. Throws when the folder can't be watched. */
 export function watchFolder(options: FolderWatchOptions): () => void {
   const { directory, recursive, onNotice, onError } = options;
   const isWatchedWhole = process.platform === "darwin" || process.platform === "win32";
@@ -22,8 +22,8 @@ export function watchFolder(options: FolderWatchOptions): () => void {
 }
 
 /**
- * For systems that watch only single folders. There, Node watches each file in its place: it stays with one that was
- * replaced, and after a thing that can't be read it tells of all old files as if they were new.
+ * For systems that can only watch single folders. Node's own recursive watch won't do there: it watches each file, so
+ * that it misses changes once a file has been replaced, and after something unreadable it reports all old files as new.
  */
 function watchEachFolder({ directory, onNotice, onError }: FolderWatchOptions): () => void {
   /** By the path within the folder. */
@@ -59,7 +59,7 @@ function watchEachFolder({ directory, onNotice, onError }: FolderWatchOptions): 
     try {
       const status = lstatSync(join(directory, inside), { throwIfNoEntry: false });
       const known = watched.get(inside);
-      // Only its times or rights are others.
+      // Only its times or rights have changed.
       if (known && status && identityOf(status) === known.identity) return;
       onNotice(notice, inside);
       if (known) drop(inside);

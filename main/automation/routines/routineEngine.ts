@@ -93,7 +93,7 @@ export class RoutineEngine {
     return saved;
   }
 
-  /** The same beside all that there are: what nobody chose a name for gets one that is free. */
+  /** Saves it as a new routine. Nobody chose its name, so it gets one that is free. */
   saveNew(routine: Routine): Routine | null {
     const names = new Set(this.#store.list().flatMap(({ id, name }) => [id, name]));
     let { name } = routine;

@@ -104,7 +104,9 @@ export class ToolbeltStore {
     this.#save({ askOnInstall });
   }
 
-  /** Remembers the tools that there are, and answers those that are new. At first, all are, and none is worth telling. */
+  /**
+   * Remembers the tools that exist, and returns the new ones. The first time all are new, and none is worth telling.
+   */
   observeTools(names: readonly string[]): string[] {
     const present = toolNamesOf(names);
     const { seenTools } = this.#state;

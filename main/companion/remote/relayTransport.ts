@@ -61,7 +61,7 @@ export function createRelayTransport({
   let token = firstToken;
   let state: RelayConnectionState = { status: "connecting", error: null };
   let stream = new AbortController();
-  /** Of the present stream. Frames go only once its first one was taken. */
+  /** The id of the present stream. Frames are sent only after its first one was accepted. */
   let connection = "";
   let readyConnection = "";
   let isDraining = false;
@@ -160,7 +160,7 @@ export function createRelayTransport({
         status = await post(id, compressed ?? text, compressed !== null);
         if (compressed && (status === 400 || status === 415)) status = await post(id, text, false);
         if (status >= 200 && status < 300) return "ok";
-        // Streams outlive the token that opened them. A frame refused again is refused for itself.
+        // Streams outlive the token that opened them. When a frame is refused again, the token isn't the reason.
         if ((status === 401 || status === 403) && !refused.has(frame)) {
           refused.add(frame);
           await onAuthenticationFailed();
@@ -228,8 +228,8 @@ class StreamError extends Error {
 }
 
 /**
- * A stream that the computer slept through, or whose network it left, never ends by itself: it is asked for a word, and
- * given up without one.
+ * A stream never ends by itself when the computer slept or has left the network. So a silent one is asked for a sign of
+ * life, and given up if none comes.
  */
 function watchSilence({ ask, giveUp }: { ask(): void; giveUp(): void }) {
   let heardAt = Date.now();

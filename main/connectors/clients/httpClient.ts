@@ -113,7 +113,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     recordError(httpErrorText(response, said));
     const hadSession = new Headers(init.headers).has("mcp-session-id");
     if (hadSession && !isStopping && isSessionLost(status, body)) void client?.close();
-    // The library puts the body into its errors, so that it gets no other than the user.
+    // The library quotes the body in its errors, so it only gets what the user may read.
     return copy(said);
   }
 
@@ -221,7 +221,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
 function checkedEndpoint(value: string): URL {
   if (!value) throw new Error("mcp http client: url is required");
   const url = new URL(value);
-  // As it is written, since a URL may spell the same address in many ways; a user name may look like a host.
+  // Tested as text, since a URL may spell the same address in many ways. A user name may look like a host.
   const isLocal = /^http:\/\/(?:127\.0\.0\.1|localhost)(?:[:/?#]|$)/i.test(value.trim()) && !url.username;
   if (url.protocol !== "https:" && !isLocal) throw new Error("mcp http client: endpoint must use HTTPS");
   return url;

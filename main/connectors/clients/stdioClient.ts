@@ -44,7 +44,10 @@ interface PendingRequest {
 }
 
 const offeredProtocol = "2025-06-18";
-/** What a program said last is read after its exit, and a pipe that breaks is mostly the beginning of one. */
+/**
+ * How long a failure is held back: a program's last words are read after its exit, and a broken pipe usually comes just
+ * before one.
+ */
 const exitGraceMs = 300;
 
 export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient {
@@ -133,7 +136,7 @@ export function createStdioMcpClient(options: StdioMcpClientOptions): McpClient 
   }
 
   function readMessage({ id, method, params, error, result }: UnknownRecord): void {
-    // Servers number their own requests, too: what names a method answers nothing.
+    // Servers number their own requests, too: a message with a method isn't an answer.
     if (typeof method === "string") {
       if (typeof id === "number" || typeof id === "string") answerServer(id, method);
       else readNotification(method, params);

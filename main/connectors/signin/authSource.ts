@@ -1,7 +1,7 @@
 import type { ConnectorAuthState } from "../../../common/connectors/connectorState.ts";
 import type { McpAuthProvider } from "../clients/httpClient.ts";
 
-/** Who knows whether the user is signed in to a connector; null for one that is none of theirs. */
+/** Knows whether the user is signed in to a connector; null for connectors that it isn't responsible for. */
 export interface ConnectorAuthSource {
   state(connectorId: string): ConnectorAuthState | Pick<ConnectorAuthState, "status"> | null;
   provider(connectorId: string): McpAuthProvider | null | undefined;

@@ -96,7 +96,7 @@ export function createConnectorOAuth({
       try {
         update(id, fields);
       } catch (error) {
-        // What the vault can't write it knows all the same: a full disk needn't end a renewal.
+        // The vault remembers what it can't write, so a full disk needn't end a renewal.
         if (!isRenewal) throw error;
       }
     }

@@ -50,7 +50,7 @@ function clipBytes(text: string): string {
   const bytes = Buffer.from(text);
   if (bytes.length <= maxResourceBytes) return text;
   let end = maxResourceBytes;
-  // Never through a character.
+  // Never cuts a character in two.
   while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end--;
   return `${bytes.subarray(0, end)}\n[resource content clipped at ${maxResourceBytes} bytes]`;
 }

@@ -172,7 +172,7 @@ export function createActivityHistoryService(options: ActivityHistoryServiceOpti
   };
 }
 
-/** Rather nothing is recorded than what somebody else does at the machine. */
+/** Somebody else may be at a locked machine, and what they do mustn't be recorded. */
 function isScreenLocked(power: ScreenLock): boolean {
   try {
     return power.idleState(1) === "locked";

@@ -128,7 +128,7 @@ function spanLine(
   { startTs, endTs, app, title, titleUnavailable }: ActivitySpan,
   time: Intl.DateTimeFormat,
 ): string {
-  // A stored time that is none must not keep all the others back.
+  // One invalid time must not hold back all the other spans.
   const at = (ts: number) => (Number.isNaN(new Date(ts).getTime()) ? "unknown time" : time.format(ts));
   const when = startTs === endTs ? at(startTs) : `${at(startTs)} → ${at(endTs)}`;
   const name = titleUnavailable

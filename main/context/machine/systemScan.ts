@@ -35,7 +35,7 @@ export function isScanStale(
   { now = Date.now(), staleMs = weekMs }: { now?: number; staleMs?: number } = {},
 ): boolean {
   const age = record ? now - record.scannedAt : staleMs;
-  // One of a time to come was made while the clock was ahead, and would hold until then.
+  // A scan from the future was made while the clock was ahead, and would count as fresh until then.
   return age < 0 || age >= staleMs;
 }
 

@@ -175,7 +175,7 @@ function mean(values: readonly number[]): number | null {
   return meanOrNull(sumOrNull(values), values.length);
 }
 
-/** The nearest value that so many don't go beyond. */
+/** The value that this share of all values doesn't exceed. */
 function percentile(values: readonly number[], share: number): number | null {
   return (
     values.toSorted((one, other) => one - other)[Math.max(0, Math.ceil(share * values.length) - 1)] ?? null

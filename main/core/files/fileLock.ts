@@ -5,7 +5,7 @@ import { isRecord, parseJson } from "../../../common/records.ts";
 
 export interface FileLock {
   readonly path: string;
-  /** False once another process has taken the lock for left over. */
+  /** False once another process took this lock for an abandoned one and has it now. */
   held(): boolean;
   release(): void;
 }
@@ -13,9 +13,9 @@ export interface FileLock {
 export interface FileLockOptions {
   /** How long to wait for another holder. */
   timeoutMs?: number;
-  /** The age from which a lock that names nobody counts as left over. */
+  /** The age from which a lock that names nobody counts as abandoned. */
   staleMs?: number;
-  /** The age from which the holder's process id is taken to be another process by now. */
+  /** The age from which the holder's process id is assumed to belong to another process. */
   reusedPidAfterMs?: number;
   now?: () => number;
   processAlive?: (pid: number) => boolean;

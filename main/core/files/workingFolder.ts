@@ -85,7 +85,7 @@ export function firstMentionedPath(
   return extractPaths(text, home).find((path) => !isNetworkPath(path) && test(path)) ?? null;
 }
 
-/** What the model is told when a relative path has nothing to stand in. */
+/** What the model is told when there is no folder that a relative path could start from. */
 export function noWorkingFolderText(value: unknown): string {
   const relative = trimmed(value);
   const what = relative

@@ -4,7 +4,9 @@ import { errorText } from "../../../common/records.ts";
 import { realPathOf } from "./paths.ts";
 import { WorkQueues } from "./workQueues.ts";
 
-/** Of the end that a shorter text cuts off, no more than this is kept in memory for the case of a failure. */
+/**
+ * A shorter text cuts off the end of a file. At most this much of it is kept in memory, to put it back after a failure.
+ */
 const maxOldBytes = 16 * 1024 * 1024;
 
 export const changedMeanwhileText =

@@ -5,10 +5,10 @@ import type { Agent } from "undici";
 export type HttpFetch = (url: string, init?: RequestInit) => Promise<Response>;
 
 const keepAliveMs = 270_000;
-/** Replies come whole, so the longest answer passes before the first header does. */
+/** Replies aren't streamed: not even a header comes before the whole answer has been written. */
 const maxAnswerMs = 1_800_000;
 
-/** Of a size that holds up whoever loads it first. */
+/** Loaded when it is needed, as its size would hold up the start. */
 export const loadHttpClient = () => import("undici");
 
 /**

@@ -132,7 +132,7 @@ function matchTranscriptLine(line: string, foldedQuery: string): string {
   return "";
 }
 
-/** How much of a text its first so many characters in lower case come from. */
+/** How many characters of a text its first `lowerCharacters` in lower case come from. */
 function lengthBefore(text: string, lowerCharacters: number): number {
   let length = 0;
   let lower = 0;

@@ -36,7 +36,7 @@ export function connectorConfigValues(
   return Object.fromEntries(accepted);
 }
 
-/** Catalogs come from outside: a pattern that is none lets nothing through. */
+/** Catalogs come from outside: an invalid pattern lets nothing through. */
 function matchesWhole(text: string, pattern: string | undefined): boolean {
   if (!pattern) return true;
   try {

@@ -28,7 +28,7 @@ export function dispatchAgent(
   const group = process.platform !== "win32";
   let heardAt = now();
   let heard = 0;
-  /** How the job will end that is being stopped. */
+  /** How the job will end, once it is being stopped. */
   let stopping: { status: JobStatus; resultText?: string } | null = null;
 
   const failToStart = (error: unknown) => job.end("failed", `spawn failed: ${spawnErrorText(error, task)}`);

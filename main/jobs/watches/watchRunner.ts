@@ -13,7 +13,7 @@ export interface WatchRunnerOptions {
   runPoll(job: JobRecord, signal: AbortSignal): Promise<WatchVerdict>;
   log(text: string): void;
   now?: () => number;
-  /** Answers how to call it off. */
+  /** Returns the way to call it off. */
   schedule?: typeof unrefTimeout;
 }
 

@@ -78,7 +78,7 @@ export function createPageOpener(
 
   function open(show: (url: string) => Promise<unknown>) {
     const token = `${blankToken}${++count}`;
-    // Ended by a character, else 1 would find 10.
+    // With a character behind the number, or 1 would also find 10.
     const window = findWindow(`${token}-`);
     const page = new Promise<BrowserPage>((resolve, reject) => {
       const fail = (error: unknown) => {

@@ -42,7 +42,7 @@ export interface BrowserProcess {
 
 const startTimeoutMs = 30_000;
 const closeTimeoutMs = 3000;
-/** So many letters of what the browser said last tell why it didn't start. */
+/** How many of the browser's last characters are kept, to tell why it didn't start. */
 const maxComplaints = 2000;
 
 export async function startBrowser({

@@ -54,7 +54,7 @@ export interface BrowserShellOptions {
   prepare?: () => Promise<unknown>;
 }
 
-/** What is told of a failure may take so long. */
+/** How long the program waits for a failure to be reported. */
 const maxReportMs = 3000;
 
 export function createBrowserShell({

@@ -15,7 +15,7 @@ export interface DesktopWindowHost {
   scale(): number;
 }
 
-/** The pointer is looked at so often while it passes through a window or moves one. */
+/** How often to look where the pointer is while it passes through a window or moves one. */
 const pointerIntervalMs = { passing: 50, dragging: 12 };
 
 export class DesktopWindow {

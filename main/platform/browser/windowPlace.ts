@@ -7,7 +7,7 @@ import type { BrowserPage } from "./browserPages.ts";
 import type { DesktopWindow } from "./desktopWindow.ts";
 
 const defaultPosition = { x: 80, y: 60 };
-/** The desktop needs so long between two reports of a window that moves by itself. */
+/** A window that the desktop moves in an animation reports its place more often than this. */
 const settleMs = 100;
 
 export class WindowPlace {

@@ -13,7 +13,7 @@ export interface CaptureOptions {
   lastHiddenAt(): number;
 }
 
-/** So long the desktop takes to draw what lay below a window. */
+/** How long the desktop needs to redraw what a window covered. */
 const redrawMs = 100;
 
 export function createCapture({

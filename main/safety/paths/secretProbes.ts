@@ -54,7 +54,7 @@ export function probeRepositoryFile(path: string, read: ReadProbe): PathSensitiv
     : { tier: "danger", reason: "This file holds the password of a remote repository." };
 }
 
-/** Whether there is a secret in a text; an address of somebody is none, a login in a URL is. */
+/** Whether there is a secret in a text. An e-mail address isn't one, a login in a URL is. */
 export function holdsSecret(text: string): boolean {
   const isLogin = /:\/\/[^/\s:@]*:[^/\s@]+@/.test(text);
   return isLogin || redactSecrets(text).redactions.some(({ label }) => label !== "email");

@@ -174,7 +174,7 @@ export function foreignPlaceVerdict(value: string, options: PathCheckOptions): P
   return outsideFolderVerdict(value, options) ?? hiddenPlaceVerdict(value, options);
 }
 
-/** Who has all of their home folder looked at doesn't mean what is hidden there, unless they name it. */
+/** A user who has all of their home folder looked at doesn't mean what is hidden there, unless they name it. */
 function hiddenPlaceVerdict(value: string, options: PathCheckOptions): PathSensitivity | null {
   const { root = "", cwd = root, home, named = [], confinePlaceless, realpath = realPathOf } = options;
   if (!home || !(path.isAbsolute(root) || confinePlaceless)) return null;

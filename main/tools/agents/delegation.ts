@@ -62,7 +62,7 @@ export interface AuthorizedDelegation extends AuthorizedContract {
   launchUse: CapabilityUse;
 }
 
-/** Holds the call's contract against what the turn may do and the agent's program can keep; throws what is wrong. */
+/** Compares the call's contract with what the turn may do and the agent's program can keep; throws what is wrong. */
 export function authorizeDelegation(
   target: DelegationTargetId,
   args: ToolArguments,

@@ -1,4 +1,4 @@
-/** Holds what an artifact claims against the truth, and reports it line by line. */
+/** Compares what an artifact claims with the truth, and reports it line by line. */
 import { isRecord, textOf } from "../../../common/records.ts";
 import { countOf, normalizeText, quoteText } from "../../../common/text/text.ts";
 import { compareFigures, type Figure, formatFigure, parseFigure, type ToleranceMode } from "./figure.ts";

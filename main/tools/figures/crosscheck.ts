@@ -37,7 +37,7 @@ export interface CrosscheckFields {
   counts: ClaimCounts;
 }
 
-/** Holds the figures of a chart, slide or table against the data that they should be from. */
+/** Compares the figures of a chart, slide or table with the data that they should come from. */
 export function createCrosscheckTool({
   readFile: read = readRegularFile,
 }: {

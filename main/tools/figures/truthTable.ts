@@ -1,4 +1,4 @@
-/** Reads the table that claims are held against, and puts its rows together by label. */
+/** Reads the table that claims are compared with, and puts its rows together by label. */
 import { isRecord, parseJson, textOf } from "../../../common/records.ts";
 import { normalizeText, quoteText } from "../../../common/text/text.ts";
 import { type DecimalMark, parseFigure } from "./figure.ts";

@@ -117,7 +117,7 @@ async function mergedInto(base: string, context: ToolContext, root: string): Pro
     root,
   );
   if (!ok) return out || "git failed";
-  // "main" is kept also when it is held against "origin/main".
+  // The local "main" is kept, too, when the base is "origin/main".
   const kept = [base, base.slice(base.indexOf("/") + 1), current];
   return stdout
     .split("\n")

@@ -46,7 +46,7 @@ export function planProbes(given: unknown): { probes: InvestigateProbe[]; refuse
   return { probes, refused };
 }
 
-/** The probe, or why it is none. */
+/** The probe, or why it can't be one. */
 function readingProbe(aim: ProbeAim, what: Record<string, unknown>): InvestigateProbe | string {
   const kind = textOf(what.kind);
   if (kind === "aws") {

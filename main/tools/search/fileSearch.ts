@@ -10,7 +10,7 @@ export interface FoundFile extends Omit<FileFinding, "at"> {
 
 export interface FileSearchOptions extends Omit<PatternSearch, "maxLines" | "maxSlowFiles"> {
   signal?: AbortSignal;
-  /** The search ends with so many lines. */
+  /** The search ends after this many lines. */
   maxLines?: number;
 }
 

@@ -4,7 +4,7 @@ import type { Worker } from "node:worker_threads";
 import { startWorker } from "../../core/process/startWorker.ts";
 import type { SearchAnswers, SearchRequests } from "./searchWorker.ts";
 
-/** Of all searches together. More would take each other's time, and much memory. */
+/** For all searches together. More threads would slow each other down, and take much memory. */
 export const maxThreads = 4;
 /** They hold some 15 MB each. */
 const maxRestMs = 60_000;

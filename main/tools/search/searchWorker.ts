@@ -16,7 +16,7 @@ export interface PatternSearch {
   anySize?: boolean;
   /** More lines than this aren't wanted. */
   maxLines: number;
-  /** The search ends with so many files in which the pattern took too long. */
+  /** The search ends after this many files in which the pattern took too long. */
   maxSlowFiles: number;
 }
 

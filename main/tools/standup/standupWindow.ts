@@ -31,7 +31,7 @@ export function standupWindow(now: Date): StandupWindow {
   };
 }
 
-/** The local midnight so many days before a moment; not a multiple of 24 hours when clocks change. */
+/** Local midnight, `days` before a moment. That isn't a multiple of 24 hours when clocks change. */
 export function dayBefore(moment: Date, days: number): Date {
   return new Date(moment.getFullYear(), moment.getMonth(), moment.getDate() - days);
 }

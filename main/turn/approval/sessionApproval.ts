@@ -71,8 +71,8 @@ export function applySessionApproval({
 }
 
 /**
- * Also follows links, so that none of them leads an edit out of the folder. Who chose all that is theirs didn't mean what
- * is hidden there: keys, and what their programs begin with.
+ * Also follows links, so that none of them leads an edit out of the folder. A user who chose their whole home folder
+ * didn't mean what is hidden there: keys, and what their programs run at their start.
  */
 export function insideSessionFolder({
   args,

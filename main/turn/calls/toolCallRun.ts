@@ -88,7 +88,7 @@ export function checkCall(
 /** The part of a call's event that doesn't depend on how it came about. */
 export function callEvent(turn: TurnScope, { tool, name, callId, args, command, place, summary }: TurnCall) {
   const { home = "" } = turn.toolCtx;
-  // What looks like a path to a service elsewhere is none here.
+  // Tools that ask a service elsewhere have arguments that only look like paths.
   const readsFiles = effectOf(tool) === "read" && tool.requires?.network !== true;
   const leaves = readsFiles && firstOutsidePath(args, { ...place, home }) !== null;
   return {

@@ -47,7 +47,7 @@ const runToolSafely: RunTool = async (tool, name, args, context) => {
   }
 };
 
-/** A stop lets a tool end by itself for so long. */
+/** How long a tool may take to end by itself after a stop. */
 const lastWordMs = 1000;
 
 /**

@@ -5,7 +5,7 @@ export function movesWindow(target: EventTarget | null): boolean {
   return target instanceof Element && getComputedStyle(target).getPropertyValue("app-region") === "drag";
 }
 
-/** Tells when the page may look other than before, once for changes that come together. */
+/** Tells when the page may look different, once for changes that come together. */
 export function watchDrawing(drawn: () => void): void {
   let isTold = false;
   const tell = () => {

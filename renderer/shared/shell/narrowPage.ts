@@ -1,4 +1,4 @@
-/** Whether the page is at most so wide. Unlike a media query it follows when the user enlarges the page. */
+/** Whether the page is at most `maxPx` wide. Unlike a media query it follows when the user enlarges the page. */
 export class NarrowPage extends EventTarget {
   matches: boolean;
 

@@ -58,7 +58,7 @@ export function createDictationSession(
   }: DictationOptions,
 ): DictationSession {
   const store = createStore<{ state: DictationState }>({ state: "idle" });
-  /** Of the start under way; whatever replaces it calls that one off. */
+  /** Stands for the start that is under way. Replacing it calls that start off. */
   let attempt: object | null = null;
   let latestStart: Promise<string | undefined> = Promise.resolve(undefined);
   let capture: Capture | null = null;
@@ -86,7 +86,7 @@ export function createDictationSession(
     onError(reason);
   }
 
-  /** Answers why nothing is heard; nothing when it is, or when nobody wants it any more. */
+  /** Returns why nothing is heard; nothing when it is, or when nobody wants it any more. */
   async function begin(isWanted: () => boolean): Promise<string | undefined> {
     const prepared = await api.dictationPrepare();
     if (!isWanted()) return;

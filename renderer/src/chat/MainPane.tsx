@@ -250,7 +250,7 @@ function NewAnswer({ events }: { events: readonly StoredEvent[] }) {
     const answer = isGrown && events.slice(known.length).findLast(({ type }) => type === "assistant_done");
     if (answer) setText(clipText(answer.text, 1000));
   }, [events]);
-  // Who searches the page finds the answer itself.
+  // Otherwise a search of the page would find this copy, and not the answer itself.
   useEffect(() => {
     if (!text) return;
     const timer = setTimeout(() => setText(""), announcedMs);

@@ -2,9 +2,9 @@
 interface CaptureModeText {
   label: string;
   placeholder: string;
-  /** The kind is named also where a picture shows it. */
+  /** The kind of capture is named even beside a picture of it. */
   alwaysNamed?: true;
-  /** There is something to do without a word from the user. */
+  /** The user may send it without writing anything. */
   mayBeEmpty?: true;
 }
 

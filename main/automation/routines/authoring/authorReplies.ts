@@ -1,4 +1,4 @@
-/** What authors of routines answer. It is only data: tools that there aren't are dropped, and nothing here runs. */
+/** What authors of routines answer. It is only data: tools that don't exist are dropped, and nothing here runs. */
 import { isRecord, parseJson, type UnknownRecord } from "../../../../common/records.ts";
 import type { Routine, RoutinePatch } from "../../../../common/routines/routine.ts";
 import { routineNameFromSentence } from "../../../../common/routines/routineName.ts";

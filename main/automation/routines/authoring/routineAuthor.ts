@@ -15,7 +15,7 @@ import {
   routinePatchPrompt,
 } from "./authorRequest.ts";
 
-/** Answers the empty text when it has nothing. */
+/** Returns an empty text when it has nothing. */
 export type AuthorFunction = (request: {
   system: string;
   user: string;

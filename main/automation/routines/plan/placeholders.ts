@@ -18,7 +18,7 @@ export function routinePlaceholders(value: unknown): Set<string> {
   return new Set(inner.flatMap((item) => [...routinePlaceholders(item)]));
 }
 
-/** The parameter that a value is nothing but a place for. */
+/** The parameter's name when the value is a placeholder and nothing else. */
 export function placeholderName(value: unknown): string | undefined {
   return typeof value === "string" ? wholePlaceholder.exec(value)?.[1] : undefined;
 }

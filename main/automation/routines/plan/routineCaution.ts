@@ -10,7 +10,7 @@ export interface RoutineRegistry extends Pick<ToolRegistry, "get" | "assess"> {
   availability(name: string): { available: boolean };
 }
 
-/** Nothing for a tool that there isn't. */
+/** Undefined for a tool that doesn't exist. */
 export type ToolFacts = (tool: string) => ToolFact | undefined;
 
 export interface ToolFact {

@@ -148,7 +148,10 @@ export function createRoutineTool({
   };
 }
 
-/** As if the step were called alone, without anything that the user allowed before: it won't be asked for again. */
+/**
+ * Judges the step as if it were called alone, without what the user has allowed before, since it won't be asked about
+ * again.
+ */
 function judgeStep(
   registry: RoutineRegistry,
   { tool, args }: { tool: ToolDefinition; args: ToolArguments },

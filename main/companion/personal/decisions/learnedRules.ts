@@ -1,4 +1,4 @@
-/** Learns from what the user made of past decisions: proposes rules, and holds back what comes too thick. */
+/** Learns from what the user made of past decisions: proposes rules, and holds back what comes too often. */
 import { canonicalPattern, type RulePattern, type TriageRule } from "../rules/triageRules.ts";
 import type { TriageDecision } from "../triage/triageDecision.ts";
 import type { DecisionRecord } from "./decisionLog.ts";

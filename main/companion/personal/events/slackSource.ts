@@ -157,7 +157,7 @@ function slackMessageEvent(
   };
 }
 
-/** Slack's time stamps are texts of seconds; 0 for what is none. */
+/** Slack's time stamps are seconds, as text; 0 for anything else. */
 function slackTime(value: unknown): number {
   const ms = Math.round(Number.parseFloat(textOf(value)) * 1000) || 0;
   return Math.max(ms, 0);

@@ -216,7 +216,7 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     return notes;
   }
 
-  /** One that keeps nothing, where nothing may be kept or the disk is full, which is then the news. */
+  /** The session keeps nothing where nothing may be kept, or when the disk is full: just then the brief matters. */
   function newSession(): { sessionId: string; ephemeral: boolean } {
     const meta = { personal: true, unattended: true };
     const create = (ephemeral: boolean) => ({

@@ -59,7 +59,7 @@ interface ScanState {
 
 const dayMs = 24 * 3_600_000;
 
-/** Answers a function that runs once in each scan. */
+/** Returns a function that runs once in each scan. */
 export function createPersonalEvents(options: PersonalEventsOptions): () => Promise<Collected> {
   const { settings, personalAdapters, run, now, log, decisionLog, triageRuleStore } = options;
   const { triageEvents, deliverInterrupt, onTold } = options;

@@ -3,7 +3,7 @@ import type { PersonalBrief } from "../../../../common/remote/remoteStatus.ts";
 
 const maxItems = 50;
 
-/** A brief within its limits, coming or going; null for what is none. */
+/** A brief within its limits, coming or going; null for anything else. */
 export function normalizeBrief(value: unknown): PersonalBrief | null {
   if (!isRecord(value)) return null;
   const { markdown } = value;

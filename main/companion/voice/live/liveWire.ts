@@ -75,7 +75,7 @@ export function createLiveWire({
     ackSpoken: replies.ackSpoken,
     /** Only what this dictation hears counts. */
     adoptDictationSession(session: number | null): void {
-      // What an earlier one left unfinished is no beginning of what is said now.
+      // What an earlier dictation left unfinished doesn't belong to what is said now.
       segmenter.reset();
       dictation = session;
     },

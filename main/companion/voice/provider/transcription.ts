@@ -56,7 +56,7 @@ export function startTranscription({
   socket.on("close", () => {
     clearInterval(keepAlive);
     clearTimeout(closing);
-    // Also a service that closes in good order leaves the user unheard.
+    // Even when the service closes in good order, the user is no longer heard.
     fail();
     onEvent({ type: "close" });
   });

@@ -11,7 +11,7 @@ import { archiveName, isStrictlyInside, runtimeName, safeBundlePath } from "./bu
 const maxEntries = 20_000;
 const maxUnpackedBytes = 200 * 1024 ** 2;
 
-/** Answers the paths of the files, in the order of the archive. */
+/** Returns the paths of the files, in the order of the archive. */
 export async function extractBundle(archive: Buffer, folder: string): Promise<string[]> {
   try {
     const zip = await open(withoutSignature(archive));

@@ -131,7 +131,7 @@ async function readManifest(folder: string) {
   if (size > maxManifestBytes) throw refusal("invalid-manifest", "The MCPB manifest is too large");
   const value = parseJson(await readFile(file, "utf8").catch(() => ""));
   if (value === undefined) throw refusal("invalid-manifest", "The MCPB manifest is not valid JSON");
-  // Only who installs bundles needs the schemas.
+  // Loaded here, as only installing a bundle needs the schemas.
   const { vAny } = await import("@anthropic-ai/mcpb/browser");
   const { data } = vAny.McpbManifestSchema.safeParse(value);
   if (data) return data;

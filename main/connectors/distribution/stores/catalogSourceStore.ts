@@ -37,7 +37,7 @@ export class CatalogSourceStore {
     return added;
   }
 
-  /** Answers the id in the form in which it was stored. */
+  /** Returns the id in the form in which it was stored. */
   remove(id: unknown): string {
     const sources = this.list();
     const sourceId = normalizeSourceId(id);

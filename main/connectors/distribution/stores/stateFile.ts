@@ -9,7 +9,7 @@ import { DistributionError } from "../keys/distributionError.ts";
 export interface StateFileOptions<State> {
   path: string;
   empty: State;
-  /** What its content stands for; throws, or answers null, when it is none. */
+  /** Reads the content; throws, or returns null, when it isn't valid. */
   parse(value: unknown): State | null;
   corrupt: { code: DistributionCode; message: string };
 }
@@ -35,7 +35,7 @@ export class StateFile<State> {
     try {
       state = parse(parseJson(text));
     } catch {
-      // As for any other content that is none.
+      // Treated like any other invalid content.
     }
     if (state) return state;
     throw new DistributionError(corrupt.code, corrupt.message);

@@ -39,7 +39,7 @@ export function dominantReading(
   { minShare = 0.7, minCount = 3, totalCount = 0 } = {},
 ): string | null {
   const [first] = weighed;
-  // Written so that a count that is no number is too low.
+  // Written so that NaN counts as too low.
   return first && totalCount >= minCount && first.share >= minShare ? first.reading : null;
 }
 

@@ -6,7 +6,7 @@ import { fileFingerprint } from "../../../core/files/fileFingerprint.ts";
 import { endsInsideLine, linesFromEnd } from "../../../core/files/linesFromEnd.ts";
 import { isAttendedEpisode, type MemoryEpisode, normalizeEpisode } from "../asks/memoryEpisode.ts";
 
-/** The end of a row that says of itself that nobody watched; such rows may be by far the most. */
+/** How the row of an unwatched run ends. Such rows may be the vast majority. */
 const unattendedEnd = '"unattended":true}';
 
 export class EpisodeLog {

@@ -23,7 +23,7 @@ export function describeRow(row: StoredEvent): EntryDescription | null {
   return Object.hasOwn(describers, row.type) ? (describers[row.type]?.(row) ?? null) : null;
 }
 
-/** A redacted text of at most so many characters. */
+/** A redacted text, cut to `limit` characters. */
 export function clipSummary(text: unknown, limit = 240): string {
   const clipped = redactValue(textOf(text), limit);
   return typeof clipped === "string" ? clipped : "[truncated]";

@@ -2,7 +2,7 @@
 import { type MessageBus, sessionBus } from "dbus-native";
 import type { Unsubscribe } from "../../desktopShell.ts";
 
-/** So long may a service of the desktop take to answer. */
+/** How long a service of the desktop may take to answer. */
 export const answerTimeoutMs = 3000;
 
 const signalMessage = 4;

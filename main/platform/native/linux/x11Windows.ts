@@ -17,7 +17,7 @@ interface Kept {
 const eventMasks = { structure: 0x20000, substructure: 0x80000, property: 0x400000 };
 const anyButton = 0x1f00;
 const everyWorkspace = 0xffffffff;
-/** Who asks: not the user, but a program on the user's behalf. */
+/** The source of a request: a program that acts for the user. */
 const byProgram = 2;
 /** The state of a window that the manager doesn't care for. */
 const withdrawn = 0;

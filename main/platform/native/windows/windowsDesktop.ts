@@ -7,7 +7,7 @@ import { Emitter } from "../../emitter.ts";
 import type { NativeDesktop, NativeMenuItem, NativeWindow } from "../../nativeDesktop.ts";
 import type { LoopCall, LoopCommands, LoopEvent, LoopMenu, WindowStyle } from "./windowsLoopWorker.ts";
 
-/** So long a window may take to appear. */
+/** How long a window may take to appear. */
 const appearTimeoutMs = 20_000;
 
 type Loop = Awaited<ReturnType<typeof startLoop>>;

@@ -64,7 +64,8 @@ export function ApprovalCard({
   }, [takesKeys]);
   function onKeyDown(event: KeyboardEvent) {
     if (event.repeat && event.key === "Enter") event.preventDefault();
-    // Who was about to write writes on in their field: here, the space behind their first word would run the call.
+    // A user who was about to write goes on in their text box: here, the space after their first word would run the
+    // call.
     else if (isLetter(event) && isEmptyTextBox(before.current)) before.current.focus();
   }
   /**

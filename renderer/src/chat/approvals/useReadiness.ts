@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useState } from "react";
 
 const settleMs = 1000;
 
-/** What the user can be sure to have meant: a press on what they have had before them for a moment. */
+/** Which presses the user can be sure to have meant, as they have had the thing before them for a moment. */
 export interface Readiness {
   pointer: boolean;
   /** What is typed also needs a window that has had the keyboard that long. */

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 const refreshMs = 30_000;
 const firstMarkMs = 60_000;
 
-/** How long something has been so, in steps that a reader needs. */
+/** How long something has been waiting, in steps that are worth showing. */
 export function useWaitedTimer(active: boolean): number {
   const [waited, setWaited] = useState(0);
   useEffect(() => {

@@ -22,7 +22,7 @@ export type ToolMenuItem =
   { kind: "trigger"; trigger: Pick<Trigger, "id" | "name" | "icon"> } | { kind: "tool"; tool: ComposerTool };
 
 const maxEntries = 8;
-/** So many places are kept for tools beside many triggers. */
+/** How many places are kept for tools when there are many triggers. */
 const placesForTools = 4;
 
 /** The menu for the text before the caret; null when none is open there. */

@@ -149,7 +149,7 @@ export function createFeedback(api: PageApi): Feedback {
       // A long recording takes a minute to read, and is meant to go along.
       await intake;
       const now = store.get().form;
-      // Who closes the form before it has gone takes the report back: its files are gone, too.
+      // Closing the form before the report was sent takes the report back: its files are gone, too.
       if (now?.feedbackContext !== form.feedbackContext) return;
       // Whether the report goes without a file is the user's to say.
       if (now.fileError) return patch({ isSending: false });

@@ -137,7 +137,7 @@ function SessionList({ root }: { root: ChatRoot }) {
       )}
       {groups.map((group) => {
         const { key } = group;
-        // Who searches sees what was found, also in a group that is folded otherwise.
+        // A search shows what it found, also in a group that is folded otherwise.
         const isFolded = !isPlain && !isSearching && collapsedGroups.includes(key);
         const most = isSearching ? room : (pages[key] ?? 1) * sessionPageSize;
         const hidden = isSearching ? 0 : group.sessions.length - most;

@@ -95,7 +95,7 @@ export function createSkillsPanel(api: PageApi, ask: (question: string) => Promi
     });
   }
 
-  /** The skill is another one now: what was typed and found out about its steps no longer counts. */
+  /** The skill has changed: what was typed and found out about its steps no longer counts. */
   function begunAnew(id: string): void {
     setAttempt(id, undefined);
     changeInputs(id, () => ({ overrides: {} }));

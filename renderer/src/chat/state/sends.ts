@@ -167,7 +167,7 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
     context.sentAside = null;
     if (isTaken) return;
     context.voiceTurn = false;
-    // No turn begins whose end would send the others.
+    // The queue goes on when a turn ends, and now none begins.
     changeDraft((draft) => ({ queue: [next, ...draft.queue], error: retryText }), id);
     sends.takeBack(id);
   }

@@ -80,7 +80,7 @@ export function createTriggerActions(
         api.onTriggerDraftResolved(({ token, status }) => {
           prefillGeneration++;
           if (token !== store.get().activePrefillKey) return;
-          // Sent, it has left the composer; grown old, it is a text like any other.
+          // A draft that was sent has left the composer; one that has expired is a text like any other.
           forget(token, { keepsText: status === "claimed" || status === "expired" });
         }),
       ];

@@ -111,7 +111,7 @@ function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickRead
   );
 }
 
-/** The same maps until the ratings are others. */
+/** The same maps until the ratings change. */
 function useRatings(events: readonly StoredEvent[]): TranscriptRatings {
   const last = useRef<TranscriptRatings & { key: string }>(undefined);
   return useMemo(() => {

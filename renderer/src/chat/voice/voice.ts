@@ -114,7 +114,7 @@ export function isLiveActive({ liveMode }: VoiceState): boolean {
   return liveMode?.state?.active === true;
 }
 
-/** Answers are only read to who sees them. */
+/** Answers are only read to a user who sees them. */
 function servedSession({ view, shownSession }: ShownChat): string | null {
   return view === "session" ? shownSession : null;
 }

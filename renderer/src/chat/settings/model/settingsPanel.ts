@@ -74,7 +74,7 @@ export interface SettingsPanelState {
 
 export interface SettingsPanelOptions {
   api: PageApi;
-  /** Answers what takes it back. */
+  /** Returns the way to take it back. */
   schedule(action: () => void, ms: number): () => void;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;

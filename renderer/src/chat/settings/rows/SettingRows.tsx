@@ -222,7 +222,7 @@ export function SelectSetting({
   );
 }
 
-/** What all rows share: whether they are as they came and in force. */
+/** What all rows show: whether their setting was changed, and whether it is in force. */
 function RowFrame({
   mark,
   inactive,
@@ -260,7 +260,7 @@ function SavingMark({ mark }: { mark: RowMark | undefined }) {
   );
 }
 
-/** That a row isn't as it came outweighs that it isn't in force. */
+/** A row whose setting was changed and isn't in force is marked as changed. */
 function rowEdgeTone(
   modified: boolean,
   inactive: InactiveReason | undefined,
