@@ -149,6 +149,28 @@ test("the browser of the windows finds no address at all, so that it can't call 
   }
 });
 
+test("a page is answered from its first moment on, but not what the page before it asked", async () => {
+  const host = await startHost();
+  const answers: ((text: string) => void)[] = [];
+  try {
+    host.shell.channels.handle("mivo:ambient-suggestions", () =>
+      answers.length < 2 ? new Promise((resolve) => answers.push(resolve)) : "at once",
+    );
+    await host.shell.windows.create({ width: 500, height: 400, bridge: true }).loadPage("chat");
+    const page = await host.page("chat");
+    await page.evaluateOnNewDocument("globalThis.answer = mivo.ambientSuggestions()");
+    await page.reload();
+    await page.reload();
+    answers[0]?.("too late");
+    answers[1]?.("its own");
+    expect(await page.evaluate("answer")).toBe("its own");
+    await page.reload();
+    expect(await page.evaluate("answer")).toBe("at once");
+  } finally {
+    await host.end();
+  }
+});
+
 test("only the program's own pages play sound without a click", async () => {
   const host = await startHost();
   const play = `(() => {

@@ -38,15 +38,19 @@ export async function joinScriptWorld(
   const contexts = new Set<number>();
   let receiver: string | null = null;
   let write = createWireWriter();
+  /** What the present document is still to be told: it may ask for something before its receiver is known. */
   let outbox: string[] = [];
 
   session.on("Runtime.executionContextCreated", async ({ context }) => {
     if (!isOurs(context, frame, name)) return;
     contexts.add(context.id);
+    receiver = null;
+    write = createWireWriter();
+    outbox = [];
     const taken = await takeReceiver(session, context.id, receiverName);
     if (!taken || !contexts.has(context.id)) return;
     receiver = taken;
-    write = createWireWriter();
+    sendAll();
     onReady();
   });
   session.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
@@ -71,9 +75,9 @@ export async function joinScriptWorld(
   ]);
 
   function sendAll(): void {
+    if (!receiver || outbox.length === 0) return;
     const messages = `[${outbox.join()}]`;
     outbox = [];
-    if (!receiver) return;
     const value = store && messages.length > maxCommandLength ? store(messages) : messages;
     ignoreFailure(
       session.send("Runtime.callFunctionOn", {
@@ -89,7 +93,7 @@ export async function joinScriptWorld(
       return receiver !== null;
     },
     post(message) {
-      if (receiver && outbox.push(write(message)) === 1) queueMicrotask(sendAll);
+      if (contexts.size > 0 && outbox.push(write(message)) === 1) queueMicrotask(sendAll);
     },
   };
 }

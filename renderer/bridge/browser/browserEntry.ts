@@ -21,7 +21,8 @@ function connect(send: (message: FromPage) => void): void {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const handlers = new Map<string, Set<(payload: unknown) => void>>();
   let chords: KeyChord[] = [];
-  let requests = 0;
+  /** Begins anywhere: an answer to the document before this one may still come, and must fit no request here. */
+  let requests = Math.floor(Math.random() * 2 ** 52);
 
   const port: BridgePort = {
     platform,
