@@ -1,4 +1,5 @@
 /** A real panel, notices, keys and screen, all on a desktop of the test's own. */
+import { execFileSync } from "node:child_process";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { parseChord } from "../../../../common/shortcuts/chords.ts";
 import { until } from "../../../../testing/browserWindows.ts";
@@ -23,10 +24,7 @@ afterEach(async () => {
   await desktop.end();
 });
 
-// A key press can get lost while the machine is busy.
-test("a shortcut runs once however long it is held, only one program has it, and it can be given back", {
-  retry: 2,
-}, async () => {
+test("a shortcut runs once however long it is held, only one program has it, and it can be given back", async () => {
   const pressed: string[] = [];
   const other = await open();
   try {
@@ -50,6 +48,19 @@ test("a shortcut runs once however long it is held, only one program has it, and
   } finally {
     await other.close();
   }
+});
+
+test("shortcuts follow the keyboard's layout", async () => {
+  const pressed: string[] = [];
+  await native.grabKey?.(chord("Alt+Shift+Y"), () => pressed.push("Y"));
+  await native.grabKey?.(chord("Alt+Shift+Z"), () => pressed.push("Z"));
+  execFileSync("setxkbmap", ["de"], { env: desktop.env });
+  await until(async () => {
+    await desktop.user("key", "alt+shift+y");
+    return pressed.at(-1) === "Y";
+  }, "the new layout");
+  await desktop.user("key", "alt+shift+z");
+  await until(() => pressed.at(-1) === "Z", "the other shortcut");
 });
 
 test("the panel shows the icon, its menu and its clicks, and a notice's click is heard", async () => {

@@ -74,15 +74,18 @@ export function createKeys(display: DisplayConnection) {
       if (event.keycode === keycode && masks.includes(event.buttons & 0xff)) action();
     }
   });
-  // The keyboard's layout has changed: the chords may lie on other keys.
+  // Chords may lie on other keys now. Mostly none does: this also comes when the user turns to another keyboard, whose
+  // first chord would be lost if its key were given back meanwhile.
   display.on("MappingNotify", async () => {
-    const before = [...held];
-    for (const [grab] of before) release(grab);
-    for (const [grab, { chord }] of before) {
-      const next = await locate(chord).catch(() => null);
-      if (!next || !held.has(grab)) continue;
-      Object.assign(grab, next);
-      await take(grab);
+    const moved: [Grab, Grab][] = [];
+    for (const [grab, { chord }] of [...held]) {
+      const next = (await locate(chord).catch(() => null)) ?? { keycode: 0, masks: [] };
+      if (next.keycode !== grab.keycode || next.masks.join() !== grab.masks.join()) moved.push([grab, next]);
+    }
+    const stillHeld = moved.filter(([grab]) => held.has(grab));
+    for (const [grab] of stillHeld) release(grab);
+    for (const [grab, next] of stillHeld) {
+      if (held.has(grab)) await take(Object.assign(grab, next));
     }
   });
 
