@@ -17,7 +17,7 @@ beforeAll(async () => {
   program = await startedProgram({ env: { DISPLAY, DBUS_SESSION_BUS_ADDRESS } });
   other = spawn("xfce4-panel", ["--preferences"], { env: desktop.env, stdio: "ignore" });
   await until(async () => (await focused()).includes("Panel Preferences"), "another program's window");
-}, 90_000);
+});
 
 afterAll(async () => {
   other?.kill("SIGKILL");
@@ -26,32 +26,28 @@ afterAll(async () => {
   } finally {
     await desktop?.end();
   }
-}, 30_000);
+});
 
 /** The name and the size of the window that has the focus. */
 const focused = () => desktop.user("getwindowfocus", "getwindowname", "getwindowgeometry");
 
 /** A test that looks into a window while it opens would take the focus from it. */
-const hasFocus = (size: string, timeoutMs?: number) =>
-  until(async () => (await focused()).includes(`Geometry: ${size}`), `a window of ${size}`, timeoutMs);
+const hasFocus = (size: string) =>
+  until(async () => (await focused()).includes(`Geometry: ${size}`), `a window of ${size}`);
 
 const chatText = () => program.chat.evaluate("document.querySelector('main').textContent");
 
 test("a shortcut captures the screen, and what is typed then begins a chat about it", async () => {
-  await until(async () => {
-    // The keys are taken a moment after the first window is there. Pressed again, they would begin anew.
-    await desktop.user("key", "alt+shift+d");
-    return hasFocus("640x320", 8000).then(
-      () => true,
-      () => false,
-    );
-  }, "the overlay");
+  // Answered once the desktop has taken the program's keys.
+  await program.chat.evaluate(`mivo.saveSettings({ hotkey: "Alt+Shift+K" })`);
+  await desktop.user("key", "alt+shift+k");
+  await hasFocus("640x320");
   await desktop.user("type", "What is this?");
   await desktop.user("key", "Return");
   await until(async () => String(await chatText()).includes("What is this?"), "the chat");
   await until(() => program.service.chats().length > 0, "the question to arrive");
   expect(JSON.stringify(program.service.chats()[0]?.messages.at(-1))).toContain("image_url");
-}, 60_000);
+});
 
 test("the small window goes on with the chat, and gives its place back", async () => {
   await desktop.user("key", "alt+shift+m");
@@ -68,7 +64,7 @@ test("the small window goes on with the chat, and gives its place back", async (
   const written = () => program.chat.$eval("textarea", (box) => (box as { value: string }).value);
   await until(async () => (await written()) === "One more", "what was written to come along");
   await program.chat.locator("textarea").fill("");
-}, 60_000);
+});
 
 test("what waits for the user's word brings the minimised window back, and leaves them the keyboard", async () => {
   const { service, chat, home } = program;
@@ -82,7 +78,7 @@ test("what waits for the user's word brings the minimised window back, and leave
   await chat.waitForSelector('article[data-ready="true"]');
   expect(await visible()).toBe(id);
   expect(await focused()).toContain("Panel Preferences");
-}, 60_000);
+});
 
 test("the icon in the panel brings the closed window back", async () => {
   await program.chat.close();
@@ -110,4 +106,4 @@ test("the icon in the panel brings the closed window back", async () => {
   } finally {
     await native.close();
   }
-}, 60_000);
+});

@@ -7,7 +7,7 @@ import { captureView, type ScreenCapture } from "../../context/desktop/captures.
 import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
-import { showOverlayWindow } from "../windows/overlayWindow.ts";
+import { revealOverlay, showOverlayWindow } from "../windows/overlayWindow.ts";
 import type { DesktopSight, WindowPicture } from "./desktopSight.ts";
 import { investigationContext } from "./investigationContext.ts";
 
@@ -44,7 +44,7 @@ export function createOverlayCaptures(
   program: Program,
   { settings, notifications, sight }: OverlayCapturesOptions,
 ): OverlayCaptures {
-  const { windows, pages, writeLog } = program;
+  const { shell, windows, pages, writeLog } = program;
   const followers: (() => void)[] = [];
   let pendingCapture: CaptureRecord | null = null;
   let isCapturing = false;
@@ -84,7 +84,8 @@ export function createOverlayCaptures(
   /** One at a time: an impatient second press only finds the overlay. */
   async function present(capture: () => Promise<CaptureRecord | null>): Promise<void> {
     const overlay = windows.get("overlay");
-    if (overlay) return overlay.focus();
+    // A page that failed never asked to be shown; now it can say so.
+    if (overlay) return overlay.visible ? overlay.focus() : revealOverlay(shell, overlay);
     if (isCapturing) return;
     isCapturing = true;
     try {
@@ -123,9 +124,11 @@ export function createOverlayCaptures(
       return record && { ...record, prefill: prefill.trim() };
     });
 
-  pages.handle("bootstrapOverlay", () =>
-    captureView(pendingCapture, { configured: settings.model.client().configured }),
-  );
+  pages.handle("bootstrapOverlay", ({ windowId }) => {
+    const overlay = windows.get("overlay");
+    if (overlay?.id === windowId) revealOverlay(shell, overlay);
+    return captureView(pendingCapture, { configured: settings.model.client().configured });
+  });
   pages.handle("cancel", () => {
     take();
     return true as const;

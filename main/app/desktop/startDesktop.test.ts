@@ -12,7 +12,7 @@ const program = programForTests();
 
 /** The page of a window, once it has loaded. */
 async function pageOf(name: string): Promise<PageApi> {
-  await until(() => program.shell.windowOf(name)?.visible === true, `the ${name} window`);
+  await until(() => program.shell.windowOf(name)?.pageLoading === false, `the ${name} window`);
   const window = program.shell.windowOf(name);
   if (!window) throw new Error(`There is no ${name} window.`);
   return program.shell.page(window);
@@ -32,7 +32,9 @@ test("a shortcut asks over the desktop, and the answer is a new chat", async () 
   const page = await program.start();
   program.shell.pressShortcut("Alt+Shift+T");
   const overlay = await pageOf("overlay");
+  expect(program.shell.windowOf("overlay")?.visible).toBe(false);
   expect(await overlay.bootstrapOverlay()).toMatchObject({ mode: "text", thumbnail: "", configured: true });
+  await until(() => program.shell.windowOf("overlay")?.focused === true, "the overlay to be shown");
   program.shell.pressShortcut("Alt+Shift+C");
   const done = next(page.onBusy, ({ busy }) => !busy);
   await overlay.submit("What is this?");

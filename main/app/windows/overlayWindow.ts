@@ -1,11 +1,15 @@
-import type { ShellWindow } from "../../platform/desktopShell.ts";
+import type { DesktopShell, ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
+import { whenLoaded } from "./whenLoaded.ts";
 
 const size = { width: 640, height: 320 };
-/** The overlays whose user is just asked for the microphone: the system's question takes the focus. */
+/** Overlays whose user is being asked for the microphone. They stay, although the system's question takes the focus. */
 const overlayMicPromptOpen = new WeakSet<ShellWindow>();
 
-/** Asks over the desktop what is to be done with a capture. It goes when the user turns to something else. */
+/**
+ * Opens the overlay, which asks what is to be done with a capture. It is seen from `revealOverlay` on, and goes when the
+ * user turns to something else.
+ */
 export function showOverlayWindow({ shell, windows }: Pick<Program, "shell" | "windows">): ShellWindow {
   const window = shell.windows.create({
     ...size,
@@ -17,14 +21,6 @@ export function showOverlayWindow({ shell, windows }: Pick<Program, "shell" | "w
     bridge: true,
   });
   windows.add("overlay", window);
-  window.on("readyToShow", async () => {
-    const { workArea } = shell.displays.nearestTo(await shell.displays.cursor());
-    window.setBounds({
-      x: Math.round(workArea.x + (workArea.width - size.width) / 2),
-      y: Math.round(workArea.y + (workArea.height - size.height) / 3),
-    });
-    window.show();
-  });
   window.on("blurred", () => {
     if (!overlayMicPromptOpen.has(window)) window.close();
   });
@@ -32,7 +28,19 @@ export function showOverlayWindow({ shell, windows }: Pick<Program, "shell" | "w
   return window;
 }
 
-/** The overlay stays until the system has its answer. */
+/** To be called once the page's text box has the keyboard: what is typed before that is lost. */
+export function revealOverlay({ displays }: Pick<DesktopShell, "displays">, overlay: ShellWindow): void {
+  whenLoaded(overlay, async () => {
+    const { workArea } = displays.nearestTo(await displays.cursor());
+    overlay.setBounds({
+      x: Math.round(workArea.x + (workArea.width - size.width) / 2),
+      y: Math.round(workArea.y + (workArea.height - size.height) / 3),
+    });
+    overlay.show();
+  });
+}
+
+/** Keeps the overlay open while the system asks the user. */
 export async function keepOverlayDuring<Answer>(
   overlay: ShellWindow,
   ask: () => Promise<Answer>,

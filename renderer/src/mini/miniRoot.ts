@@ -85,6 +85,8 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
   async function refresh(): Promise<void> {
     const own = ++refreshes;
     const before = prefillGeneration;
+    // Not after the answer: the user may type already.
+    composer.focus();
     const { configured, busy, state, needsApproval, prefill, ...draft } = await api.miniBootstrap();
     store.set({
       configured,
@@ -93,7 +95,6 @@ export function createMiniRoot(api: PageApi, composer: MiniComposer): MiniRoot {
     });
     if (own === refreshes && before === prefillGeneration && prefill)
       applyPrefill({ ...draft, text: prefill });
-    composer.focus();
   }
 
   /** The line is emptied when it still holds what was sent, and the draft's key goes with it. */

@@ -16,9 +16,10 @@ export function OverlayPrompt() {
   useEffect(() => {
     const show = (view: CaptureView) => {
       setCapture(view);
-      if (prompt.current && view.prefill) prompt.current.value = view.prefill;
-      prompt.current?.focus();
+      if (prompt.current && view.prefill) prompt.current.value = view.prefill + prompt.current.value;
     };
+    // First, since the main process shows the window once it is asked.
+    prompt.current?.focus();
     api.bootstrapOverlay().then(show, () => {});
   }, [api]);
 
