@@ -7,6 +7,7 @@ export default defineConfig({
     disableConsoleIntercept: true,
     globalSetup: ["testing/roomForTests.ts"],
     setupFiles: ["testing/patientWaits.ts"],
+    expect: { poll: { timeout: 30_000 } },
     testTimeout: 60_000,
     hookTimeout: 60_000,
   },

@@ -10,5 +10,5 @@ test("time is up also after garbage was collected", async () => {
   signalWithin(300, new AbortController().signal).addEventListener("abort", ended);
   await new Promise((resolve) => setTimeout(resolve, 50));
   collect();
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 3000);
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce());
 });

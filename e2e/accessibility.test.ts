@@ -30,10 +30,14 @@ programForEachTest((started) => {
 /** What is wrong in the window as it stands, but for small matters. */
 async function faults(): Promise<unknown> {
   await program.chat.evaluate(axe);
-  return program.chat.evaluate(`axe.run().then(({ violations }) =>
-    violations
-      .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .map(({ id, nodes }) => [id, ...nodes.map(({ html }) => html)]))`);
+  // What still fades in would count as too pale. Endless animations can't be finished.
+  return program.chat.evaluate(`
+    for (const animation of document.getAnimations())
+      if (animation.effect.getComputedTiming().endTime !== Infinity) animation.finish();
+    axe.run().then(({ violations }) =>
+      violations
+        .filter(({ impact }) => impact === "serious" || impact === "critical")
+        .map(({ id, nodes }) => [id, ...nodes.map(({ html }) => html)]))`);
 }
 
 test("no view has a serious fault, and at four times its size the text box has room", async () => {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
@@ -53,7 +53,6 @@ interface StoredJob {
   kind: string;
   status: string;
   resultText?: string;
-  watch?: { deadlineAt: number };
 }
 
 const jobsFile = () => join(program.folder, "data/jobs.json");
@@ -90,6 +89,15 @@ async function delegate(): Promise<void> {
   await shows("An agent is on it.");
 }
 
+/** What the user was told of jobs, the newest first. */
+function told(): string[] {
+  const file = join(program.folder, "data/notifications.json");
+  const { items = [] } = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
+  return items
+    .map(({ kind }: { kind: string }) => kind)
+    .filter((kind: string) => /^(?:AGENT|WATCH)/.test(kind));
+}
+
 /** The newest job of a kind, once it has this status. */
 async function jobThat(kind: string, status: string): Promise<StoredJob | undefined> {
   const newest = () => jobs().findLast((job) => job.kind === kind);
@@ -102,13 +110,13 @@ test("after a crash a watch goes on, an agent's work reads as interrupted, and t
   await ask(`Tell me when there is a release.md in ${project}`);
   await shows("I'll tell you.");
   await delegate();
-  await jobThat("agent", "waiting");
+  await until(() => told().includes("AGENT_WAITING"), "the user to be told of the agent's question");
   await program.kill();
 
-  // As if it had been off until shortly before the watch's end.
-  const left = jobs();
-  for (const { watch } of left) if (watch) watch.deadlineAt = Date.now() + 10_000;
-  writeFileSync(jobsFile(), JSON.stringify({ jobs: left }));
+  // The watch's first look comes after a second, and not after half a minute.
+  const hurry = `const wait = setTimeout;
+    globalThis.setTimeout = (run, ms, ...rest) => wait(run, String(run).includes("poll(") ? 1000 : ms, ...rest);`;
+  appendFileSync(join(project, "bin/hooks.mjs"), hurry);
   writeFileSync(join(project, "release.md"), "Out.");
   program.service.answer(
     callsTools(["read_file", { path: "release.md" }]),
@@ -126,6 +134,5 @@ test("after a crash a watch goes on, an agent's work reads as interrupted, and t
   await press("Answer agent");
   expect(await jobThat("agent", "done")).toMatchObject({ resultText: "Mended the new login." });
   await program.restart();
-  const told = readFileSync(join(program.folder, "data/notifications.json"), "utf8");
-  expect(told.match(/"(?:WATCH_MET|AGENT_\w+)"/g)).toHaveLength(4);
+  expect(told()).toEqual(["AGENT_DONE", "AGENT_WAITING", "WATCH_MET", "AGENT_WAITING"]);
 }, 180_000);

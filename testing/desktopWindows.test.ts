@@ -45,7 +45,7 @@ beforeAll(async () => {
   browser = await connectToBrowser(folder);
   await until(() => chat.focused, "the chat window to have the focus");
   chatId = await desktop.user("search", "--onlyvisible", "--class", "Morvane Mivo");
-}, 60_000);
+});
 
 afterAll(async () => {
   await browser?.disconnect();
@@ -53,7 +53,7 @@ afterAll(async () => {
   await ended;
   await desktop?.end();
   await removeFolder(folder);
-}, 30_000);
+});
 
 /** A window over the chat that draws one block, at (40, 20) of 100 by 60. */
 async function openBlock(options: object): Promise<{ window: ShellWindow; page: Page }> {
@@ -163,4 +163,4 @@ test("the next window opens also while the browser ends with the last one", asyn
   const next = shell.windows.create({ ...chatArea, bridge: true });
   await next.loadPage("chat");
   await until(() => next.focused, "the next window to have the focus");
-}, 30_000);
+});

@@ -39,7 +39,7 @@ test("a long list, table or code comes in steps, and is one all the same", async
   draw(`${list}\n${table}\n${code}`);
   const count = (selector: string) => document.querySelectorAll(selector).length;
   const codeLines = () => document.querySelector("pre")?.textContent?.match(/some code/g)?.length;
-  await act(() => vi.waitFor(() => expect(codeLines()).toBe(1000), 5000));
+  await act(() => vi.waitFor(() => expect(codeLines()).toBe(1000)));
   expect([count("div > ul"), count("div > ul > li"), count("ul > li > ol > li")]).toEqual([1, 200, 200]);
   expect([count("table"), count("tbody > tr"), count("pre")]).toEqual([1, 400, 1]);
 });

@@ -2,7 +2,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { createRequire } from "node:module";
-import { createServer } from "node:net";
 
 export const publishedMcpServer = createRequire(import.meta.url).resolve(
   "@modelcontextprotocol/server-everything/dist/index.js",
@@ -13,17 +12,25 @@ export interface WebMcpServer {
   end(): Promise<void>;
 }
 
-/** Serves it on the web; ready when this resolves. */
-export async function startWebMcpServer(port?: number): Promise<WebMcpServer> {
-  const chosen = port ?? (await freePort());
-  const server = spawn(process.execPath, [publishedMcpServer, "streamableHttp"], {
-    env: { ...process.env, PORT: String(chosen) },
+/** Has the server say which port it got: it only names the one that it was told to take. */
+const tellPort = `
+  import { Server } from "node:net";
+  const { emit } = Server.prototype;
+  Server.prototype.emit = function (event, ...rest) {
+    if (event === "listening") console.error("got port " + this.address().port + ".");
+    return emit.call(this, event, ...rest);
+  };`;
+
+/** Serves it on the web, by default on a free port; ready when this resolves. */
+export async function startWebMcpServer(port = 0): Promise<WebMcpServer> {
+  const preload = `--import=data:text/javascript,${encodeURIComponent(tellPort)}`;
+  const server = spawn(process.execPath, [preload, publishedMcpServer, "streamableHttp"], {
+    env: { ...process.env, PORT: String(port) },
     stdio: ["ignore", "pipe", "pipe"],
   });
   server.stdout.resume();
-  await listening(server);
   return {
-    url: `http://127.0.0.1:${chosen}/mcp`,
+    url: `http://127.0.0.1:${await portOf(server)}/mcp`,
     async end() {
       if (server.exitCode !== null || server.signalCode !== null) return;
       server.kill("SIGKILL");
@@ -32,23 +39,14 @@ export async function startWebMcpServer(port?: number): Promise<WebMcpServer> {
   };
 }
 
-async function listening(server: ChildProcess): Promise<void> {
+async function portOf(server: ChildProcess): Promise<string> {
   let said = "";
-  await new Promise<void>((resolve, reject) => {
+  return new Promise((resolve, reject) => {
     server.stderr?.on("data", (chunk) => {
       said += chunk;
-      if (said.includes("listening on port")) resolve();
+      const [, port] = /got port (\d+)\./.exec(said) ?? [];
+      if (port) resolve(port);
     });
     server.once("exit", () => reject(new Error(`the server ended: ${said}`)));
   });
-}
-
-async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, "127.0.0.1");
-  await once(probe, "listening");
-  const address = probe.address();
-  probe.close();
-  await once(probe, "close");
-  if (typeof address !== "object" || !address) throw new Error("no port");
-  return address.port;
 }

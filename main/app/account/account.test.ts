@@ -58,7 +58,7 @@ test("a sign-in connects the program, a token that ran out is renewed, and a log
   page.onLoginPending(pending);
   expect(await page.login()).toEqual({ ok: true });
   expect(await page.login()).toEqual({ ok: true, alreadyRunning: true });
-  await vi.waitFor(() => expect(outcomes).toHaveLength(1), 30_000);
+  await vi.waitFor(() => expect(outcomes).toHaveLength(1));
   expect(pending).toHaveBeenCalledWith(expect.objectContaining({ userCode: "WXYZ-2345", expiresIn: 60 }));
   expect(shell.opened).toEqual([`${account.url}/device?from=app`]);
   expect(outcomes[0]).toMatchObject({ ok: true, settings: { configured: true, apiKeySource: "settings" } });
@@ -113,7 +113,7 @@ test("the account's own connector comes with the sign-in and goes with it", asyn
     (await page.listConnectors()).find(({ id }) => id === "morvane-cloud")?.connection;
   expect(await connection()).toBeUndefined();
   await page.login();
-  await vi.waitFor(async () => expect(await connection()).toBeDefined(), 30_000);
+  await vi.waitFor(async () => expect(await connection()).toBeDefined());
   await vi.waitFor(() => expect(asked("/api/agent/mcp")[0]?.authorization).toBe("Bearer mvm_1"));
   await page.logout();
   await vi.waitFor(async () => expect(await connection()).toBeUndefined());

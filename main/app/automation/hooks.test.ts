@@ -73,7 +73,7 @@ test("a file dropped into a watched folder starts one run, whose approval can be
   const opened = await page.loadSession(first.sessionId);
   expect(opened.hookProvenance).toMatchObject({ hookId: id, name: "Inbox", deleted: false });
   expect((await page.hookInvocations(id)).at(-1)?.unread).toBe(false);
-}, 30_000);
+});
 
 test("a run is no news any more once the user has looked for its chat, also when no chats are kept", async () => {
   const page = await program.start();
@@ -116,7 +116,7 @@ test("a file that just arrives is not forgotten when its hook is changed or the 
     { summary: "File created: late.txt", status: "discarded" },
     { summary: "File created: bill.txt", status: "succeeded" },
   ]);
-}, 30_000);
+});
 
 test("a schedule goes on after a restart, no point of it runs twice, and a deleted hook takes its chats along", async () => {
   const { service } = program;
@@ -150,4 +150,4 @@ test("a schedule goes on after a restart, no point of it runs twice, and a delet
   expect(await later.hookInvocations(id)).toMatchObject([{ sessionId: continued }]);
   expect(readdirSync(join(program.folder, "data/sessions"))).toEqual([continued]);
   expect(await later.getHooksSettings()).toMatchObject({ deletionDisposition: "delete" });
-}, 30_000);
+});

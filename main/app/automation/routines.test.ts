@@ -76,7 +76,7 @@ test("what a chat did runs as a tool after three clean runs, until a run fails",
     ok: false,
     error: "that patch is not on offer",
   });
-}, 10_000);
+});
 
 test("a sentence becomes a routine, which others can have, and no draft replaces another", async () => {
   const page = await program.start();

@@ -19,7 +19,7 @@ test("a chat in which another device has something done shows it, takes no messa
   writeFileSync(join(program.folder, "data/settings.json"), JSON.stringify(settings));
   const page = await program.start({ MORVANE_MIVO_RELAY_URL: relay.url });
   await page.setRemote({ remoteEnabled: true });
-  await vi.waitFor(() => expect(relay.frames.at(-1)).toMatchObject({ t: "hello", role: "both" }), 5000);
+  await vi.waitFor(() => expect(relay.frames.at(-1)).toMatchObject({ t: "hello", role: "both" }));
   program.service.answer(() => new Promise(() => {}));
 
   const [begun, ended] = [true, false].map((working) =>

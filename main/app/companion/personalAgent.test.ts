@@ -104,7 +104,7 @@ test("an hourly brief tells what waits, with what was made ready for it", async 
   // Nobody has shown yet that interrupts are welcome.
   expect(await notices("PERSONAL_INTERRUPT")).toEqual([]);
   const id = notice?.link.slice("session:".length) ?? "";
-  await vi.waitFor(async () => expect((await page.loadSession(id)).events).toHaveLength(4), 5000);
+  await vi.waitFor(async () => expect((await page.loadSession(id)).events).toHaveLength(4));
   const [, , brief, prepared] = (await page.loadSession(id)).events.map(({ text }) => text);
   expect(brief).toMatch(
     /^# Morning brief — [\d-]{10}\n\n## Needs your attention\n\n- \*\*acme\/shop#1: Checkout fails for guests \(kim\)\*\* — Guests can't pay \(cold start: interrupt held at digest\) — blocks the shop — https:\/\/github.com\/acme\/shop\/pull\/1\n/,
@@ -142,7 +142,7 @@ test("what the user's rule makes an interrupt reaches the bell and the other dev
       .filter(({ markdown }) => markdown === "")
       .map(({ salient }) => salient[0]?.title);
   const first = await start();
-  await vi.waitFor(() => expect(relay.frames.some(({ t }) => t === "hello")).toBe(true), 5000);
+  await vi.waitFor(() => expect(relay.frames.some(({ t }) => t === "hello")).toBe(true));
   await first.scan();
   await first.scan();
   program.shell.app.quit();

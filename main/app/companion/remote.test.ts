@@ -39,7 +39,7 @@ async function shared(): Promise<PageApi> {
 
 /** The newest frame of a kind, once there is one. */
 async function until(t: string, fields: object = {}) {
-  await vi.waitFor(() => expect(relay.frames.findLast((frame) => frame.t === t)).toMatchObject(fields), 5000);
+  await vi.waitFor(() => expect(relay.frames.findLast((frame) => frame.t === t)).toMatchObject(fields));
   return relay.frames.findLast((frame) => frame.t === t) as unknown as Record<string, never>;
 }
 

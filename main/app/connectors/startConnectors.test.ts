@@ -80,14 +80,11 @@ async function rowOf(
   id: string,
   isMeant: (row: ConnectorListEntry) => boolean,
 ): Promise<ConnectorListEntry> {
-  return vi.waitFor(
-    async () => {
-      const row = (await page.listConnectors()).find((row) => row.id === id);
-      if (!row || !isMeant(row)) throw new Error(`not yet: ${JSON.stringify(row)}`);
-      return row;
-    },
-    { timeout: 20_000 },
-  );
+  return vi.waitFor(async () => {
+    const row = (await page.listConnectors()).find((row) => row.id === id);
+    if (!row || !isMeant(row)) throw new Error(`not yet: ${JSON.stringify(row)}`);
+    return row;
+  });
 }
 
 test("a chat uses a connector's tool, and the user's list tells how each connector is doing", async () => {

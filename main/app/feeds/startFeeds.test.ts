@@ -21,7 +21,7 @@ test("delivered rules and connectors are used at once, after a restart and while
   const env = { MORVANE_MIVO_FEEDS_URL: service.url };
   let page = await running.start(env);
   const noteOf = async () => (await page.listTools()).find(({ name }) => name === "grep")?.description;
-  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask twice."), { timeout: 10_000 });
+  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask twice."));
   expect((await page.listConnectors()).find(({ id }) => id === "shop")).toMatchObject({ title: "Shop" });
   const notices = async () =>
     (await page.notificationsFeed()).notifications.filter(({ kind }) => kind.startsWith("FEED_"));
@@ -30,7 +30,7 @@ test("delivered rules and connectors are used at once, after a restart and while
   running.shell.app.quit();
   service.deliver("intelligence/tools", guidance("Ask thrice."), { title: "Tools", version: "2" });
   page = await running.start(env);
-  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask thrice."), { timeout: 10_000 });
+  await vi.waitFor(async () => expect(await noteOf()).toContain("Ask thrice."));
   await page.checkFeeds();
   expect(await notices()).toMatchObject([{ kind: "FEED_ITEM_APPLIED", title: "Tools updated to v2" }]);
 
@@ -101,12 +101,12 @@ test.each<[who: string, signOut: (page: PageApi) => Promise<unknown>]>([
     const ids = (await page.listConnectors()).map(({ id }) => id);
     return ids.filter((id) => id.endsWith("shop"));
   };
-  await vi.waitFor(async () => expect(await shops()).toEqual(["inner-shop"]), { timeout: 10_000 });
+  await vi.waitFor(async () => expect(await shops()).toEqual(["inner-shop"]));
   service.deliver("connectors/ours", null);
   service.deliver("connectors/all", { format: 1, entries: [entry("shop")] });
   console.answers["/api/agent/context"] = { status: 401 };
   console.answers["/auth/agent/refresh"] = { status: 401 };
   await signOut(page);
-  await vi.waitFor(async () => expect(await shops()).toEqual(["shop"]), { timeout: 10_000 });
+  await vi.waitFor(async () => expect(await shops()).toEqual(["shop"]));
   expect(service.requests.at(-1)).toContain(" - ");
 });

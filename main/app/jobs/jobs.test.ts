@@ -22,7 +22,7 @@ test("after a crash, a watch goes on in its folder and is told of once, and othe
     file: join(folder, "data/jobs.json"),
     tailDir: join(folder, "data/job-tails"),
   });
-  const watch = { condition: "The release is out", deadlineAt: Date.now() + 1000 };
+  const watch = { condition: "The release is out", deadlineAt: Date.now() + 3_600_000 };
   left.add({ id: "w", label: "Release", kind: "watch", destination: project, watch });
   left.add({ id: "t", label: "Tidy", kind: "task" });
   writeFileSync(join(project, "release.md"), "Out since today.");
@@ -30,6 +30,7 @@ test("after a crash, a watch goes on in its folder and is told of once, and othe
     callsTools(["write_file", { path: "seen", content: "" }], ["read_file", { path: "release.md" }]),
     says("VERDICT: met — it is out since today"),
   );
+  const timers = vi.spyOn(globalThis, "setTimeout");
   const page = await program.start();
   const told = next(page.onNotifications, ({ notifications }) =>
     notifications.some(({ kind }) => kind === "WATCH_MET"),
@@ -38,6 +39,8 @@ test("after a crash, a watch goes on in its folder and is told of once, and othe
     { id: "t", status: "stopped", resultText: "interrupted by restart" },
     { id: "w", status: "running" },
   ]);
+  const [poll] = timers.mock.calls.findLast(([, ms]) => ms === 30_000) ?? [];
+  (poll as () => void)();
   expect((await told).notifications[0]).toMatchObject({
     title: "Watch met: Release",
     detail: "it is out since today",

@@ -9,8 +9,10 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { setImmediate as turnOfOthers } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ScheduleSource } from "../../../common/hooks/hookSource.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { openFileCreatedSource } from "./fileCreatedSource.ts";
@@ -161,6 +163,8 @@ test("a time of the day is that of the wall's clock, and never now", () => {
 });
 
 test("a file is told of once it is whole, and a lost folder at once", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
   const directory = join(temporaryFolder(), "in");
   mkdirSync(directory);
   const events: HookEvent[] = [];
@@ -177,15 +181,17 @@ test("a file is told of once it is whole, and a lost folder at once", async () =
   const download = join(directory, "report.pdf");
   writeFileSync(join(directory, "gone.pdf"), "x");
   writeFileSync(join(directory, "notes.txt"), "x");
-  setTimeout(() => rmSync(join(directory, "gone.pdf")), 50);
   for (let part = 0; part < 20; part++) {
     appendFileSync(download, "part ");
-    await new Promise((resolve) => setTimeout(resolve, 20));
+    if (part === 2) rmSync(join(directory, "gone.pdf"));
+    await turnOfOthers();
+    vi.advanceTimersByTime(150);
+    await turnOfOthers();
   }
-  await vi.waitFor(() => expect(events).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(events).toHaveLength(1));
   expect(events[0]).toMatchObject({ summary: "File created: report.pdf", payload: { size: 100 } });
   renameSync(directory, `${directory}-moved`);
-  await vi.waitFor(() => expect(lost).toHaveBeenCalledOnce(), 5000);
+  await vi.waitFor(() => expect(lost).toHaveBeenCalledOnce());
   expect(events).toHaveLength(1);
   close();
 });
@@ -211,7 +217,9 @@ test("below the folder, too, only what is new or replaced is told of, also besid
     onEvent: ({ payload }) => void paths.push((payload as { path: string }).path),
     onLost: (reason) => void paths.push(reason),
   });
-  const tells = (path: string) => vi.waitFor(() => expect(paths.splice(0)).toEqual([file(path)]), 5000);
+  // Until it knows the old files, for which it looks at the disk some ten times.
+  for (let look = 0; look < 100; look++) await stat(directory);
+  const tells = (path: string) => vi.waitFor(() => expect(paths.splice(0)).toEqual([file(path)]));
   writeFileSync(file("new.txt"), "1");
   await tells("new.txt");
   chmodSync(file("a"), 0o700);
@@ -253,7 +261,7 @@ test("a folder is lost as well when one above it has another name", async () => 
   });
   renameSync(above, `${above}-moved`);
   mkdirSync(directory, { recursive: true });
-  await vi.waitFor(() => expect(onLost).toHaveBeenCalledOnce(), 5000);
+  await vi.waitFor(() => expect(onLost).toHaveBeenCalledOnce());
 });
 
 test("a folder that was deleted and made anew is watched anew", async () => {
@@ -278,7 +286,7 @@ test("a folder that was deleted and made anew is watched anew", async () => {
   await vi.waitFor(() => {
     writeFileSync(join(directory, `${Date.now()}.txt`), "1");
     expect(summaries[0]).toContain("File created");
-  }, 10_000);
+  });
   sources.dispose();
 });
 

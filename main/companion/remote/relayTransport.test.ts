@@ -124,6 +124,6 @@ test("a frame beyond all measure is passed over, and holds nothing up", async ()
   await isConnected();
   relay.send({ t: "pong", text: "a".repeat(20_000_000) });
   relay.send({ t: "pong", text: "b".repeat(8_000_000) });
-  await vi.waitFor(() => expect(heard).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(heard).toHaveLength(1));
   expect(heard[0]?.text).toMatch(/^b/);
 });

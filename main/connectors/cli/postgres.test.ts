@@ -16,7 +16,7 @@ let server: PostgresServer | undefined;
 beforeAll(async () => {
   server = await startPostgresServer();
   await run(execute, "create table fruit (name text, price int); insert into fruit values ('plum', 3)");
-}, 60_000);
+});
 afterEach(() => void vi.unstubAllEnvs());
 afterAll(() => server?.end());
 

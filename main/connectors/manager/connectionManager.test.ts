@@ -111,7 +111,7 @@ describe("with published servers", () => {
       { status: "error", recovery: { text: "Connection lost — reconnecting in 0.3s (attempt 1 of 3)." } },
     ]);
     expect(manager.tools()).toEqual([]);
-    await vi.waitFor(() => expect(manager.state()).toMatchObject([{ status: "connected" }]), 30_000);
+    await vi.waitFor(() => expect(manager.state()).toMatchObject([{ status: "connected" }]));
     expect(servers).toHaveLength(2);
     // A turn that began before has the old tool still.
     expect(await tool?.run({ duration: 0, steps: 1 }, {})).toMatchObject({ exitCode: 0 });

@@ -71,7 +71,7 @@ test("an agent works under its contract, seems to ask once it is quiet, and ends
   const jobs = registry();
   const { jobId, label, done } = await dispatch(jobs, "Fix  the\nlogin", { quietMs: 50 });
   expect(label).toBe("Codex CLI: Fix the login");
-  await vi.waitFor(() => expect(jobs.get(jobId)?.status).toBe("waiting"), 10_000);
+  await vi.waitFor(() => expect(jobs.get(jobId)?.status).toBe("waiting"));
   expect(jobs.get(jobId)).toMatchObject({
     question: "Overwrite it [Y/n]",
     questionRequest: { source: "inferred", questions: [{ question: "Overwrite it [Y/n]", options: [] }] },
@@ -104,7 +104,7 @@ test("an agent is stopped by the user, and after a crash by the next start", asy
   expect(await stopped.done).toMatchObject({ status: "stopped" });
 
   const left = await dispatch(jobs, "two");
-  await vi.waitFor(() => expect(jobs.get(left.jobId)?.process).toBeDefined(), 10_000);
+  await vi.waitFor(() => expect(jobs.get(left.jobId)?.process).toBeDefined());
   const next = registry();
   await endLeftAgents(next);
   expect(next.reconcileOnLoad()).toBe(1);

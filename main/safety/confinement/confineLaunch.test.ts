@@ -190,7 +190,7 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     const file = join(inTmp, "given.txt");
     writeFileSync(file, "given");
     const policy = { filesystem: { readOnlyRoots: [file], writableRoots: [work] } };
-    const script = `cat ${file}; cat ${secret}; echo x > /tmp/new; echo x > ${file}; pwd`;
+    const script = `cat ${file}; cat ${secret}; echo x > ${inTmp}/new; echo x > ${file}; pwd`;
     const { stdout, stderr } = run(script, policy);
     expect(stdout).toBe(`given${work}\n`);
     expect(stderr).toMatch(/No such file[\s\S]*Read-only file system[\s\S]*Read-only file system/);

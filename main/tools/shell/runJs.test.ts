@@ -35,7 +35,7 @@ test("a snippet that was stopped or never came to run leaves nothing", async () 
   const code = 'import { rmSync } from "node:fs";\nrmSync("waits");\nsetInterval(() => {}, 1000);';
   writeFileSync(join(folder, "waits"), "");
   const running = tool.run({ code }, { ...context, signal: stop.signal });
-  await vi.waitFor(() => expect(readdirSync(folder)).not.toContain("waits"), 10_000);
+  await vi.waitFor(() => expect(readdirSync(folder)).not.toContain("waits"));
   stop.abort();
   expect(tool.render?.(await running)).toMatch(/^\[cancelled by user\] run_js\n/);
   expect(await tool.run({ code: "1" }, { ...context, signal: stop.signal })).toMatchObject({ aborted: true });

@@ -45,7 +45,7 @@ test.each([
       return "gone";
     }
   };
-  await expect.poll(state, { timeout: 4000 }).toMatch(/gone|Z/);
+  await expect.poll(state).toMatch(/gone|Z/);
 });
 
 test.each([
@@ -82,7 +82,7 @@ test("what resists a stop doesn't outlive the program", async () => {
   expect(pid).toBeGreaterThan(0);
   const isGone = () =>
     !fs.existsSync(`/proc/${pid}`) || /^State:\tZ/m.test(fs.readFileSync(`/proc/${pid}/status`, "utf8"));
-  await expect.poll(isGone, { timeout: 5000 }).toBe(true);
+  await expect.poll(isGone).toBe(true);
 });
 
 test("a run whose stop signal isn't let through goes on until it ends or is given up", async () => {

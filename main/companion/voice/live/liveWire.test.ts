@@ -49,8 +49,7 @@ function converse(options: Partial<LiveWireOptions> = {}, changes: Partial<Store
     events,
     episodes,
     replies,
-    heard: (text: string) =>
-      vi.waitFor(() => expect(replies.map((reply) => reply.text)).toContain(text), 5000),
+    heard: (text: string) => vi.waitFor(() => expect(replies.map((reply) => reply.text)).toContain(text)),
   };
 }
 

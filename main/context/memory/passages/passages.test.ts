@@ -37,22 +37,13 @@ test.each([
   expect(looksLikeInstruction(text)).toBe(expected);
 });
 
-test("no text makes the search for instructions slow", () => {
-  const pieces = [
-    "never ",
-    "never,",
-    "agent must ",
-    "then ",
-    ", then ",
-    "every and ",
-    "whenever a ",
-    "'''",
-    "x",
-  ];
-  const start = performance.now();
-  for (const piece of pieces) looksLikeInstruction(piece.repeat(200_000 / piece.length));
-  expect(performance.now() - start).toBeLessThan(2000);
-});
+// Each would take minutes if a pattern read the rest of the text again from every possible beginning.
+test.each(["never ", "never,", "agent must ", "then ", ", then ", "every and ", "whenever a ", "'''", "x"])(
+  "a long text of %j doesn't make the search for instructions slow",
+  (piece) => {
+    expect(looksLikeInstruction(piece.repeat(1_000_000 / piece.length))).toBe(false);
+  },
+);
 
 test("of an output, only lines that tell something and hold no secret are kept", () => {
   const key = "MIIEpAIBAAKCAQEA7+bq/x1+Zz9/kLm+Qw";
