@@ -14,11 +14,7 @@ await build();
 const args = process.argv.slice(2);
 const env = { ...process.env };
 let cleanUp = async () => {};
-if (!args.includes("--demo")) {
-  console.log(
-    "Mivo runs on when its window is closed: start it again to see the window, or press Ctrl+C to end it.",
-  );
-} else {
+if (args.includes("--demo")) {
   const { startDemoService } = await import(new URL("../out/main/demoService.js", import.meta.url));
   const service = await startDemoService();
   const userData = mkdtempSync(join(tmpdir(), "morvane-mivo-demo-"));

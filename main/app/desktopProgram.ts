@@ -9,6 +9,9 @@ import { consoleUrl } from "./account/consoleRequests.ts";
 import { runProgram } from "./program.ts";
 import { keychainSecretBox } from "./settings/keychainSecretBox.ts";
 
+const terminalHint =
+  "Mivo runs on when its window is closed: start it again to see the window, or press Ctrl+C to end it.";
+
 /** A keyring that is open has answered by then. One that waits for the user holds up no window. */
 const maxKeyringMs = 500;
 
@@ -23,6 +26,7 @@ export async function runDesktopProgram(host: DesktopHost, appDir: string): Prom
     // While the browser still starts, as it would hold up the first question.
     void loadHttpClient();
     if (process.argv.includes("--demo")) host.app.on("displaysKnown", () => endWithWindow(host));
+    else if (process.stdout.isTTY) console.log(terminalHint);
   });
   if (!holdsSealedSecrets(host.app.folder("userData"))) return;
   await Promise.race([keychainSecretBox(host.secureStorage, process.env)?.ask(), wait(maxKeyringMs)]);
