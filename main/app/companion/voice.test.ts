@@ -68,13 +68,16 @@ test("the overlay stays while the system asks whether it may listen", async () =
   const { shell } = program;
   vi.spyOn(shell.privacy, "mediaStatus").mockReturnValue("notDetermined");
   const overlayOf = () => shell.windowOf("overlay");
+  const overlayPage = () => shell.page(overlayOf() as ShellWindow);
   vi.spyOn(shell.privacy, "askMicrophone").mockImplementation(async () => {
     shell.windowOf("chat")?.focus();
     return true;
   });
   shell.pressShortcut("Alt+Shift+T");
+  await vi.waitFor(() => expect(overlayOf()?.pageLoading).toBe(false));
+  await overlayPage().bootstrapOverlay();
   await vi.waitFor(() => expect(overlayOf()?.focused).toBe(true));
-  expect(await shell.page(overlayOf() as ShellWindow).dictationPrepare()).toEqual({ ok: true });
+  expect(await overlayPage().dictationPrepare()).toEqual({ ok: true });
   expect(overlayOf()).toMatchObject({ destroyed: false, focused: true });
   shell.windowOf("chat")?.focus();
   expect(overlayOf()?.destroyed).toBe(true);
