@@ -26,7 +26,7 @@ export function withoutTrailingSlashes(url: string): string {
   return url.trim().replace(/(?<!\/)\/+$/, "");
 }
 
-/** An answer that is no JSON object counts as an empty one. */
+/** An answer that isn't a JSON object counts as an empty one. */
 export async function postToConsole(
   url: string,
   body: UnknownRecord,

@@ -42,7 +42,7 @@ function folders(root: string): string[] {
   }
 }
 
-/** The last lines of a log, read from its end. A line that is no JSON is skipped, and a missing log has none. */
+/** The last lines of a log, read from its end. A line that isn't JSON is skipped, and a missing log has none. */
 function lastRows(path: string): unknown[] {
   let file: number;
   try {

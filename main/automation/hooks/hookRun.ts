@@ -121,7 +121,7 @@ export function watchedFolder(source: HookSource, home: string): string {
   return isAbsolute(directory) ? directory : "";
 }
 
-/** Undefined for what is no time that can be written. */
+/** Undefined for a time that can't be written. */
 function isoTime(time: number): string | undefined {
   return Number.isNaN(new Date(time).getTime()) ? undefined : new Date(time).toISOString();
 }

@@ -11,7 +11,7 @@ import { isRecord, recordOf, trimmed } from "../../../common/records.ts";
 import { revalidateContract } from "../../safety/contracts/capabilityContracts.ts";
 import { validateProvision } from "../../safety/contracts/provisions.ts";
 
-/** The jobs of the stored list, without those that aren't whole; undefined when it is no list. */
+/** The jobs of the stored list, without those that aren't whole; undefined when it isn't a list. */
 export function storedJobs(value: unknown): JobRecord[] | undefined {
   if (!isRecord(value) || !Array.isArray(value.jobs)) return undefined;
   return value.jobs.flatMap((job) => storedJob(job) ?? []);

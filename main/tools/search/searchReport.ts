@@ -9,7 +9,7 @@ import { renderUnfinished } from "../files/toolResults.ts";
 import { type FoundFile, maxSlowFiles } from "./fileSearch.ts";
 import type { SkipReason } from "./searchWorker.ts";
 
-/** Null for what is no text: it would be searched for as something that nobody meant. */
+/** Null for anything but text: it would be searched for as something that nobody meant. */
 export function patternText(pattern: unknown): string | null {
   return pattern === undefined || typeof pattern === "object" ? null : textOf(pattern);
 }

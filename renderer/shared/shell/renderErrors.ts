@@ -2,7 +2,7 @@
 import { textOf } from "../../../common/records.ts";
 import { pageApi } from "../state/pageApi.ts";
 
-/** Reports a failure under the name of a surface; what is no error becomes one with its text. */
+/** Reports a failure under the name of a surface; anything else than an error becomes one with its text. */
 export function reportRenderError(failure: unknown, surface: string, fallbackMessage: string): void {
   try {
     const error = failure instanceof Error ? failure : new Error(textOf(failure) || fallbackMessage);

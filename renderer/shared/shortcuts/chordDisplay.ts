@@ -40,7 +40,7 @@ const macKeys: Readonly<Record<string, string>> = {
   Capslock: "⇪",
 };
 
-/** A text that is no chord is shown as it is. */
+/** A text that isn't a chord is shown as it is. */
 export function displayAccelerator(text: string, platform: string): string {
   const chord = parseChord(text);
   if (!chord) return text.trim();

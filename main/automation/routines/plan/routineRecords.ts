@@ -22,7 +22,7 @@ export const maxNameCharacters = 40;
 export const maxToolCharacters = 64;
 const maxDescriptionCharacters = 400;
 
-/** Null for what is no routine. Without an `id`, the record's own counts, else its name. */
+/** Null for anything that isn't a routine. Without an `id`, the record's own counts, else its name. */
 export function normalizeRoutine(
   value: unknown,
   { id, now = 0 }: { id?: string; now?: number } = {},

@@ -62,7 +62,7 @@ export class RoutineStore {
     return this.#routines.find((routine) => routine.id === id);
   }
 
-  /** Null for what is no routine, and for one too many. */
+  /** Null for anything that isn't a routine, and for one too many. */
   save(raw: unknown, { id }: { id?: string } = {}): Routine | null {
     const now = this.#now();
     const given = normalizeRoutine(raw, { id, now });

@@ -160,7 +160,7 @@ export interface Surroundings {
   home: string;
 }
 
-/** What is no path can't be checked and counts as there. */
+/** A place that isn't a path can't be checked and counts as there. */
 export function isThere({ locator }: DestinationRecord, { probe, home }: Surroundings): boolean {
   return !probe || !isPathLocator(locator) || probe(fromHomeLocator(locator, home)).exists;
 }

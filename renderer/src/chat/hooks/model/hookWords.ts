@@ -9,7 +9,7 @@ import type {
 } from "../../../../../common/hooks/hookViews.ts";
 import { joinLabel } from "../../../../../common/text/labels.ts";
 
-/** In the user's own form; what is no time stays as it is. */
+/** In the user's own form; a text that isn't a time stays as it is. */
 export function hookTimeText(time: string): string {
   const date = new Date(time);
   return Number.isNaN(date.getTime())
