@@ -166,9 +166,7 @@ const behindSignIn = ({ resourceUrl }: SignInService): ConnectorCatalogEntry => 
 
 async function connectHosted(page: PageApi, signIn: SignInService): Promise<ConnectorListEntry[]> {
   const connected = page.connectConnector("hosted");
-  await signIn.signIn(
-    await vi.waitFor(() => shell.opened[0] ?? Promise.reject(new Error("not opened")), 10_000),
-  );
+  await signIn.signIn(await vi.waitFor(() => shell.opened[0] ?? Promise.reject(new Error("not opened"))));
   return connected;
 }
 
