@@ -86,6 +86,7 @@ test("the icon in the panel brings the closed window back", async () => {
     platform: "linux",
     name: "Test",
     id: "test",
+    icon: "",
     env: desktop.env,
     log() {},
     onGone() {},

@@ -290,9 +290,9 @@ export interface ShellTrays {
 export interface ShellShortcuts {
   /**
    * Runs an action whatever program has the focus, once for each press. False, never a failure, for a chord that is
-   * malformed, taken or can't be had.
+   * malformed, taken or can't be had. The label says what it does, for desktops that ask the user about it.
    */
-  register(accelerator: string, action: () => void): Promise<boolean>;
+  register(accelerator: string, action: () => void, label?: string): Promise<boolean>;
   unregisterAll(): void;
 }
 

@@ -96,7 +96,9 @@ export function createBrowserShell({
 
   /** What the desktop can do for any program; reached while the browser starts. */
   const desktop = once(() =>
-    headless ? withoutDesktop : openNativeDesktop({ platform, name, id, env, log, onGone: quit }),
+    headless
+      ? withoutDesktop
+      : openNativeDesktop({ platform, name, id, icon: host.icon, env, log, onGone: quit }),
   );
   /** Of what would hold up the first window. */
   const joinServices = once(async () => {

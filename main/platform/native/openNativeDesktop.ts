@@ -6,6 +6,8 @@ export interface NativeDesktopOptions {
   /** The program's name for people, and that for the desktop. */
   name: string;
   id: string;
+  /** The file of the program's picture. */
+  icon: string;
   env: NodeJS.ProcessEnv;
   log(line: string): void;
   /** The desktop has ended, as when the user logs off. */

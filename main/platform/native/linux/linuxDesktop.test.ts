@@ -13,7 +13,7 @@ let native: NativeDesktop;
 const cyan = Uint8Array.of(0, 255, 255, 255);
 const chord = (text: string) => parseChord(text) as NonNullable<ReturnType<typeof parseChord>>;
 const open = () =>
-  openLinuxDesktop({ name: "Mivo", id: "mivo-test", env: desktop.env, log() {}, onGone() {} });
+  openLinuxDesktop({ name: "Mivo", id: "mivo-test", icon: "", env: desktop.env, log() {}, onGone() {} });
 
 beforeEach(async () => {
   desktop = await startLinuxDesktop();
@@ -115,7 +115,14 @@ test("a window is found that was there before", async () => {
 
 test("without a bus there are no notices and no tray, but keys and pictures", async () => {
   const env = { ...desktop.env, DBUS_SESSION_BUS_ADDRESS: undefined, XDG_RUNTIME_DIR: "/nowhere" };
-  const alone = await openLinuxDesktop({ name: "Mivo", id: "mivo-test", env, log() {}, onGone() {} });
+  const alone = await openLinuxDesktop({
+    name: "Mivo",
+    id: "mivo-test",
+    icon: "",
+    env,
+    log() {},
+    onGone() {},
+  });
   try {
     await expect(alone.openNotices?.()).rejects.toThrow();
     await expect(alone.onLock?.(() => {})).rejects.toThrow();

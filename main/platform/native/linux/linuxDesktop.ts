@@ -2,9 +2,10 @@
 import type { NativeDesktop } from "../../nativeDesktop.ts";
 import { ask, connectToDisplay } from "./displayConnection.ts";
 import { openNotifications } from "./notifications.ts";
-import { openPortals } from "./portals.ts";
+import { openOnce } from "./openOnce.ts";
 import { connectToBus, hearSignals } from "./sessionBus.ts";
 import { createTrayItem } from "./trayItem.ts";
+import { createWaylandDesktop } from "./waylandDesktop.ts";
 import { createKeys } from "./x11Keys.ts";
 import { createPictures } from "./x11Pictures.ts";
 import { openX11Windows } from "./x11Windows.ts";
@@ -12,6 +13,8 @@ import { openX11Windows } from "./x11Windows.ts";
 export interface LinuxDesktopOptions {
   name: string;
   id: string;
+  /** The file of the program's picture. */
+  icon: string;
   env: NodeJS.ProcessEnv;
   log(line: string): void;
   onGone(): void;
@@ -20,6 +23,7 @@ export interface LinuxDesktopOptions {
 export async function openLinuxDesktop({
   name,
   id,
+  icon,
   env,
   log,
   onGone,
@@ -29,17 +33,24 @@ export async function openLinuxDesktop({
   /** Opened by the first who needs it, since it would slow the first window. */
   const bus = openOnce(() => connectToBus(env, forgetBus));
   const notifications = openOnce(async () => openNotifications(await bus.get(), name));
-  const portals = openOnce(async () => openPortals(await bus.get(), log));
+  const wayland = env.WAYLAND_DISPLAY
+    ? createWaylandDesktop({
+        env,
+        bus: bus.get,
+        // The desktop wants a dot in such a name.
+        entry: { id: `app.${id}`, name, icon },
+        log,
+      })
+    : null;
 
   function forgetBus(): void {
     bus.forget();
     notifications.forget();
-    portals.forget();
   }
 
   return {
     ...x11?.abilities,
-    ...(env.WAYLAND_DISPLAY && throughPortals(portals.get)),
+    ...wayland?.abilities,
     createTray: async (options) => createTrayItem(await bus.get(), { ...options, id }),
     openNotices: notifications.get,
     // Every desktop's screen saver tells it alike, each under a name of its own.
@@ -49,24 +60,8 @@ export async function openLinuxDesktop({
       }),
     async close() {
       x11?.close();
-      (await portals.opened()?.catch(() => null))?.close();
-      await (await bus.opened()?.catch(() => null))?.close();
-    },
-  };
-}
-
-/**
- * On Wayland, X11 shows only those who use it, too: it would promise keys that it doesn't hear, and know neither the
- * pointer nor the windows of others.
- */
-function throughPortals(portals: () => ReturnType<typeof openPortals>): Partial<NativeDesktop> {
-  return {
-    pointer: undefined,
-    grabKey: async (chord, action) => (await portals()).grabKey(chord, action),
-    pictures: {
-      screen: async () => (await portals()).screen(),
-      windows: async () => [],
-      window: async () => null,
+      await wayland?.close();
+      await (await bus.opened())?.close();
     },
   };
 }
@@ -88,22 +83,4 @@ async function openX11(
     idleMs: async () => (saver ? (await ask<{ idle: number }>(saver, "QueryInfo", display.root)).idle : null),
   };
   return { abilities, close: display.close };
-}
-
-/** Something that is opened when it is first needed, and again when that failed. */
-function openOnce<T>(open: () => Promise<T>) {
-  let opening: Promise<T> | null = null;
-  return {
-    get(): Promise<T> {
-      opening ??= open().catch((error) => {
-        opening = null;
-        throw error;
-      });
-      return opening;
-    },
-    opened: () => opening,
-    forget(): void {
-      opening = null;
-    },
-  };
 }

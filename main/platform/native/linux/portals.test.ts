@@ -1,55 +1,167 @@
 /** The portals of a Wayland desktop, played by a service on a bus of the test's own. */
-import { existsSync, mkdtempSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { Transformer } from "@napi-rs/image";
-import { defineInterface, type HandlerContext } from "dbus-native";
-import { expect, test } from "vitest";
+import { defineInterface, type HandlerContext, type MessageBus } from "dbus-native";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ParsedChord, parseChord } from "../../../../common/shortcuts/chords.ts";
 import { removeFolder, until } from "../../../../testing/browserWindows.ts";
 import { startBus } from "../../../../testing/linuxDesktop.ts";
+import type { NativeDesktop } from "../../nativeDesktop.ts";
 import { openLinuxDesktop } from "./linuxDesktop.ts";
 import { connectToBus } from "./sessionBus.ts";
 
 const portalPath = "/org/freedesktop/portal/desktop";
+const shortcutsPortal = "org.freedesktop.portal.GlobalShortcuts";
 
-test("shortcuts are bound together, a picture's file is not left behind, and locks are heard", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "mivo-portal-"));
-  const { env, end } = await startBus(folder);
-  const service = await connectToBus(env, () => {});
-  const bound: unknown[] = [];
-  const shot = join(folder, "shot.png");
-  writeFileSync(shot, Transformer.fromRgbaPixels(Buffer.from([1, 2, 3, 255]), 1, 1).pngSync());
+let folder: string;
+let desktop: Awaited<ReturnType<typeof startBus>>;
+let service: MessageBus;
+let opened: NativeDesktop[];
+let complaints: string[];
 
-  const answer = (options: Record<string, string>, { sender = "" }: HandlerContext, results: unknown[]) => {
-    const path = `${portalPath}/request/${sender.slice(1).replaceAll(".", "_")}/${options.handle_token}`;
-    setImmediate(() =>
-      service.sendSignal(path, "org.freedesktop.portal.Request", "Response", "ua{sv}", [0, results]),
-    );
-    return path;
-  };
-  const out = { handle: "o" };
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "mivo-portal-"));
+  desktop = await startBus(folder);
+  service = await connectToBus(desktop.env, () => {});
+  await service.ownName("org.freedesktop.portal.Desktop");
+  opened = [];
+  complaints = [];
+});
+
+afterEach(async () => {
+  for (const native of opened) await native.close();
+  await service.close();
+  await desktop.end();
+  await removeFolder(folder);
+});
+
+async function open(): Promise<NativeDesktop> {
+  const native = await openLinuxDesktop({
+    name: "Mivo",
+    id: "mivo-test",
+    icon: "",
+    env: { ...desktop.env, XDG_DATA_HOME: folder, DISPLAY: undefined, WAYLAND_DISPLAY: "wayland-0" },
+    log: (line) => complaints.push(line),
+    onGone() {},
+  });
+  opened.push(native);
+  return native;
+}
+
+/** Answers as a portal does: by a signal, after the call has returned. */
+function answer(
+  options: Record<string, string>,
+  { sender = "" }: HandlerContext,
+  results: unknown[],
+  code = 0,
+): string {
+  const path = `${portalPath}/request/${sender.slice(1).replaceAll(".", "_")}/${options.handle_token}`;
+  setImmediate(() =>
+    service.sendSignal(path, "org.freedesktop.portal.Request", "Response", "ua{sv}", [code, results]),
+  );
+  return path;
+}
+
+const out = { handle: "o" };
+
+/** As KDE, it knows the shortcuts of earlier sessions, and shows its settings whenever shortcuts are bound. */
+async function playShortcuts() {
+  const played = { bound: [] as [id: string, properties: unknown][], timesAsked: 0, session: "" };
   const shortcuts = defineInterface({
-    name: "org.freedesktop.portal.GlobalShortcuts",
+    name: shortcutsPortal,
     properties: { version: { type: "u", access: "read", value: 1 } },
     methods: {
       CreateSession: {
         in: { options: "a{sv}" },
         out,
+        handler({ options }, context) {
+          played.session = `/session/${context.sender?.replaceAll(/\W/g, "_")}/${options.session_handle_token}`;
+          return answer(options, context, [["session_handle", ["s", played.session]]]);
+        },
+      },
+      ListShortcuts: {
+        in: { session: "o", options: "a{sv}" },
+        out,
         handler: ({ options }, context) =>
-          answer(options, context, [["session_handle", ["s", "/session/1"]]]),
+          answer(options, context, [["shortcuts", ["a(sa{sv})", played.bound.map(([id]) => [id, []])]]]),
       },
       BindShortcuts: {
         in: { session: "o", shortcuts: "a(sa{sv})", parent: "s", options: "a{sv}" },
         out,
         handler({ shortcuts, options }, context) {
-          bound.push(...shortcuts);
+          played.timesAsked++;
+          played.bound = shortcuts;
           return answer(options, context, []);
         },
       },
     },
   });
+  await service.export(portalPath, shortcuts);
+  return played;
+}
+
+test("shortcuts are bound together, and the next start asks nobody about those that the desktop knows", async () => {
+  const played = await playShortcuts();
+  const pressed: string[] = [];
+  const grab = (native: NativeDesktop, text: string) =>
+    native.grabKey?.(parseChord(text) as ParsedChord, () => pressed.push(text), `Do ${text}`);
+  const press = (id: string) =>
+    until(() => {
+      const values = [played.session, id, 0, []];
+      service.sendSignal(portalPath, shortcutsPortal, "Activated", "osta{sv}", values);
+      return pressed.length > 0;
+    }, `${id} to be heard`);
+
+  const first = await open();
+  await grab(first, "Alt+Shift+D");
+  await grab(first, "Ctrl+,");
+  await until(() => played.bound.length > 0, "the shortcuts");
+  expect(played.bound).toEqual([
+    ["Alt+Shift+D", { description: "Do Alt+Shift+D", preferred_trigger: "ALT+SHIFT+d" }],
+    ["Control+,", { description: "Do Ctrl+,", preferred_trigger: "CTRL+comma" }],
+  ]);
+  await press("Control+,");
+  expect(pressed[0]).toBe("Ctrl+,");
+  await first.close();
+
+  pressed.length = 0;
+  played.session = "";
+  const second = await open();
+  for (const text of ["Ctrl+,", "Alt+Shift+D"]) await grab(second, text);
+  await until(() => played.session !== "", "the second start");
+  await press("Alt+Shift+D");
+  expect([played.timesAsked, complaints]).toEqual([1, []]);
+});
+
+test("shortcuts are asked for under the name of an entry among the applications, which goes with the program", async () => {
+  await playShortcuts();
+  const entries = () => readdirSync(join(folder, "applications"));
+  const registered: unknown[] = [];
+  const registry = defineInterface({
+    name: "org.freedesktop.host.portal.Registry",
+    methods: {
+      Register: {
+        in: { id: "s", options: "a{sv}" },
+        handler({ id }) {
+          registered.push(id, entries());
+        },
+      },
+    },
+  });
+  await service.export(portalPath, registry);
+  const native = await open();
+  await native.grabKey?.(parseChord("Alt+F9") as ParsedChord, () => {});
+  expect(registered).toEqual(["app.mivo-test", ["app.mivo-test.desktop"]]);
+  await native.close();
+  expect(entries()).toEqual([]);
+});
+
+test("the file of a picture is not left behind", async () => {
+  const shot = join(folder, "shot.png");
+  writeFileSync(shot, Transformer.fromRgbaPixels(Buffer.from([1, 2, 3, 255]), 1, 1).pngSync());
   const screenshot = defineInterface({
     name: "org.freedesktop.portal.Screenshot",
     methods: {
@@ -61,50 +173,19 @@ test("shortcuts are bound together, a picture's file is not left behind, and loc
       },
     },
   });
-  for (const portal of [shortcuts, screenshot]) await service.export(portalPath, portal);
-  await service.ownName("org.freedesktop.portal.Desktop");
+  await service.export(portalPath, screenshot);
+  const picture = await (await open()).pictures?.screen();
+  expect([picture?.width, picture?.height, ...(picture?.pixels ?? [])]).toEqual([1, 1, 1, 2, 3, 255]);
+  expect(existsSync(shot)).toBe(false);
+});
 
-  const complaints: string[] = [];
-  const native = await openLinuxDesktop({
-    name: "Mivo",
-    id: "mivo-test",
-    env: { ...env, DISPLAY: undefined, WAYLAND_DISPLAY: "wayland-0" },
-    log: (line) => complaints.push(line),
-    onGone() {},
-  });
-  try {
-    const pressed: string[] = [];
-    for (const text of ["Alt+Shift+D", "Ctrl+,"]) {
-      await native.grabKey?.(parseChord(text) as ParsedChord, () => pressed.push(text));
-    }
-    await until(() => bound.length > 0, "the shortcuts");
-    expect(bound).toEqual([
-      ["shortcut-1", { description: "Alt+Shift+D", preferred_trigger: "ALT+SHIFT+d" }],
-      ["shortcut-2", { description: "Control+,", preferred_trigger: "CTRL+comma" }],
-    ]);
-    await until(() => {
-      const values = ["/session/1", "shortcut-2", 0, []];
-      service.sendSignal(portalPath, shortcuts.name, "Activated", "osta{sv}", values);
-      return pressed.length > 0;
-    }, "the shortcut's action");
-    expect(pressed[0]).toBe("Ctrl+,");
-
-    const picture = await native.pictures?.screen();
-    expect([picture?.width, picture?.height, ...(picture?.pixels ?? [])]).toEqual([1, 1, 1, 2, 3, 255]);
-    expect([existsSync(shot), complaints]).toEqual([false, []]);
-
-    const locks: boolean[] = [];
-    await native.onLock?.((locked) => locks.push(locked));
-    for (const isActive of [true, false]) {
-      const name = "org.cinnamon.ScreenSaver";
-      service.sendSignal("/org/cinnamon/ScreenSaver", name, "ActiveChanged", "b", [isActive]);
-    }
-    await until(() => locks.length === 2, "the locks");
-    expect(locks).toEqual([true, false]);
-  } finally {
-    await native.close();
-    await service.close();
-    await end();
-    await removeFolder(folder);
+test("the screen saver of any desktop tells of locks", async () => {
+  const locks: boolean[] = [];
+  await (await open()).onLock?.((locked) => locks.push(locked));
+  for (const isActive of [true, false]) {
+    const name = "org.cinnamon.ScreenSaver";
+    service.sendSignal("/org/cinnamon/ScreenSaver", name, "ActiveChanged", "b", [isActive]);
   }
+  await until(() => locks.length === 2, "the locks");
+  expect(locks).toEqual([true, false]);
 });

@@ -1,0 +1,181 @@
+/**
+ * Shortcuts on Wayland. The desktop shows them to the user, who may refuse them or give them other keys, and remembers
+ * them by their names from one start to the next: so a shortcut's name is its chord.
+ */
+import type { MessageBus } from "dbus-native";
+import type { Modifier, ParsedChord } from "../../../../common/shortcuts/chords.ts";
+import type { Unsubscribe } from "../../desktopShell.ts";
+import { askPortal, type PortalOptions, PortalRefusal, portalService } from "./portalRequests.ts";
+import { answerTimeoutMs, hearSignals } from "./sessionBus.ts";
+
+const shortcutsPortal = "org.freedesktop.portal.GlobalShortcuts";
+/** The program registers its shortcuts one after another; the desktop is asked once for all of them. */
+const settleMs = 200;
+
+export interface PortalShortcutsOptions {
+  /** A connection that asks for nothing else: the desktop then knows it by the program's name. */
+  bus: MessageBus;
+  /** The name of the program's entry among the applications. */
+  appId: string;
+  log(line: string): void;
+}
+
+interface HeldShortcut {
+  chord: ParsedChord;
+  action: () => void;
+  /** What it does, in the user's words. */
+  label: string;
+}
+
+export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOptions) {
+  const held = new Map<string, HeldShortcut>();
+  let session = "";
+  /** The names that the desktop was last asked for. */
+  let asked = "";
+  let binding: NodeJS.Timeout | undefined;
+  /** The user may take a while to answer, and is asked one thing after the other. */
+  let last = Promise.resolve();
+
+  const call = (message: Partial<Parameters<MessageBus["invoke"]>[0]>) =>
+    bus.invoke({ ...portalService, ...message }, { timeout: answerTimeoutMs });
+  const ask = (member: string, signature: string, body: unknown[] = [], options: PortalOptions = []) =>
+    askPortal(bus, { interface: shortcutsPortal, member, signature, body, options });
+
+  // Older desktops find out by themselves, though they may take the program for the terminal.
+  await call({
+    interface: "org.freedesktop.host.portal.Registry",
+    member: "Register",
+    signature: "sa{sv}",
+    body: [appId, []],
+  }).catch(() => {});
+  const activated = { interface: shortcutsPortal, member: "Activated" };
+  await hearSignals(bus, activated, ({ body: [from, id] }) => {
+    if (from === session) held.get(String(id))?.action();
+  });
+
+  /** A session takes its shortcuts only once, so each change needs a new one. */
+  async function openSession(): Promise<void> {
+    if (session) {
+      const close = { path: session, interface: "org.freedesktop.portal.Session", member: "Close" };
+      await call(close).catch(() => {});
+    }
+    // KDE knows a program without a name by this token.
+    const token: PortalOptions = [["session_handle_token", ["s", "mivo"]]];
+    session = String((await ask("CreateSession", "a{sv}", [], token)).session_handle);
+  }
+
+  /** The names of the shortcuts that the desktop has for the session. */
+  async function known(): Promise<string[]> {
+    const { shortcuts } = await ask("ListShortcuts", "oa{sv}", [session]);
+    return (shortcuts as [id: string][]).map(([id]) => id);
+  }
+
+  async function bind(): Promise<void> {
+    const wanted = textOf([...held.keys()]);
+    if (wanted === asked) return;
+    await openSession();
+    // KDE opens its settings whenever shortcuts are bound, but remembers those of before.
+    if (textOf(await known()) !== wanted) {
+      const shortcuts = [...held].map(([id, { chord, label }]) => [
+        id,
+        [
+          ["description", ["s", label]],
+          ["preferred_trigger", ["s", triggerOf(chord)]],
+        ],
+      ]);
+      await ask("BindShortcuts", "oa(sa{sv})sa{sv}", [session, shortcuts, ""]).catch(async (error) => {
+        // GNOME 48 may call it a refusal when it has taken them.
+        if (!(error instanceof PortalRefusal) || (await known()).length === 0) throw error;
+      });
+    }
+    asked = wanted;
+  }
+
+  function bindSoon(): void {
+    clearTimeout(binding);
+    binding = setTimeout(() => {
+      last = last.then(bind).catch((error: Error) => log(`The desktop took no shortcuts: ${error.message}`));
+    }, settleMs);
+  }
+
+  function hasShortcuts(): Promise<boolean> {
+    const version = {
+      interface: "org.freedesktop.DBus.Properties",
+      member: "Get",
+      signature: "ss",
+      body: [shortcutsPortal, "version"],
+    };
+    return call(version).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  return {
+    async grabKey(chord: ParsedChord, action: () => void, label?: string): Promise<Unsubscribe | null> {
+      const id = [...chord.modifiers, chord.key].join("+");
+      if (!(await hasShortcuts()) || held.has(id)) return null;
+      const mine = { chord, action, label: label ?? id };
+      held.set(id, mine);
+      bindSoon();
+      return () => {
+        if (held.get(id) !== mine) return;
+        held.delete(id);
+        bindSoon();
+      };
+    },
+    async close(): Promise<void> {
+      clearTimeout(binding);
+      await bus.close();
+    },
+  };
+}
+
+/** The same for the same names, in whatever order. */
+function textOf(names: string[]): string {
+  return names.sort().join(" ");
+}
+
+const modifierNames: Record<Modifier, string> = {
+  CommandOrControl: "CTRL",
+  Control: "CTRL",
+  Command: "LOGO",
+  Super: "LOGO",
+  Alt: "ALT",
+  AltGr: "ALT",
+  Shift: "SHIFT",
+};
+
+/** The desktop's names of keys, where they aren't ours. */
+const keyNames: Record<string, string> = {
+  Space: "space",
+  Plus: "plus",
+  Backspace: "BackSpace",
+  PageUp: "Page_Up",
+  PageDown: "Page_Down",
+  PrintScreen: "Print",
+  Capslock: "Caps_Lock",
+  Numlock: "Num_Lock",
+  Scrolllock: "Scroll_Lock",
+  numdec: "KP_Decimal",
+  numadd: "KP_Add",
+  numsub: "KP_Subtract",
+  nummult: "KP_Multiply",
+  numdiv: "KP_Divide",
+  "-": "minus",
+  "=": "equal",
+  "[": "bracketleft",
+  "]": "bracketright",
+  "\\": "backslash",
+  ";": "semicolon",
+  "'": "apostrophe",
+  ",": "comma",
+  ".": "period",
+  "/": "slash",
+  "`": "grave",
+};
+
+function triggerOf({ modifiers, key }: ParsedChord): string {
+  const name = keyNames[key] ?? (/^[A-Z]$/.test(key) ? key.toLowerCase() : key.replace(/^num/, "KP_"));
+  return [...modifiers.map((modifier) => modifierNames[modifier]), name].join("+");
+}
