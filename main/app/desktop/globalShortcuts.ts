@@ -18,6 +18,14 @@ import { captureHotkeys, reservedAccelerators } from "../settings/hotkeys.ts";
 /** In the order in which they get a chord that several of them want. */
 const captureModes = ["text", "context", "window", "screen"] as const;
 
+/** For desktops that ask the user about each shortcut. */
+const captureLabels: Record<CaptureMode, string> = {
+  text: "Ask Mivo",
+  context: "Ask Mivo about the program in front",
+  window: "Ask Mivo about a picture of the window in front",
+  screen: "Ask Mivo about a picture of the screen",
+};
+
 export type ModeHotkeyId = (typeof modeHotkeys)[number]["id"];
 
 export interface GlobalShortcutsOptions {
@@ -30,11 +38,24 @@ export interface GlobalShortcutsOptions {
   modes: Record<ModeHotkeyId, () => void>;
   capture(mode: CaptureMode): void;
   runToolShortcut(target: ShortcutTarget): void;
+  /** What the user calls a tool or trigger. */
+  labelOf(target: ShortcutTarget): string;
   /** By the setting of a shortcut, or the id of a tool's or trigger's. */
   onRegistered(failures: Record<string, HotkeyFailure>): void;
   /** Then none is registered. */
   isResting(): boolean;
   log(text: string): void;
+}
+
+interface WantedShortcut {
+  /** As in the failures. */
+  key: string;
+  /** For the log. */
+  name: string;
+  accelerator: string;
+  /** What it does, for the user. */
+  label: string;
+  action(): void;
 }
 
 /** Registers all anew. Several calls run one after the other. */
@@ -47,27 +68,39 @@ export function createGlobalShortcuts(options: GlobalShortcutsOptions): () => Pr
     const failed: Record<string, HotkeyFailure> = {};
     const taken = new Set<string>();
 
-    async function registerOwn(key: string, name: string, accelerator: string, action: () => void) {
+    async function register({ key, name, accelerator, label, action }: WantedShortcut) {
+      if (await shortcuts.register(accelerator, action, label)) return;
+      failed[key] = { accelerator, reason: "conflict" };
+      log(`morvane-mivo: could not register ${name} ${accelerator}`);
+    }
+
+    async function registerOwn(wanted: WantedShortcut) {
+      const { key, name, accelerator } = wanted;
       const chord = canonicalChord(accelerator, platform);
       if (taken.has(chord)) {
         failed[key] = { accelerator, reason: "internal" };
-        log(`morvane-mivo: ${name} hotkey ${accelerator} is already bound elsewhere in Mivo`);
+        log(`morvane-mivo: ${name} ${accelerator} is already bound elsewhere in Mivo`);
         return;
       }
       taken.add(chord);
-      if (await shortcuts.register(accelerator, action)) return;
-      failed[key] = { accelerator, reason: "conflict" };
-      log(`morvane-mivo: could not register ${name} hotkey ${accelerator}`);
+      await register(wanted);
     }
 
     shortcuts.unregisterAll();
     if (options.isResting()) return;
-    for (const { id, field, bound } of boundModeHotkeys(settings)) {
-      await registerOwn(field, id, bound, options.modes[id]);
+    for (const { id, field, bound, label } of boundModeHotkeys(settings)) {
+      const action = options.modes[id];
+      await registerOwn({ key: field, name: `${id} hotkey`, accelerator: bound, label, action });
     }
     const captures = captureHotkeys(settings, env);
     for (const mode of captureModes) {
-      await registerOwn(captureHotkeyFields[mode], mode, captures[mode], () => options.capture(mode));
+      await registerOwn({
+        key: captureHotkeyFields[mode],
+        name: `${mode} hotkey`,
+        accelerator: captures[mode],
+        label: captureLabels[mode],
+        action: () => options.capture(mode),
+      });
     }
 
     const bindings = options.bindings();
@@ -79,9 +112,14 @@ export function createGlobalShortcuts(options: GlobalShortcutsOptions): () => Pr
     }
     for (const { id, accelerator } of direct) {
       const target = bindings.find((binding) => binding.id === id)?.target;
-      if (!target || (await shortcuts.register(accelerator, () => options.runToolShortcut(target)))) continue;
-      failed[id] = { accelerator, reason: "conflict" };
-      log(`morvane-mivo: could not register shortcut ${id} on ${accelerator}`);
+      if (!target) continue;
+      await register({
+        key: id,
+        name: `shortcut ${id} on`,
+        accelerator,
+        label: options.labelOf(target),
+        action: () => options.runToolShortcut(target),
+      });
     }
     options.onRegistered(failed);
   }

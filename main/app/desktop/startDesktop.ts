@@ -105,6 +105,10 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
       void (target.kind === "trigger"
         ? triggers.pullTrigger(target.id)
         : captures.captureForTool(target.tool)),
+    labelOf: (target) =>
+      target.kind === "tool"
+        ? `Ask Mivo to use ${target.tool}`
+        : (triggers.currentTriggers().find(({ id }) => id === target.id)?.name ?? target.id),
     onRegistered(failures) {
       const isKnown = JSON.stringify(failures) === JSON.stringify(settings.shortcuts.failures);
       settings.shortcuts.failures = failures;
