@@ -46,6 +46,8 @@ export interface TestShell extends DesktopShell {
   /** Presses an item of the application menu or the tray by its label, or of a pop-up while it is open. */
   press(label: string): void;
   pressShortcut(accelerator: string): void;
+  /** Has the desktop take a shortcut back that it seemed to give. */
+  refuseShortcut(accelerator: string): void;
   clickTray(): void;
   /** What was shown to the user, newest last; `answers` are taken one after another. */
   readonly dialogsShown: MessageOptions[];
@@ -70,7 +72,7 @@ export function createTestShell({
   const paths = { ...folders };
   const windows: TestWindow[] = [];
   const channels = createChannels();
-  const shortcuts = new Map<string, () => void>();
+  const shortcuts = new Map<string, { action(): void; onRefused?(): void }>();
   const blockers = new Set<number>();
   const dialogsShown: MessageOptions[] = [];
   const answers: unknown[] = [];
@@ -125,7 +127,8 @@ export function createTestShell({
       popUpMenu = [];
       item.run();
     },
-    pressShortcut: (accelerator) => shortcuts.get(canonicalChord(accelerator, platform))?.(),
+    pressShortcut: (accelerator) => shortcuts.get(canonicalChord(accelerator, platform))?.action(),
+    refuseShortcut: (accelerator) => shortcuts.get(canonicalChord(accelerator, platform))?.onRefused?.(),
     clickTray: () => clickTray(),
     dialogsShown,
     answers,
@@ -213,11 +216,11 @@ export function createTestShell({
       },
     },
     shortcuts: {
-      async register(accelerator, action) {
+      async register(accelerator, action, { onRefused } = {}) {
         const chord = parseChord(accelerator);
         const keys = canonicalChord(accelerator, platform);
         if (!complete || !chord || !hasRequiredModifier(chord) || shortcuts.has(keys)) return false;
-        shortcuts.set(keys, action);
+        shortcuts.set(keys, { action, onRefused });
         return true;
       },
       unregisterAll: () => shortcuts.clear(),

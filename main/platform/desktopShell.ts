@@ -287,12 +287,19 @@ export interface ShellTrays {
   create(options: { icon: ShellImage; tip: string; onClick(): void }): Promise<ShellTray>;
 }
 
+export interface ShortcutTerms {
+  /** What it does, for desktops that ask the user about it. */
+  label?: string;
+  /** The desktop gives no key after all: the user may take a while to answer. */
+  onRefused?(): void;
+}
+
 export interface ShellShortcuts {
   /**
    * Runs an action whatever program has the focus, once for each press. False, never a failure, for a chord that is
-   * malformed, taken or can't be had. The label says what it does, for desktops that ask the user about it.
+   * malformed, taken or can't be had.
    */
-  register(accelerator: string, action: () => void, label?: string): Promise<boolean>;
+  register(accelerator: string, action: () => void, terms?: ShortcutTerms): Promise<boolean>;
   unregisterAll(): void;
 }
 

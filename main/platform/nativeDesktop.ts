@@ -4,7 +4,7 @@
  * pixels of the screen.
  */
 import type { ParsedChord } from "../../common/shortcuts/chords.ts";
-import type { Point, Rect, Size, Unsubscribe } from "./desktopShell.ts";
+import type { Point, Rect, ShortcutTerms, Size, Unsubscribe } from "./desktopShell.ts";
 
 export interface NativeDesktop {
   /**
@@ -16,11 +16,8 @@ export interface NativeDesktop {
   pointer?(): Promise<Pointer>;
   /** How long nobody has touched keyboard or pointer; null where that isn't known. */
   idleMs?(): Promise<number | null>;
-  /**
-   * Has a chord run an action whatever program has the focus; null when it is taken or no key has it. Some desktops show
-   * the user its label.
-   */
-  grabKey?(chord: ParsedChord, action: () => void, label?: string): Promise<Unsubscribe | null>;
+  /** Has a chord run an action whatever program has the focus; null when it is taken or no key has it. */
+  grabKey?(chord: ParsedChord, action: () => void, terms?: ShortcutTerms): Promise<Unsubscribe | null>;
   /** Fails when the desktop takes no pictures. */
   readonly pictures?: NativePictures;
   /** Fails where the desktop has no place for it. */

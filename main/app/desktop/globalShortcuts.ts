@@ -40,7 +40,7 @@ export interface GlobalShortcutsOptions {
   runToolShortcut(target: ShortcutTarget): void;
   /** What the user calls a tool or trigger. */
   labelOf(target: ShortcutTarget): string;
-  /** By the setting of a shortcut, or the id of a tool's or trigger's. */
+  /** By the setting of a shortcut, or the id of a tool's or trigger's. Told again when the desktop refuses one later. */
   onRegistered(failures: Record<string, HotkeyFailure>): void;
   /** Then none is registered. */
   isResting(): boolean;
@@ -69,9 +69,15 @@ export function createGlobalShortcuts(options: GlobalShortcutsOptions): () => Pr
     const taken = new Set<string>();
 
     async function register({ key, name, accelerator, label, action }: WantedShortcut) {
-      if (await shortcuts.register(accelerator, action, label)) return;
-      failed[key] = { accelerator, reason: "conflict" };
-      log(`morvane-mivo: could not register ${name} ${accelerator}`);
+      const refuse = () => {
+        failed[key] = { accelerator, reason: "conflict" };
+        log(`morvane-mivo: could not register ${name} ${accelerator}`);
+      };
+      const onRefused = () => {
+        refuse();
+        options.onRegistered({ ...failed });
+      };
+      if (!(await shortcuts.register(accelerator, action, { label, onRefused }))) refuse();
     }
 
     async function registerOwn(wanted: WantedShortcut) {
@@ -121,7 +127,7 @@ export function createGlobalShortcuts(options: GlobalShortcutsOptions): () => Pr
         action: () => options.runToolShortcut(target),
       });
     }
-    options.onRegistered(failed);
+    options.onRegistered({ ...failed });
   }
 
   return () => {

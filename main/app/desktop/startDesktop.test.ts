@@ -152,6 +152,12 @@ test("shortcuts that can't be had are named, and bound again as soon as they are
     hotkeyText: { accelerator: "shift+alt+M", reason: "internal" },
     "tool:read_file": { accelerator: "Alt+F9", reason: "internal" },
   });
+  const told = next(page.onSettingsChanged);
+  program.shell.refuseShortcut("Alt+Shift+W");
+  expect((await told).hotkeyFailures).toEqual({
+    ...saved.hotkeyFailures,
+    hotkeyWindow: { accelerator: "Alt+Shift+W", reason: "conflict" },
+  });
   program.shell.pressShortcut("Alt+F8");
   const overlay = await pageOf("overlay");
   expect(await overlay.bootstrapOverlay()).toMatchObject({

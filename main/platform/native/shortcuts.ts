@@ -7,12 +7,12 @@ export function createShortcuts(desktop: () => Promise<NativeDesktop>): ShellSho
   /** Those of one registration; a new one begins with an empty set. */
   let held = new Set<Unsubscribe>();
   return {
-    async register(accelerator, action, label) {
+    async register(accelerator, action, terms) {
       const chord = parseChord(accelerator);
       if (!chord || !hasRequiredModifier(chord)) return false;
       const registration = held;
       const { grabKey } = await desktop();
-      const release = await grabKey?.(chord, action, label).catch(() => null);
+      const release = await grabKey?.(chord, action, terms).catch(() => null);
       if (!release) return false;
       // All were given back meanwhile.
       if (registration !== held) release();

@@ -3,8 +3,9 @@
  * them by their names from one start to the next: so a shortcut's name is its chord.
  */
 import type { MessageBus } from "dbus-native";
+import { errorText } from "../../../../common/records.ts";
 import type { Modifier, ParsedChord } from "../../../../common/shortcuts/chords.ts";
-import type { Unsubscribe } from "../../desktopShell.ts";
+import type { ShortcutTerms, Unsubscribe } from "../../desktopShell.ts";
 import { askPortal, type PortalOptions, PortalRefusal, portalService } from "./portalRequests.ts";
 import { answerTimeoutMs, hearSignals } from "./sessionBus.ts";
 
@@ -23,15 +24,16 @@ export interface PortalShortcutsOptions {
 interface HeldShortcut {
   chord: ParsedChord;
   action: () => void;
-  /** What it does, in the user's words. */
   label: string;
+  onRefused?: () => void;
 }
 
 export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOptions) {
   const held = new Map<string, HeldShortcut>();
   let session = "";
-  /** The names that the desktop was last asked for. */
-  let asked = "";
+  /** What the desktop was last asked for, and what it gave of that. */
+  let asked: string[] = [];
+  let given: string[] = [];
   let binding: NodeJS.Timeout | undefined;
   /** The user may take a while to answer, and is asked one thing after the other. */
   let last = Promise.resolve();
@@ -70,31 +72,45 @@ export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOp
     return (shortcuts as [id: string][]).map(([id]) => id);
   }
 
-  async function bind(): Promise<void> {
-    const wanted = textOf([...held.keys()]);
-    if (wanted === asked) return;
+  /** Answers which of them the desktop gives; it may ask the user. */
+  async function askFor(names: string[]): Promise<string[]> {
     await openSession();
     // KDE opens its settings whenever shortcuts are bound, but remembers those of before.
-    if (textOf(await known()) !== wanted) {
-      const shortcuts = [...held].map(([id, { chord, label }]) => [
-        id,
-        [
-          ["description", ["s", label]],
-          ["preferred_trigger", ["s", triggerOf(chord)]],
-        ],
-      ]);
-      await ask("BindShortcuts", "oa(sa{sv})sa{sv}", [session, shortcuts, ""]).catch(async (error) => {
-        // GNOME 48 may call it a refusal when it has taken them.
-        if (!(error instanceof PortalRefusal) || (await known()).length === 0) throw error;
-      });
+    const before = await known();
+    if (textOf(before) === textOf(names)) return before;
+    const shortcuts = [...held].map(([id, { chord, label }]) => [
+      id,
+      [
+        ["description", ["s", label]],
+        ["preferred_trigger", ["s", triggerOf(chord)]],
+      ],
+    ]);
+    await ask("BindShortcuts", "oa(sa{sv})sa{sv}", [session, shortcuts, ""]).catch((error) => {
+      // GNOME 48 may call it so when it has taken them.
+      if (!(error instanceof PortalRefusal)) throw error;
+    });
+    return known();
+  }
+
+  async function bind(): Promise<void> {
+    const names = [...held.keys()];
+    try {
+      if (textOf(names) !== textOf(asked)) {
+        asked = [];
+        given = await askFor(names);
+        asked = names;
+      }
+    } catch (error) {
+      given = [];
+      log(`The desktop took no shortcuts: ${errorText(error)}`);
     }
-    asked = wanted;
+    for (const name of names) if (!given.includes(name)) held.get(name)?.onRefused?.();
   }
 
   function bindSoon(): void {
     clearTimeout(binding);
     binding = setTimeout(() => {
-      last = last.then(bind).catch((error: Error) => log(`The desktop took no shortcuts: ${error.message}`));
+      last = last.then(bind);
     }, settleMs);
   }
 
@@ -112,10 +128,14 @@ export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOp
   }
 
   return {
-    async grabKey(chord: ParsedChord, action: () => void, label?: string): Promise<Unsubscribe | null> {
+    async grabKey(
+      chord: ParsedChord,
+      action: () => void,
+      { label, onRefused }: ShortcutTerms = {},
+    ): Promise<Unsubscribe | null> {
       const id = [...chord.modifiers, chord.key].join("+");
       if (!(await hasShortcuts()) || held.has(id)) return null;
-      const mine = { chord, action, label: label ?? id };
+      const mine = { chord, action, label: label ?? id, onRefused };
       held.set(id, mine);
       bindSoon();
       return () => {
@@ -133,7 +153,7 @@ export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOp
 
 /** The same for the same names, in whatever order. */
 function textOf(names: string[]): string {
-  return names.sort().join(" ");
+  return names.toSorted().join(" ");
 }
 
 const modifierNames: Record<Modifier, string> = {

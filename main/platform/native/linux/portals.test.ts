@@ -69,7 +69,13 @@ const out = { handle: "o" };
 
 /** As KDE, it knows the shortcuts of earlier sessions, and shows its settings whenever shortcuts are bound. */
 async function playShortcuts() {
-  const played = { bound: [] as [id: string, properties: unknown][], timesAsked: 0, session: "" };
+  const played = {
+    bound: [] as [id: string, properties: unknown][],
+    timesAsked: 0,
+    session: "",
+    /** What the user doesn't allow. */
+    refused: "",
+  };
   const shortcuts = defineInterface({
     name: shortcutsPortal,
     properties: { version: { type: "u", access: "read", value: 1 } },
@@ -93,7 +99,7 @@ async function playShortcuts() {
         out,
         handler({ shortcuts, options }, context) {
           played.timesAsked++;
-          played.bound = shortcuts;
+          played.bound = shortcuts.filter(([id]: [string]) => id !== played.refused);
           return answer(options, context, []);
         },
       },
@@ -107,7 +113,7 @@ test("shortcuts are bound together, and the next start asks nobody about those t
   const played = await playShortcuts();
   const pressed: string[] = [];
   const grab = (native: NativeDesktop, text: string) =>
-    native.grabKey?.(parseChord(text) as ParsedChord, () => pressed.push(text), `Do ${text}`);
+    native.grabKey?.(parseChord(text) as ParsedChord, () => pressed.push(text), { label: `Do ${text}` });
   const press = (id: string) =>
     until(() => {
       const values = [played.session, id, 0, []];
@@ -134,6 +140,25 @@ test("shortcuts are bound together, and the next start asks nobody about those t
   await until(() => played.session !== "", "the second start");
   await press("Alt+Shift+D");
   expect([played.timesAsked, complaints]).toEqual([1, []]);
+});
+
+test("a shortcut that the user refuses is told of each time, but not asked for again", async () => {
+  const played = await playShortcuts();
+  played.refused = "Alt+F8";
+  const refused: string[] = [];
+  const native = await open();
+  const grabAll = () =>
+    Promise.all(
+      ["Alt+F8", "Alt+F9"].map((text) =>
+        native.grabKey?.(parseChord(text) as ParsedChord, () => {}, { onRefused: () => refused.push(text) }),
+      ),
+    );
+  const releases = await grabAll();
+  await until(() => refused.length > 0, "the refusal");
+  for (const release of releases) release?.();
+  await grabAll();
+  await until(() => refused.length > 1, "the refusal of the same");
+  expect([refused, played.timesAsked]).toEqual([["Alt+F8", "Alt+F8"], 1]);
 });
 
 test("shortcuts are asked for under the name of an entry among the applications, which goes with the program", async () => {

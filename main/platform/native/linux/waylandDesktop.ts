@@ -34,7 +34,7 @@ export function createWaylandDesktop({ env, bus, entry, log }: WaylandDesktopOpt
 
   const abilities: Partial<NativeDesktop> = {
     pointer: undefined,
-    grabKey: async (chord, action, label) => (await shortcuts.get()).grabKey(chord, action, label),
+    grabKey: async (chord, action, terms) => (await shortcuts.get()).grabKey(chord, action, terms),
     // Not over the connection with a name: GNOME asks about pictures for a known program only while that has the focus.
     pictures: createPortalPictures(bus),
   };
