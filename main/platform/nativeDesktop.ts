@@ -12,8 +12,8 @@ export interface NativeDesktop {
    * before it does; answers just before the window appears, so that it appears as it was changed.
    */
   windowOf?(token: string, browserPid: number): Promise<NativeWindow>;
-  /** Where the pointer is, and whether one of its buttons is pressed. */
-  pointer?(): Promise<Pointer>;
+  /** Where the pointer is, and whether one of its buttons is pressed; null while the desktop doesn't tell. */
+  pointer?(): Promise<Pointer | null>;
   /** How long nobody has touched keyboard or pointer; null where that isn't known. */
   idleMs?(): Promise<number | null>;
   /** Has a chord run an action whatever program has the focus; null when it is taken or no key has it. */

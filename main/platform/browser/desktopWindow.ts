@@ -4,7 +4,7 @@
  */
 import type { Point, WindowOptions } from "../desktopShell.ts";
 import { drawnParts } from "../native/drawnParts.ts";
-import type { NativeDesktop, NativeWindow } from "../nativeDesktop.ts";
+import type { NativeDesktop, NativeWindow, Pointer } from "../nativeDesktop.ts";
 import { decodePicture } from "../pictures.ts";
 import { ignoreFailure } from "./browserPages.ts";
 import type { DevtoolsSession } from "./devtools.ts";
@@ -117,7 +117,8 @@ export class DesktopWindow {
     const window = this.#window;
     if (!pointer || !window || this.#options.frame !== false) return;
     const [from, start] = await Promise.all([pointer(), window.place()]);
-    for (let now = from; now.isPressed; now = await pointer()) {
+    if (!from) return;
+    for (let now: Pointer | null = from; now?.isPressed; now = await pointer()) {
       window.moveTo({ x: start.x + now.x - from.x, y: start.y + now.y - from.y });
       await new Promise((resolve) => setTimeout(resolve, pointerIntervalMs.dragging));
     }

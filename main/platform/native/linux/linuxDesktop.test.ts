@@ -12,8 +12,10 @@ let desktop: LinuxDesktop;
 let native: NativeDesktop;
 const cyan = Uint8Array.of(0, 255, 255, 255);
 const chord = (text: string) => parseChord(text) as NonNullable<ReturnType<typeof parseChord>>;
-const open = () =>
-  openLinuxDesktop({ name: "Mivo", id: "mivo-test", icon: "", env: desktop.env, log() {}, onGone() {} });
+function open(variables: NodeJS.ProcessEnv = {}): Promise<NativeDesktop> {
+  const env = { ...desktop.env, ...variables };
+  return openLinuxDesktop({ name: "Mivo", id: "mivo-test", icon: "", env, log() {}, onGone() {} });
+}
 
 beforeEach(async () => {
   desktop = await startLinuxDesktop();
@@ -113,16 +115,20 @@ test("a window is found that was there before", async () => {
   }
 });
 
+test("on Wayland the pointer is only known while it holds something, which is enough to drag a window", async () => {
+  const wayland = await open({ WAYLAND_DISPLAY: "wayland-0" });
+  try {
+    await desktop.user("mousemove", "600", "400");
+    expect(await wayland.pointer?.()).toBeNull();
+    await desktop.user("mousedown", "1");
+    expect(await wayland.pointer?.()).toEqual({ x: 600, y: 400, isPressed: true });
+  } finally {
+    await wayland.close();
+  }
+});
+
 test("without a bus there are no notices and no tray, but keys and pictures", async () => {
-  const env = { ...desktop.env, DBUS_SESSION_BUS_ADDRESS: undefined, XDG_RUNTIME_DIR: "/nowhere" };
-  const alone = await openLinuxDesktop({
-    name: "Mivo",
-    id: "mivo-test",
-    icon: "",
-    env,
-    log() {},
-    onGone() {},
-  });
+  const alone = await open({ DBUS_SESSION_BUS_ADDRESS: undefined, XDG_RUNTIME_DIR: "/nowhere" });
   try {
     await expect(alone.openNotices?.()).rejects.toThrow();
     await expect(alone.onLock?.(() => {})).rejects.toThrow();

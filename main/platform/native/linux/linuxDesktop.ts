@@ -37,6 +37,7 @@ export async function openLinuxDesktop({
     ? createWaylandDesktop({
         env,
         bus: bus.get,
+        pointer: x11?.abilities.pointer,
         // The desktop wants a dot in such a name.
         entry: { id: `app.${id}`, name, icon },
         log,

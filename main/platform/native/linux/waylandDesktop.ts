@@ -1,6 +1,6 @@
 /**
  * What works otherwise on Wayland. X11 shows only those who use it there, too: it would promise keys that it doesn't
- * hear, and know neither the pointer nor the windows of others.
+ * hear, and know the windows of others as little as the pointer, except while that holds one of the program's own.
  */
 import type { MessageBus } from "dbus-native";
 import type { NativeDesktop } from "../../nativeDesktop.ts";
@@ -14,11 +14,13 @@ export interface WaylandDesktopOptions {
   env: NodeJS.ProcessEnv;
   /** The connection of the other services. */
   bus(): Promise<MessageBus>;
+  /** As X11 tells it. */
+  pointer: NativeDesktop["pointer"];
   entry: AppEntry;
   log(line: string): void;
 }
 
-export function createWaylandDesktop({ env, bus, entry, log }: WaylandDesktopOptions) {
+export function createWaylandDesktop({ env, bus, pointer, entry, log }: WaylandDesktopOptions) {
   const appEntry = openOnce(() => writeAppEntry(env, entry));
   const shortcuts = openOnce(async () => {
     // GNOME gives shortcuts only to a program that has one.
@@ -33,7 +35,10 @@ export function createWaylandDesktop({ env, bus, entry, log }: WaylandDesktopOpt
   }
 
   const abilities: Partial<NativeDesktop> = {
-    pointer: undefined,
+    pointer: async () => {
+      const place = await pointer?.();
+      return place?.isPressed ? place : null;
+    },
     grabKey: async (chord, action, terms) => (await shortcuts.get()).grabKey(chord, action, terms),
     // Not over the connection with a name: GNOME asks about pictures for a known program only while that has the focus.
     pictures: createPortalPictures(bus),
