@@ -153,13 +153,15 @@ export async function openX11Windows(display: DisplayConnection, programName: st
   }
 
   async function hide(wid: number): Promise<void> {
+    const { x, y } = await placeOf(display, wid);
     tell("UnmapWindow", wid);
     // For one that is minimised, and so not on the screen.
     tell("SendEvent", root, 0, 0x180000, { name: "UnmapNotify", event: root, wid });
     // The manager leaves a window hidden that is shown again before it has let go of it.
     for (let tries = 0; tries < 100; tries++) {
       const [state = withdrawn] = await display.readNumbers(wid, "WM_STATE");
-      if (state === withdrawn) return;
+      // GNOME leaves the window where its frame was, so that it would climb by the height of its title each time.
+      if (state === withdrawn) return tell("MoveWindow", wid, x, y);
       await wait(10);
     }
   }
