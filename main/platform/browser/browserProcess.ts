@@ -56,6 +56,8 @@ export async function startBrowser({
   signal,
 }: BrowserProcessOptions): Promise<BrowserProcess> {
   await freeProfile(profile);
+  // GNOME starts X11 for the first program that asks for it, and a browser that is the first one crashes.
+  if (given.WAYLAND_DISPLAY) await desktop();
   // Else what a crash leaves behind would lie with that of the user's browser.
   const env = { ...given, BREAKPAD_DUMP_LOCATION: join(profile, "Crash Reports") };
   // Chromium refuses to start as root with its sandbox, and warns in each window unless it is told to be a test.
