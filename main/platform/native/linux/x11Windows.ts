@@ -152,6 +152,12 @@ export async function openX11Windows(display: DisplayConnection, programName: st
     });
   }
 
+  /** A desktop that lays windows side by side leaves a dialog its size. */
+  async function setFloating(wid: number): Promise<void> {
+    const dialog = await display.atom("_NET_WM_WINDOW_TYPE_DIALOG");
+    await keep(wid, "_NET_WM_WINDOW_TYPE", "ATOM", () => [dialog]);
+  }
+
   async function hide(wid: number): Promise<void> {
     const { x, y } = await placeOf(display, wid);
     tell("UnmapWindow", wid);
@@ -182,7 +188,10 @@ export async function openX11Windows(display: DisplayConnection, programName: st
     const attempt = (change: Promise<unknown>) => void change.catch(() => {});
     return {
       id: wid,
-      frame: (on) => attempt(keep(wid, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", () => [2, 0, on ? 1 : 0, 0, 0])),
+      frame(on) {
+        attempt(keep(wid, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", () => [2, 0, on ? 1 : 0, 0, 0]));
+        if (!on) attempt(setFloating(wid));
+      },
       onTop: (on) => setState(wid, "ABOVE", on),
       inTaskbar: (on) => setState(wid, "SKIP_TASKBAR", !on),
       onAllWorkspaces: (on) => wish(wid, "workspace", () => setWorkspace(wid, on)),
