@@ -45,14 +45,23 @@ export function createCapture({
       if (stillSeenMs > 0) await wait(stillSeenMs);
       const whole = await pictures.screen().catch(() => null);
       if (!whole) return [];
-      return displays().map(({ id, bounds, scale }, index): CaptureSource => {
-        const [x, y, width, height] = [bounds.x, bounds.y, bounds.width, bounds.height].map((side) =>
-          Math.round(side * scale),
-        ) as [number, number, number, number];
+      const screens = displays();
+      const left = Math.min(...screens.map(({ bounds }) => bounds.x));
+      const top = Math.min(...screens.map(({ bounds }) => bounds.y));
+      const right = Math.max(...screens.map(({ bounds }) => bounds.x + bounds.width));
+      // The picture has one scale for all screens, which on Wayland may be none of theirs.
+      const scale = whole.width / (right - left);
+      return screens.map(({ id, bounds: { x, y, width, height } }, index): CaptureSource => {
+        const area = {
+          x: Math.round((x - left) * scale),
+          y: Math.round((y - top) * scale),
+          width: Math.round(width * scale),
+          height: Math.round(height * scale),
+        };
         return {
           id: `screen:${id}`,
           name: `Screen ${index + 1}`,
-          thumbnail: () => thumbnail(cropPicture(whole, { x, y, width, height }), size),
+          thumbnail: () => thumbnail(cropPicture(whole, area), size),
         };
       });
     },
