@@ -68,7 +68,10 @@ export async function startBrowser({
   const network = keepsNothing ? [] : ["--host-resolver-rules=MAP * ~NOTFOUND"];
   const common = [...asRoot, ...platform, ...network, `--user-data-dir=${profile}`];
   // The first lets the browser live on without windows, too, though its name speaks of tests.
-  const begin = hasFirstPage ? ["--keep-alive-for-test", `--app=${firstPage}`] : ["--no-startup-window"];
+  // Without a size the window is as high as the screen, which KDE takes for maximised, and keeps so.
+  const begin = hasFirstPage
+    ? ["--keep-alive-for-test", "--window-size=980,720", `--app=${firstPage}`]
+    : ["--no-startup-window"];
   const unseen = headless ? ["--headless"] : [];
   const child = spawn(executable, [...common, ...browserSwitches, ...begin, ...unseen], {
     env,
