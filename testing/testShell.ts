@@ -1,10 +1,12 @@
 /** The desktop in memory: windows remember what they are told, and a test plays the user and the pages. */
+
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PageApi } from "../common/pages/channels/pageChannels.ts";
 import { errorText } from "../common/records.ts";
 import { canonicalChord, hasRequiredModifier, parseChord } from "../common/shortcuts/chords.ts";
 import { createChannels } from "../main/platform/channels.ts";
+import { DesktopRefusal } from "../main/platform/desktopRefusal.ts";
 import type {
   AppEvents,
   DesktopShell,
@@ -48,6 +50,8 @@ export interface TestShell extends DesktopShell {
   pressShortcut(accelerator: string): void;
   /** Has the desktop take a shortcut back that it seemed to give. */
   refuseShortcut(accelerator: string): void;
+  /** From now on the desktop doesn't allow pictures of the screen. */
+  refusePictures(): void;
   clickTray(): void;
   /** What was shown to the user, newest last; `answers` are taken one after another. */
   readonly dialogsShown: MessageOptions[];
@@ -72,6 +76,7 @@ export function createTestShell({
   const paths = { ...folders };
   const windows: TestWindow[] = [];
   const channels = createChannels();
+  let refusesPictures = false;
   const shortcuts = new Map<string, { action(): void; onRefused?(): void }>();
   const blockers = new Set<number>();
   const dialogsShown: MessageOptions[] = [];
@@ -128,6 +133,9 @@ export function createTestShell({
       item.run();
     },
     pressShortcut: (accelerator) => shortcuts.get(canonicalChord(accelerator, platform))?.action(),
+    refusePictures() {
+      refusesPictures = true;
+    },
     refuseShortcut: (accelerator) => shortcuts.get(canonicalChord(accelerator, platform))?.onRefused?.(),
     clickTray: () => clickTray(),
     dialogsShown,
@@ -293,7 +301,12 @@ export function createTestShell({
       matching: () => displays[0] as Display,
       cursor: async () => ({ x: 100, y: 100 }),
     },
-    capture: { sources: async () => [] },
+    capture: {
+      async sources() {
+        if (refusesPictures) throw new DesktopRefusal();
+        return [];
+      },
+    },
     power: {
       blockSuspension() {
         blockers.add(++lastBlocker);

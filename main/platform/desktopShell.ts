@@ -423,7 +423,8 @@ export interface CaptureSource {
 export interface ShellCapture {
   /**
    * Thumbnails fit into the given size; that of a window that can't be seen is empty. The windows in front come first,
-   * without the program's own. Nothing where the host can't capture.
+   * without the program's own. Nothing where the host can't capture; fails with a `DesktopRefusal` where the desktop
+   * doesn't allow it.
    */
   sources(kind: "screen" | "window", size: Size): Promise<CaptureSource[]>;
 }

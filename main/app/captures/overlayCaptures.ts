@@ -4,6 +4,7 @@ import type { DesktopContext } from "../../../common/sessions/desktopContext.ts"
 import { captureAndChat } from "../../context/desktop/captureAndChat.ts";
 import { type CaptureMode, capturePlan } from "../../context/desktop/capturePlan.ts";
 import { captureView, type ScreenCapture } from "../../context/desktop/captures.ts";
+import { DesktopRefusal } from "../../platform/desktopRefusal.ts";
 import type { NotificationsArea } from "../notifications/startNotifications.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
@@ -107,7 +108,10 @@ export function createOverlayCaptures(
     notifications.add({
       kind: "CAPTURE_FAILED",
       title: "Couldn't capture your screen",
-      detail: "Something went wrong grabbing your screen. Try again, or press the capture hotkey.",
+      detail:
+        error instanceof DesktopRefusal
+          ? "Your desktop doesn't let Mivo take pictures of the screen. The README says how to change that."
+          : "Something went wrong grabbing your screen. Try again, or press the capture hotkey.",
     });
   }
 

@@ -74,8 +74,17 @@ test("a screen that can't be captured is told, and no overlay opens", async () =
   const page = await program.start();
   const told = next(page.onNotifications, ({ notifications }) => notifications[0]?.kind === "CAPTURE_FAILED");
   program.shell.pressShortcut("Alt+Shift+D");
-  expect((await told).notifications[0]?.title).toBe("Couldn't capture your screen");
+  expect((await told).notifications[0]).toMatchObject({
+    title: "Couldn't capture your screen",
+    detail: expect.stringContaining("Try again"),
+  });
   expect(program.shell.windowOf("overlay")).toBeUndefined();
+  const refused = next(page.onNotifications, ({ notifications }) =>
+    Boolean(notifications[0]?.detail?.includes("Your desktop doesn't let Mivo")),
+  );
+  program.shell.refusePictures();
+  program.shell.pressShortcut("Alt+Shift+D");
+  await refused;
 });
 
 test("an incident is investigated with what was copied if the user agrees, also without a picture", async () => {

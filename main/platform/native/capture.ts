@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { DesktopRefusal } from "../desktopRefusal.ts";
 import type { CaptureSource, Display, ShellCapture, ShellImage, Size } from "../desktopShell.ts";
 import type { NativeDesktop, Picture } from "../nativeDesktop.ts";
 import { cropPicture, encodePicture } from "../pictures.ts";
@@ -43,7 +44,10 @@ export function createCapture({
       }
       const stillSeenMs = lastHiddenAt() + redrawMs - performance.now();
       if (stillSeenMs > 0) await wait(stillSeenMs);
-      const whole = await pictures.screen().catch(() => null);
+      const whole = await pictures.screen().catch((error) => {
+        if (error instanceof DesktopRefusal) throw error;
+        return null;
+      });
       if (!whole) return [];
       const screens = displays();
       const left = Math.min(...screens.map(({ bounds }) => bounds.x));

@@ -1,6 +1,7 @@
 /** Questions to the portals of a desktop, which may ask the user before they answer. */
 import { randomUUID } from "node:crypto";
 import type { MessageBus } from "dbus-native";
+import { DesktopRefusal } from "../../desktopRefusal.ts";
 import type { Unsubscribe } from "../../desktopShell.ts";
 import { answerTimeoutMs, hearSignals } from "./sessionBus.ts";
 
@@ -23,14 +24,10 @@ export interface PortalRequest {
   options?: PortalOptions;
 }
 
-/** The user or the desktop said no. */
-export class PortalRefusal extends Error {
-  constructor() {
-    super("The desktop refused.");
-  }
-}
-
-/** A portal answers by a signal, on a path that the caller knows before, so that it can't miss it. */
+/**
+ * A portal answers by a signal, on a path that the caller knows before, so that it can't miss it. Fails with a
+ * `DesktopRefusal` when the answer is no.
+ */
 export async function askPortal(
   bus: MessageBus,
   { body = [], options = [], ...request }: PortalRequest,
@@ -44,7 +41,7 @@ export async function askPortal(
     limit = setTimeout(() => reject(new Error("The desktop didn't answer.")), maxAskMs).unref();
     const hearing = hearSignals(bus, { path, member: "Response" }, ({ body: [code, results] }) => {
       if (code === 0) resolve(results as Record<string, unknown>);
-      else reject(new PortalRefusal());
+      else reject(new DesktopRefusal());
     });
     hearing
       .then(async (endHearing) => {

@@ -5,8 +5,9 @@
 import type { MessageBus } from "dbus-native";
 import { errorText } from "../../../../common/records.ts";
 import type { Modifier, ParsedChord } from "../../../../common/shortcuts/chords.ts";
+import { DesktopRefusal } from "../../desktopRefusal.ts";
 import type { ShortcutTerms, Unsubscribe } from "../../desktopShell.ts";
-import { askPortal, type PortalOptions, PortalRefusal, portalService } from "./portalRequests.ts";
+import { askPortal, type PortalOptions, portalService } from "./portalRequests.ts";
 import { answerTimeoutMs, hearSignals } from "./sessionBus.ts";
 
 const shortcutsPortal = "org.freedesktop.portal.GlobalShortcuts";
@@ -87,7 +88,7 @@ export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOp
     ]);
     await ask("BindShortcuts", "oa(sa{sv})sa{sv}", [session, shortcuts, ""]).catch((error) => {
       // GNOME 48 may call it so when it has taken them.
-      if (!(error instanceof PortalRefusal)) throw error;
+      if (!(error instanceof DesktopRefusal)) throw error;
     });
     return known();
   }

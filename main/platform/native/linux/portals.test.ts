@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ParsedChord, parseChord } from "../../../../common/shortcuts/chords.ts";
 import { removeFolder, until } from "../../../../testing/browserWindows.ts";
 import { startBus } from "../../../../testing/linuxDesktop.ts";
+import { DesktopRefusal } from "../../desktopRefusal.ts";
 import type { NativeDesktop } from "../../nativeDesktop.ts";
 import { openLinuxDesktop } from "./linuxDesktop.ts";
 import { connectToBus } from "./sessionBus.ts";
@@ -184,9 +185,10 @@ test("shortcuts are asked for under the name of an entry among the applications,
   expect(entries()).toEqual([]);
 });
 
-test("the file of a picture is not left behind", async () => {
+test("the file of a picture is not left behind, and a picture that is not allowed is told as such", async () => {
   const shot = join(folder, "shot.png");
   writeFileSync(shot, Transformer.fromRgbaPixels(Buffer.from([1, 2, 3, 255]), 1, 1).pngSync());
+  let code = 0;
   const screenshot = defineInterface({
     name: "org.freedesktop.portal.Screenshot",
     methods: {
@@ -194,14 +196,17 @@ test("the file of a picture is not left behind", async () => {
         in: { parent: "s", options: "a{sv}" },
         out,
         handler: ({ options }, context) =>
-          answer(options, context, [["uri", ["s", String(pathToFileURL(shot))]]]),
+          answer(options, context, [["uri", ["s", String(pathToFileURL(shot))]]], code),
       },
     },
   });
   await service.export(portalPath, screenshot);
-  const picture = await (await open()).pictures?.screen();
+  const { pictures } = await open();
+  const picture = await pictures?.screen();
   expect([picture?.width, picture?.height, ...(picture?.pixels ?? [])]).toEqual([1, 1, 1, 2, 3, 255]);
   expect(existsSync(shot)).toBe(false);
+  code = 2;
+  await expect(pictures?.screen()).rejects.toThrow(DesktopRefusal);
 });
 
 test("the screen saver of any desktop tells of locks", async () => {
