@@ -11,7 +11,9 @@ export interface ClipboardOptions {
 
 interface ClipboardPrograms {
   read: Command;
-  write: Command;
+  write?: Command;
+  /** Whether a line break follows the text. */
+  endsLine?: boolean;
   /** What goes in and comes out; the consoles of Windows garble anything but ASCII. */
   encoding?: "utf8" | "base64";
 }
@@ -31,6 +33,8 @@ const programs: Partial<Record<NodeJS.Platform, ClipboardPrograms[]>> = {
   ],
   linux: [
     { read: ["wl-paste", "--no-newline"], write: ["wl-copy"] },
+    // KDE's own clipboard: there X11 is told of what was copied only while one of its windows is in front.
+    { read: ["qdbus6", "org.kde.klipper", "/klipper", "getClipboardContents"], endsLine: true },
     {
       read: ["xclip", "-selection", "clipboard", "-out"],
       write: ["xclip", "-selection", "clipboard", "-in"],
@@ -45,9 +49,9 @@ export function createClipboard({ platform, window }: ClipboardOptions): ShellCl
   const known = programs[platform] ?? [];
   return {
     async readText() {
-      for (const { read, encoding = "utf8" } of known) {
+      for (const { read, encoding = "utf8", endsLine } of known) {
         const output = await run(read);
-        if (output !== null) return Buffer.from(output, encoding).toString();
+        if (output !== null) return Buffer.from(endsLine ? output.slice(0, -1) : output, encoding).toString();
       }
       const text = await window()
         ?.runFocused("navigator.clipboard.readText()")
@@ -56,7 +60,7 @@ export function createClipboard({ platform, window }: ClipboardOptions): ShellCl
     },
     async writeText(text) {
       for (const { write, encoding = "utf8" } of known) {
-        if ((await run(write, Buffer.from(text).toString(encoding))) !== null) return;
+        if (write && (await run(write, Buffer.from(text).toString(encoding))) !== null) return;
       }
       const page = window();
       if (!page)
