@@ -3,7 +3,7 @@ import type { NativeDesktop } from "../../nativeDesktop.ts";
 import { ask, connectToDisplay } from "./displayConnection.ts";
 import { openNotifications } from "./notifications.ts";
 import { openOnce } from "./openOnce.ts";
-import { connectToBus, hearSignals } from "./sessionBus.ts";
+import { connectToBus, disconnect, hearSignals } from "./sessionBus.ts";
 import { createTrayItem } from "./trayItem.ts";
 import { createWaylandDesktop } from "./waylandDesktop.ts";
 import { createKeys } from "./x11Keys.ts";
@@ -62,7 +62,8 @@ export async function openLinuxDesktop({
     async close() {
       x11?.close();
       await wayland?.close();
-      await (await bus.opened())?.close();
+      const connection = await bus.opened();
+      if (connection) disconnect(connection);
     },
   };
 }

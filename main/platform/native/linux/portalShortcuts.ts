@@ -8,7 +8,7 @@ import type { Modifier, ParsedChord } from "../../../../common/shortcuts/chords.
 import { DesktopRefusal } from "../../desktopRefusal.ts";
 import type { ShortcutTerms, Unsubscribe } from "../../desktopShell.ts";
 import { askPortal, type PortalOptions, portalService } from "./portalRequests.ts";
-import { answerTimeoutMs, hearSignals } from "./sessionBus.ts";
+import { answerTimeoutMs, disconnect, hearSignals } from "./sessionBus.ts";
 
 const shortcutsPortal = "org.freedesktop.portal.GlobalShortcuts";
 /** The program registers its shortcuts one after another; the desktop is asked once for all of them. */
@@ -145,9 +145,9 @@ export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOp
         bindSoon();
       };
     },
-    async close(): Promise<void> {
+    close(): void {
       clearTimeout(binding);
-      await bus.close();
+      disconnect(bus);
     },
   };
 }

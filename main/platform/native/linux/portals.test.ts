@@ -1,5 +1,5 @@
 /** The portals of a Wayland desktop, played by a service on a bus of the test's own. */
-import { existsSync, mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -207,6 +207,26 @@ test("the file of a picture is not left behind, and a picture that is not allowe
   expect(existsSync(shot)).toBe(false);
   code = 2;
   await expect(pictures?.screen()).rejects.toThrow(DesktopRefusal);
+});
+
+test("the program needn't wait for a service that the bus has started", async () => {
+  const services = join(folder, "dbus-1/services");
+  mkdirSync(services, { recursive: true });
+  const pidFile = join(folder, "pid");
+  const command = `/bin/sh -c "echo $$ > ${pidFile}; exec sleep 60"`;
+  writeFileSync(join(services, "test.Slow.service"), `[D-BUS Service]\nName=test.Slow\nExec=${command}\n`);
+  const native = await open();
+  await native.onLock?.(() => {});
+  const start = { destination: "org.freedesktop.DBus", path: "/", interface: "org.freedesktop.DBus" };
+  service
+    .invoke({ ...start, member: "StartServiceByName", signature: "su", body: ["test.Slow", 0] })
+    .catch(() => {});
+  await until(() => existsSync(pidFile), "the service");
+  try {
+    await native.close();
+  } finally {
+    process.kill(Number(readFileSync(pidFile, "utf8")));
+  }
 });
 
 test("the screen saver of any desktop tells of locks", async () => {

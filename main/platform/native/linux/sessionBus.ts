@@ -1,4 +1,5 @@
 /** The user's D-Bus, over which the parts of a Linux desktop talk. */
+import type { Socket } from "node:net";
 import { type MessageBus, sessionBus } from "dbus-native";
 import type { Unsubscribe } from "../../desktopShell.ts";
 
@@ -27,6 +28,14 @@ export async function connectToBus(env: NodeJS.ProcessEnv, onGone: () => void): 
   failed.catch(onGone);
   await Promise.race([bus.getId(), failed]);
   return bus;
+}
+
+/**
+ * Ends a connection without waiting for the bus to end it, too: each service that the bus starts keeps it open for as long
+ * as that runs.
+ */
+export function disconnect({ connection }: MessageBus): void {
+  (connection.stream as Socket).destroySoon();
 }
 
 /** Hears the signals of a match rule. */

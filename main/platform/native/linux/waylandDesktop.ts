@@ -46,7 +46,7 @@ export function createWaylandDesktop({ env, bus, pointer, entry, log }: WaylandD
   return {
     abilities,
     async close() {
-      await (await shortcuts.opened())?.close();
+      (await shortcuts.opened())?.close();
       await (await appEntry.opened())?.();
     },
   };
