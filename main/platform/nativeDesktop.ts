@@ -20,6 +20,8 @@ export interface NativeDesktop {
   grabKey?(chord: ParsedChord, action: () => void, terms?: ShortcutTerms): Promise<Unsubscribe | null>;
   /** Fails when the desktop takes no pictures. */
   readonly pictures?: NativePictures;
+  /** One of the program's windows has got the focus, without which some desktops don't ask the user. */
+  noteFocus?(): Promise<void>;
   /** Fails where the desktop has no place for it. */
   createTray?(options: NativeTrayOptions): Promise<NativeTray>;
   /** What shows notices without a window; fails where nobody does. */

@@ -142,6 +142,7 @@ export function createBrowserShell({
     browser: (kind) => browsers[kind].get(),
     desktop,
     scale: () => screens[0]?.scale ?? 1,
+    onFocused: () => void desktop().then((native) => native.noteFocus?.()),
     onHidden() {
       lastHiddenAt = performance.now();
     },

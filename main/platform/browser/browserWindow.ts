@@ -27,6 +27,7 @@ export interface WindowHost extends DesktopWindowHost {
   decodeImage(png: Uint8Array): ShellImage;
   /** The window shows a page and can be told things. */
   onConnected(window: BrowserWindow): void;
+  onFocused(): void;
   /** A window was taken from the screen. */
   onHidden(): void;
   onClosed(window: BrowserWindow): void;
@@ -362,6 +363,7 @@ export class BrowserWindow implements ShellWindow {
     // A browser takes a click for the focus, also where the desktop gives it none.
     this.focused = focused && this.#isFocusable && !this.destroyed;
     if (hadFocus && !focused) this.#events.emit("blurred");
+    if (!hadFocus && this.focused) this.#host.onFocused();
   }
 
   async #navigate(session: DevtoolsSession): Promise<void> {

@@ -8,19 +8,11 @@ import type { Modifier, ParsedChord } from "../../../../common/shortcuts/chords.
 import { DesktopRefusal } from "../../desktopRefusal.ts";
 import type { ShortcutTerms, Unsubscribe } from "../../desktopShell.ts";
 import { askPortal, type PortalOptions, portalService } from "./portalRequests.ts";
-import { answerTimeoutMs, disconnect, hearSignals } from "./sessionBus.ts";
+import { answerTimeoutMs, hearSignals } from "./sessionBus.ts";
 
 const shortcutsPortal = "org.freedesktop.portal.GlobalShortcuts";
 /** The program registers its shortcuts one after another; the desktop is asked once for all of them. */
 const settleMs = 200;
-
-export interface PortalShortcutsOptions {
-  /** A connection that asks for nothing else: the desktop then knows it by the program's name. */
-  bus: MessageBus;
-  /** The name of the program's entry among the applications. */
-  appId: string;
-  log(line: string): void;
-}
 
 interface HeldShortcut {
   chord: ParsedChord;
@@ -29,7 +21,7 @@ interface HeldShortcut {
   onRefused?: () => void;
 }
 
-export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOptions) {
+export async function openPortalShortcuts(bus: MessageBus, log: (line: string) => void) {
   const held = new Map<string, HeldShortcut>();
   let session = "";
   /** What the desktop was last asked for, and what it gave of that. */
@@ -44,13 +36,6 @@ export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOp
   const ask = (member: string, signature: string, body: unknown[] = [], options: PortalOptions = []) =>
     askPortal(bus, { interface: shortcutsPortal, member, signature, body, options });
 
-  // Older desktops find out by themselves, though they may take the program for the terminal.
-  await call({
-    interface: "org.freedesktop.host.portal.Registry",
-    member: "Register",
-    signature: "sa{sv}",
-    body: [appId, []],
-  }).catch(() => {});
   const activated = { interface: shortcutsPortal, member: "Activated" };
   await hearSignals(bus, activated, ({ body: [from, id] }) => {
     if (from === session) held.get(String(id))?.action();
@@ -147,7 +132,6 @@ export async function openPortalShortcuts({ bus, appId, log }: PortalShortcutsOp
     },
     close(): void {
       clearTimeout(binding);
-      disconnect(bus);
     },
   };
 }

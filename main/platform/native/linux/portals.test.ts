@@ -13,6 +13,7 @@ import { DesktopRefusal } from "../../desktopRefusal.ts";
 import type { NativeDesktop } from "../../nativeDesktop.ts";
 import { openLinuxDesktop } from "./linuxDesktop.ts";
 import { connectToBus } from "./sessionBus.ts";
+import { createWaylandDesktop } from "./waylandDesktop.ts";
 
 const portalPath = "/org/freedesktop/portal/desktop";
 const shortcutsPortal = "org.freedesktop.portal.GlobalShortcuts";
@@ -185,28 +186,81 @@ test("shortcuts are asked for under the name of an entry among the applications,
   expect(entries()).toEqual([]);
 });
 
-test("the file of a picture is not left behind, and a picture that is not allowed is told as such", async () => {
+async function playPictures() {
   const shot = join(folder, "shot.png");
   writeFileSync(shot, Transformer.fromRgbaPixels(Buffer.from([1, 2, 3, 255]), 1, 1).pngSync());
-  let code = 0;
+  const played = { shot, code: 0, timesAsked: 0 };
   const screenshot = defineInterface({
     name: "org.freedesktop.portal.Screenshot",
     methods: {
       Screenshot: {
         in: { parent: "s", options: "a{sv}" },
         out,
-        handler: ({ options }, context) =>
-          answer(options, context, [["uri", ["s", String(pathToFileURL(shot))]]], code),
+        handler({ options }, context) {
+          played.timesAsked++;
+          return answer(options, context, [["uri", ["s", String(pathToFileURL(shot))]]], played.code);
+        },
       },
     },
   });
   await service.export(portalPath, screenshot);
+  return played;
+}
+
+test("the file of a picture is not left behind, and a picture that is not allowed is told as such", async () => {
+  const played = await playPictures();
   const { pictures } = await open();
   const picture = await pictures?.screen();
   expect([picture?.width, picture?.height, ...(picture?.pixels ?? [])]).toEqual([1, 1, 1, 2, 3, 255]);
-  expect(existsSync(shot)).toBe(false);
-  code = 2;
+  expect(existsSync(played.shot)).toBe(false);
+  played.code = 2;
   await expect(pictures?.screen()).rejects.toThrow(DesktopRefusal);
+});
+
+test("GNOME is asked about pictures for a program of its menu while that has the focus, until the user has decided", async () => {
+  const played = await playPictures();
+  let decisions: [program: string, answers: string[]][] | null = null;
+  const store = defineInterface({
+    name: "org.freedesktop.impl.portal.PermissionStore",
+    methods: {
+      Lookup: {
+        in: { table: "s", id: "s" },
+        out: { permissions: "a{sas}", data: "v" },
+        handler() {
+          if (!decisions) throw new Error("No entry for screenshot");
+          return { permissions: decisions, data: ["y", 0] };
+        },
+      },
+    },
+  });
+  await service.export("/org/freedesktop/impl/portal/PermissionStore", store);
+  await service.ownName(store.name);
+  const startOf = (processGroup: string) =>
+    createWaylandDesktop({
+      env: { ...desktop.env, XDG_DATA_HOME: folder, XDG_CURRENT_DESKTOP: "ubuntu:GNOME" },
+      bus: async () => service,
+      pointer: undefined,
+      entry: { id: "app.mivo-test", name: "Mivo", icon: "" },
+      log: (line) => complaints.push(line),
+      processGroups: () => `1:name=systemd:/\n0::/user.slice/app.slice/${processGroup}\n`,
+    });
+
+  expect(startOf("vte-spawn-12.scope").abilities.noteFocus).toBeUndefined();
+  const started = startOf("app-gnome-mivo\\x2dlocal-4711.scope");
+  try {
+    // Another program has got the focus meanwhile.
+    played.code = 2;
+    await started.abilities.noteFocus?.();
+    decisions = [["app.other", ["no"]]];
+    played.code = 0;
+    await started.abilities.noteFocus?.();
+    expect(played.timesAsked).toBe(2);
+    decisions = [["app.mivo-test", ["yes"]]];
+    await started.abilities.noteFocus?.();
+    expect([played.timesAsked, complaints]).toEqual([2, []]);
+  } finally {
+    await started.close();
+  }
 });
 
 test("the program needn't wait for a service that the bus has started", async () => {
