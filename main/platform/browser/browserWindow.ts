@@ -149,7 +149,16 @@ export class BrowserWindow implements ShellWindow {
     this.#opensFocused = true;
     const page = this.#page;
     if (!page) return;
-    this.#place.afterwards(async () => this.#desktop.show(true) || page.session.send("Page.bringToFront"));
+    this.#place.afterwards(async () => {
+      if (!this.#desktop.show(true)) return page.session.send("Page.bringToFront");
+      void this.#findFocus(page.session).catch(() => {});
+    });
+  }
+
+  /** A page that was hidden with the focus may have noticed neither that it lost it nor that it is back. */
+  async #findFocus(session: DevtoolsSession): Promise<void> {
+    const { result } = await session.send("Runtime.evaluate", { expression: "document.hasFocus()" });
+    if (result.value === true && this.visible) this.#setFocused(true);
   }
 
   minimize(): void {
