@@ -1,5 +1,4 @@
 /** The desktop in memory: windows remember what they are told, and a test plays the user and the pages. */
-
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PageApi } from "../common/pages/channels/pageChannels.ts";

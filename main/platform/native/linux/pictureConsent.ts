@@ -15,7 +15,7 @@ export interface PictureConsentOptions {
 
 /** Whether an entry has started the program, which the desktop sees by its group of processes. */
 export function isStartedByEntry(processGroups: string): boolean {
-  return /\/app-[^/]+\.scope$/m.test(processGroups);
+  return /\/app-[^/]+\.(scope|service)$/m.test(processGroups);
 }
 
 /** To be called while one of the program's windows has the focus. Asks until the user has said something. */

@@ -58,14 +58,14 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
     return (shortcuts as [id: string][]).map(([id]) => id);
   }
 
-  /** Answers which of them the desktop gives; it may ask the user. */
-  async function askFor(names: string[]): Promise<string[]> {
+  /** Answers the names of those that the desktop gives; it may ask the user. */
+  async function askFor(wanted: [name: string, shortcut: HeldShortcut][]): Promise<string[]> {
     await openSession();
     // KDE opens its settings whenever shortcuts are bound, but remembers those of before.
     const before = await known();
-    if (textOf(before) === textOf(names)) return before;
-    const shortcuts = [...held].map(([id, { chord, label }]) => [
-      id,
+    if (textOf(before) === textOf(wanted.map(([name]) => name))) return before;
+    const shortcuts = wanted.map(([name, { chord, label }]) => [
+      name,
       [
         ["description", ["s", label]],
         ["preferred_trigger", ["s", triggerOf(chord)]],
@@ -79,11 +79,13 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
   }
 
   async function bind(): Promise<void> {
-    const names = [...held.keys()];
+    // More may come and go while the user is asked.
+    const wanted = [...held];
+    const names = wanted.map(([name]) => name);
     try {
       if (textOf(names) !== textOf(asked)) {
         asked = [];
-        given = await askFor(names);
+        given = await askFor(wanted);
         asked = names;
       }
     } catch (error) {

@@ -246,6 +246,7 @@ test("GNOME is asked about pictures for a program of its menu while that has the
     });
 
   expect(startOf("vte-spawn-12.scope").abilities.noteFocus).toBeUndefined();
+  expect(startOf("app-mivo@autostart.service").abilities.noteFocus).toBeDefined();
   const started = startOf("app-gnome-mivo\\x2dlocal-4711.scope");
   try {
     // Another program has got the focus meanwhile.
