@@ -61,6 +61,7 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
   /** Answers the names of those that the desktop gives; it may ask the user. */
   async function askFor(wanted: [name: string, shortcut: HeldShortcut][]): Promise<string[]> {
     await openSession();
+    if (wanted.length === 0) return [];
     // KDE opens its settings whenever shortcuts are bound, but remembers those of before.
     const before = await known();
     if (textOf(before) === textOf(wanted.map(([name]) => name))) return before;

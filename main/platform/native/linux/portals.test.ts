@@ -138,8 +138,17 @@ test("shortcuts are bound together, and the next start asks nobody about those t
   pressed.length = 0;
   played.session = "";
   const second = await open();
-  for (const text of ["Ctrl+,", "Alt+Shift+D"]) await grab(second, text);
+  const release = await grab(second, "Alt+Shift+D");
+  const releaseOther = await grab(second, "Ctrl+,");
   await until(() => played.session !== "", "the second start");
+  // While the user records a shortcut, all others are given back.
+  played.session = "";
+  release?.();
+  releaseOther?.();
+  await until(() => played.session !== "", "the shortcuts to be given back");
+  played.session = "";
+  for (const text of ["Ctrl+,", "Alt+Shift+D"]) await grab(second, text);
+  await until(() => played.session !== "", "the shortcuts to be taken again");
   await press("Alt+Shift+D");
   expect([played.timesAsked, complaints]).toEqual([1, []]);
 });
