@@ -28,6 +28,7 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
   let asked: string[] = [];
   let given: string[] = [];
   let binding: NodeJS.Timeout | undefined;
+  let isClosed = false;
   /** The user may take a while to answer, and is asked one thing after the other. */
   let last = Promise.resolve();
 
@@ -90,6 +91,7 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
         asked = names;
       }
     } catch (error) {
+      if (isClosed) return;
       given = [];
       log(`The desktop took no shortcuts: ${errorText(error)}`);
     }
@@ -134,6 +136,7 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
       };
     },
     close(): void {
+      isClosed = true;
       clearTimeout(binding);
     },
   };
