@@ -120,8 +120,10 @@ interface TurnRange {
 
 /** A turn's share of the request for its summary, when it has to be shortened: as JSON it gets longer again. */
 const shortenedShare = 3 / 4;
+/** A summary of less, such as of a greeting, may be longer than what it stands for. */
+const minReplacedTokens = 2 * defaultMaxTokens;
 
-/** The oldest turns whose summary can be asked for in one request, or the oldest one shortened. */
+/** The oldest turns whose summary can be asked for in one request, or with the next one shortened when they are short. */
 function selectTurns(
   messages: readonly ChatMessage[],
   kept = recentTurnsKept,
@@ -139,12 +141,19 @@ function selectTurns(
     ];
     return estimateRequest(request) <= room;
   };
-  const turns = countFitting(foldable, fits);
-  const end = foldable[Math.max(0, turns - 1)];
+  const fitting = countFitting(foldable, fits);
+  const isEnough =
+    estimateRequest(messages.slice(start, foldable[fitting - 1] ?? start)) >= minReplacedTokens;
+  const turns = isEnough ? fitting : fitting + 1;
+  const end = foldable[turns - 1];
   if (end === undefined) return null;
   const told = messages.slice(start, end);
-  if (turns > 0) return { start, end, turns, told };
-  return { start, end, turns: 1, told: shortenMessages(told, Math.floor(room * shortenedShare)) };
+  return {
+    start,
+    end,
+    turns,
+    told: isEnough ? told : shortenMessages(told, Math.floor(room * shortenedShare)),
+  };
 }
 
 /** How many of the growing ranges fit. The text of each is built to see that, so none much too long is tried. */
