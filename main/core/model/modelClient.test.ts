@@ -120,22 +120,27 @@ test.each([
   expect(service.chats()).toHaveLength(answers.length);
 });
 
-test("a model that refuses a full window is asked for less of it from then on", async () => {
-  await service.close();
-  service = await startModelService({ bytesPerToken: 3 });
-  const client = clientOf();
-  const long = [{ role: "user" as const, content: "word ".repeat(200_000) }];
-  const full = client.windowOf();
-  for (const requests of [2, 3]) {
-    expect((await client.chat(long)).content).toBe("Done.");
-    expect(service.chats()).toHaveLength(requests);
-  }
-  expect(client.windowOf()).toBe(Math.floor(full * 0.75));
+test.each([
+  ["code", 3, 0.75],
+  ["digits", 2.5, 0.5],
+])(
+  "a model that refuses a window full of %s is asked for less from then on",
+  async (_, bytesPerToken, share) => {
+    await service.close();
+    service = await startModelService({ bytesPerToken });
+    const client = clientOf();
+    const long = [{ role: "user" as const, content: "word ".repeat(200_000) }];
+    const full = client.windowOf();
+    for (let asked = 0; asked < 2; asked++) expect((await client.chat(long)).content).toBe("Done.");
+    // The second was taken at once.
+    expect(service.chats()).toHaveLength(share === 0.75 ? 3 : 4);
+    expect(client.windowOf()).toBe(Math.floor(full * share));
 
-  service.answer(...Array(2).fill({ status: 400, text: "no" }));
-  await expect(client.chat(long)).rejects.toThrow("morvane: 400 no");
-  expect(client.windowOf()).toBe(Math.floor(full * 0.75));
-});
+    service.answer(...Array(3).fill({ status: 400, text: "no" }));
+    await expect(client.chat(long)).rejects.toThrow("morvane: 400 no");
+    expect(client.windowOf()).toBe(Math.floor(full * share));
+  },
+);
 
 test("a model that refuses long answers is asked for short ones from then on", async () => {
   const script = ({ max_tokens }: ChatRequest) =>

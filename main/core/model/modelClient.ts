@@ -18,7 +18,13 @@ import { appendModelDebugLog } from "./modelDebugLog.ts";
 import { learnLimits, limitsOf, type ModelLimits, suspectedLimits } from "./modelLimits.ts";
 import type { ModelRoute } from "./modelRoutes.ts";
 import { hasStatus, ModelServiceError, refusalOf } from "./modelServiceError.ts";
-import { checkBodySize, defaultMaxTokens, maxTokensFor } from "./requestBudget.ts";
+import {
+  checkBodySize,
+  defaultMaxTokens,
+  maxTokensFor,
+  maxUsedWindow,
+  NoOutputBudgetError,
+} from "./requestBudget.ts";
 import { estimateRequest, imagesOf } from "./requestSize.ts";
 import { maxAttempts, type RetryNotice, retryDecision, retryGiveUpMessage } from "./retries.ts";
 import { fetchServedModelIds, probeContextWindow, serviceRoot, withTimeout } from "./serviceProbes.ts";
@@ -152,7 +158,8 @@ export class ModelClient {
           learnLimits(target.key, suspected);
           return reply;
         } catch (again) {
-          if (!hasStatus(again, 400, 413, 422)) throw again;
+          // So little may leave no room beside the tools.
+          if (!hasStatus(again, 400, 413, 422) && !(again instanceof NoOutputBudgetError)) throw again;
         }
       }
       throw error;
@@ -174,7 +181,7 @@ export class ModelClient {
   }
 
   #fullWindow({ route, wireModel, key }: ModelTarget): number {
-    return route ? this.#routeWindow(route, wireModel, key) : contextWindow();
+    return Math.min(maxUsedWindow, route ? this.#routeWindow(route, wireModel, key) : contextWindow());
   }
 
   /** The request as the model can take it. */

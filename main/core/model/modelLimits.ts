@@ -9,7 +9,8 @@ export interface ModelLimits {
   refusedMaxTokens: number;
 }
 
-const fullShare = 3 / 4;
+/** What is tried of a window that was too small. Digits and letters without words take nearly twice what we count. */
+const smallerShares = [3 / 4, 1 / 2];
 const untaught: ModelLimits = { windowShare: 1, refusedMaxTokens: Number.POSITIVE_INFINITY };
 const learned = new Map<string, ModelLimits>();
 
@@ -27,11 +28,12 @@ export function suspectedLimits(
   { tokens, maxTokens, window }: { tokens: number; maxTokens: number; window: number },
   known: ModelLimits,
 ): ModelLimits[] {
-  const isFull = tokens + maxTokens > window * fullShare;
-  const isTooFull = isFull && hasStatus(error, 400, 413);
+  const shorter = smallerShares.filter((share) => tokens + maxTokens > window * share);
   const isTooMuchAsked = maxTokens > defaultMaxTokens && hasStatus(error, 400, 422);
   return [
-    ...(isTooFull ? [{ ...known, windowShare: known.windowShare * fullShare }] : []),
+    ...(hasStatus(error, 400, 413)
+      ? shorter.map((share) => ({ ...known, windowShare: known.windowShare * share }))
+      : []),
     ...(isTooMuchAsked ? [{ ...known, refusedMaxTokens: maxTokens }] : []),
   ];
 }

@@ -7,6 +7,8 @@ const requestBodyCap = 2_097_152;
 export const defaultMaxTokens = 2048;
 const outputReserveCap = 4096;
 const maxTurnTokens = 16_384;
+/** A larger window is of no use, as the body limit comes first; a quarter of that is for pictures and JSON. */
+export const maxUsedWindow = (requestBodyCap * 3) / 4 / bytesPerToken;
 
 export class NoOutputBudgetError extends Error {
   override readonly name = "NoOutputBudgetError";
