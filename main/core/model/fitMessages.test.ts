@@ -48,6 +48,15 @@ test("what is too long loses its middle, also in a call, and the system's text i
   expect(JSON.parse(args)).toEqual({ path: "/a", text: expect.stringMatching(whole) });
 });
 
+test("the new message is only shortened when it is too long itself", () => {
+  const messages = [9000, 12_000, 9000].map(
+    (length): ChatMessage => ({ role: "user", content: `${length} ${long(length)}` }),
+  );
+  const fitted = fitMessages(messages, 1000, 10_000);
+  expect(fitted.map((message, index) => message === messages[index])).toEqual([false, false, true]);
+  expect(estimateRequest(fitted)).toBeLessThanOrEqual(9000);
+});
+
 test("a question is still read beside a system text that is larger than the window", () => {
   const messages: ChatMessage[] = [
     { role: "system", content: long(60_000) },

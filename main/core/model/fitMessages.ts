@@ -44,20 +44,29 @@ export function committedTokens(messages: readonly ChatMessage[], tools: readonl
 }
 
 /**
- * The messages within so many tokens, as far as their texts can give way: the longest first, and those of the system only
- * when the others are down to half of the room.
+ * The messages within so many tokens, as far as their texts can give way: the longest first, those of the system only when
+ * the others are down to half of the room, and what the user said last only when it takes more than half of theirs.
  */
 export function shortenMessages(messages: readonly ChatMessage[], tokens: number): ChatMessage[] {
   const excess = estimateRequest(messages) - tokens;
   if (excess <= 0) return [...messages];
-  const textsOf = (isSystem: boolean) =>
-    messages.flatMap((message) => ((message.role === "system") === isSystem ? sizeOf(message).texts : []));
-  const [system, others] = [textsOf(true), textsOf(false)];
-  const room = Math.max(0, sum(system) + sum(others) - excess * bytesPerToken);
-  const othersRoom = Math.min(sum(others), Math.max(room - sum(system), Math.floor(room / 2)));
-  const othersCap = largestCap(others, othersRoom);
+  const textsOf = (matches: (message: ChatMessage) => boolean) =>
+    messages.flatMap((message) => (matches(message) ? sizeOf(message).texts : []));
+  const last = messages.findLast(({ role }) => role === "user");
+  const asked = textsOf((message) => message === last);
+  const system = textsOf(({ role }) => role === "system");
+  const others = textsOf((message) => message !== last && message.role !== "system");
+  const room = Math.max(0, sum(system) + sum(asked) + sum(others) - excess * bytesPerToken);
+  const othersRoom = Math.min(sum(asked) + sum(others), Math.max(room - sum(system), Math.floor(room / 2)));
+  const isSpared = sum(asked) <= othersRoom / 2;
+  const othersCap = isSpared
+    ? largestCap(others, othersRoom - sum(asked))
+    : largestCap([...asked, ...others], othersRoom);
   const systemCap = largestCap(system, room - othersRoom);
-  return messages.map((message) => shortened(message, message.role === "system" ? systemCap : othersCap));
+  return messages.map((message) => {
+    if (isSpared && message === last) return message;
+    return shortened(message, message.role === "system" ? systemCap : othersCap);
+  });
 }
 
 /** A message that needn't change stays the same record, by which it is known again. */

@@ -25,6 +25,7 @@ async function startChat(script?: ModelScript, bytesPerToken?: number) {
   const models = [
     { id: "morvane-1", max_model_len: 131_072 },
     { id: "small", max_model_len: 40_000 },
+    { id: "huge", max_model_len: 1_000_000 },
   ];
   service = await startModelService({ script, models, bytesPerToken });
   home = mkdtempSync(join(tmpdir(), "mivo-long-"));
@@ -95,15 +96,23 @@ it("writes a file that is too long for one answer in pieces", async () => {
   expect(readFileSync(join(home, "out.js"), "utf8")).toBe(piece.repeat(5));
 });
 
-it("goes by the window of the model that is asked", async () => {
-  const chat = await startChat(({ tools }) => says(tools ? "Fine." : "They talked."));
-  const routes = [{ id: "mine", baseUrl: service.baseUrl, variant: "", wireModel: "small" }];
-  const client = new ModelClient({ baseUrl: service.baseUrl, apiKey: "key", routes });
-  const mine = { client, modelOverride: "mine" };
-  await chat.run("Hi", mine);
-  await vi.waitFor(() => expect(client.windowOf({ model: "mine" })).toBe(40_000));
-  for (let turn = 0; turn < 6; turn++) await chat.run(code(20_000), mine);
-  expect(chat.events).toContainEqual(
-    expect.objectContaining({ type: "context_status", contextWindow: 40_000 }),
-  );
-});
+it.each([
+  { wireModel: "small", contextWindow: 40_000, bytes: 24_000 },
+  // No request may be over 2 MiB, whatever the model could read.
+  { wireModel: "huge", contextWindow: 393_216, bytes: 400_000 },
+])(
+  "goes by the window of the $wireModel model that is asked",
+  async ({ wireModel, contextWindow, bytes }) => {
+    const chat = await startChat(({ tools }) => says(tools ? "Fine." : "They talked."));
+    const routes = [{ id: "mine", baseUrl: service.baseUrl, variant: "", wireModel }];
+    const client = new ModelClient({ baseUrl: service.baseUrl, apiKey: "key", routes });
+    const mine = { client, modelOverride: "mine" };
+    await chat.run("Hi", mine);
+    await vi.waitFor(() => expect(client.windowOf({ model: "mine" })).toBe(contextWindow));
+    for (let turn = 0; turn < 6; turn++) {
+      // None of the messages is too long by itself.
+      expect(await chat.run(code(bytes), mine)).toMatchObject({ text: "Fine." });
+    }
+    expect(chat.events).toContainEqual(expect.objectContaining({ type: "context_status", contextWindow }));
+  },
+);
