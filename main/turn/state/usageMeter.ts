@@ -3,7 +3,9 @@
 import { isCount } from "../../../common/records.ts";
 import type { UsageRecord } from "../../../common/sessions/chatMessage.ts";
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
+import { defaultMaxTokens } from "../../core/model/requestBudget.ts";
 import { countRedundantToolRuns } from "./redundantRuns.ts";
+import { generatedTokens } from "./turnBudget.ts";
 
 export interface ToolUsage {
   tool: string;
@@ -39,7 +41,10 @@ export interface UsageMeter {
   planCall(): void;
   toolSchemas(tokens: number): void;
   approvalWait(ms: number): void;
-  /** How long the turn only waited so far: for the user to decide, and for the agent that it delegated to. */
+  /**
+   * How long the turn only waited so far: for the user to decide, for the agent that it delegated to, and for the rest of
+   * long answers, which count by their tokens.
+   */
   waitedMs(): number;
   snapshot(): UsageSnapshot;
 }
@@ -52,6 +57,7 @@ export function createUsageMeter(): UsageMeter {
     toolMs: null,
     schemaTokens: null,
   };
+  let longAnswersMs = 0;
   let model: string | null = null;
   let tokens: NonNullable<UsageSnapshot["tokens"]> = { prompt: null, completion: null, total: null };
   const runs: { tool: string; args?: ToolArguments }[] = [];
@@ -68,6 +74,7 @@ export function createUsageMeter(): UsageMeter {
       if (usage?.model) model = usage.model;
       if (!usage?.reported) return;
       counts.tokenRounds++;
+      longAnswersMs += ms * Math.max(0, 1 - defaultMaxTokens / (generatedTokens(usage) || 1));
       tokens = {
         prompt: plus(tokens.prompt, usage.promptTokens),
         completion: plus(tokens.completion, usage.completionTokens),
@@ -92,7 +99,7 @@ export function createUsageMeter(): UsageMeter {
       counts.approvalWaits++;
       add("approvalMs", ms);
     },
-    waitedMs: () => (times.approvalMs ?? 0) + (toolTimes.get("delegate") ?? 0),
+    waitedMs: () => (times.approvalMs ?? 0) + (toolTimes.get("delegate") ?? 0) + longAnswersMs,
     snapshot() {
       const redundancy = countRedundantToolRuns(runs);
       const tools = [...toolTimes].map(([tool, ms]): ToolUsage => {
