@@ -137,6 +137,22 @@ test.each<[string, (store: SessionStore, retention: RetentionPolicy) => string |
   expect(store.list()).toEqual([]);
 });
 
+test.each<[string, (store: SessionStore, id: string) => void]>([
+  ["is left", (store, id) => store.endPrivate(id)],
+  ["ends with the program", (store) => store.finishCleanup()],
+])("a chat that is open when nothing is kept any more has its scratch folder until it %s", async (_, end) => {
+  const retentionPolicy = new RetentionPolicy(30);
+  const store = new SessionStore(root, { retentionPolicy });
+  const id = store.create();
+  retentionPolicy.setRetentionDays(0);
+  await store.cleanup();
+  spill(store, id);
+  store.append(id, { type: "assistant_done", text: "" });
+  expect(fs.readdirSync(store.workspaceDir(id))).toEqual(["output.txt"]);
+  end(store, id);
+  expect(fs.readdirSync(root)).toEqual([]);
+});
+
 test("what a crash left of a private session goes at the next start, and not before", async () => {
   const store = new SessionStore(root);
   const [kept, passing] = [store.create(), store.create({}, { ephemeral: true })];

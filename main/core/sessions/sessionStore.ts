@@ -209,7 +209,8 @@ export class SessionStore extends SessionMetadata {
 
   /** Deletes what tools and turns wrote of a private session, and what they may still write. It stays private. */
   endPrivate(id: string): void {
-    if (!this.#ephemeral.has(id)) return;
+    if (!this.isEphemeral(id)) return;
+    this.#ephemeral.add(id);
     this.#removed.add(id);
     this.#removeAgain(id);
   }
@@ -259,6 +260,7 @@ export class SessionStore extends SessionMetadata {
 
   /** Ends at once what cleanups have left to do, and all that is private: the program may not start again for long. */
   finishCleanup(): void {
+    if (!this.#retention.canPersist()) void this.cleanup();
     for (const sweep of this.#sweeps) for (const _ of sweep);
     for (const id of this.#ephemeral) this.endPrivate(id);
   }
@@ -325,6 +327,8 @@ export class SessionStore extends SessionMetadata {
   /** Deletes what a turn that ran on has written into a deleted session; false when the session wasn't deleted. */
   #removeAgain(id: string): boolean {
     if (!this.#removed.has(id)) return false;
+    // A chat that is open when the user wants nothing kept any more still works with its scratch folder.
+    if (!this.#retention.canPersist() && !this.#ephemeral.has(id)) return true;
     try {
       fs.rmSync(this.sessionDirectory(id), { recursive: true, force: true });
     } catch {
