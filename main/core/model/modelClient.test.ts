@@ -121,26 +121,26 @@ test.each([
 });
 
 test.each([
-  ["code", 3, 0.75],
-  ["digits", 2.5, 0.5],
-])(
-  "a model that refuses a window full of %s is asked for less from then on",
-  async (_, bytesPerToken, share) => {
-    await service.close();
-    service = await startModelService({ bytesPerToken });
-    const client = clientOf();
-    const long = [{ role: "user" as const, content: "word ".repeat(200_000) }];
-    const full = client.windowOf();
-    for (let asked = 0; asked < 2; asked++) expect((await client.chat(long)).content).toBe("Done.");
-    // The second was taken at once.
-    expect(service.chats()).toHaveLength(share === 0.75 ? 3 : 4);
-    expect(client.windowOf()).toBe(Math.floor(full * share));
+  { text: "code", bytesPerToken: 3, share: 3 / 4, requests: [2, 1] },
+  { text: "digits", bytesPerToken: 2.5, share: 1 / 2, requests: [3, 1] },
+  { text: "base64", bytesPerToken: 1.5, share: 1 / 2, requests: [4, 2] },
+])("a model that refuses a window full of $text is asked for less from then on", async (row) => {
+  await service.close();
+  service = await startModelService({ bytesPerToken: row.bytesPerToken });
+  const client = clientOf();
+  const long = [{ role: "user" as const, content: "word ".repeat(200_000) }];
+  const learned = Math.floor(client.windowOf() * row.share);
+  for (const requests of row.requests) {
+    expect((await client.chat(long)).content).toBe("Done.");
+    expect(service.chats()).toHaveLength(requests);
+    service.requests.length = 0;
+  }
+  expect(client.windowOf()).toBe(learned);
 
-    service.answer(...Array(3).fill({ status: 400, text: "no" }));
-    await expect(client.chat(long)).rejects.toThrow("morvane: 400 no");
-    expect(client.windowOf()).toBe(Math.floor(full * share));
-  },
-);
+  service.answer(...Array(4).fill({ status: 400, text: "no" }));
+  await expect(client.chat(long)).rejects.toThrow("morvane: 400");
+  expect(client.windowOf()).toBe(learned);
+});
 
 test("a model that refuses long answers is asked for short ones from then on", async () => {
   const script = ({ max_tokens }: ChatRequest) =>

@@ -9,8 +9,10 @@ export interface ModelLimits {
   refusedMaxTokens: number;
 }
 
-/** What is tried of a window that was too small. Digits and letters without words take nearly twice what we count. */
-const smallerShares = [3 / 4, 1 / 2];
+/** What is tried of a window that was too small. Of letters without words, a token holds little more than one. */
+const smallerShares = [3 / 4, 1 / 2, 1 / 4];
+/** One chat full of them doesn't take more than that from all others. */
+const minLearnedShare = 1 / 2;
 const untaught: ModelLimits = { windowShare: 1, refusedMaxTokens: Number.POSITIVE_INFINITY };
 const learned = new Map<string, ModelLimits>();
 
@@ -19,7 +21,7 @@ export function limitsOf(model: string): ModelLimits {
 }
 
 export function learnLimits(model: string, limits: ModelLimits): void {
-  learned.set(model, limits);
+  learned.set(model, { ...limits, windowShare: Math.max(minLearnedShare, limits.windowShare) });
 }
 
 /** The limits that may explain why a request was refused, in the order to try them. */
