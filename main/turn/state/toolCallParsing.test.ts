@@ -13,6 +13,12 @@ test.each<[string, unknown, string | null | undefined, string]>([
   ["a tool that isn't there", { name: "sing", arguments: "{}" }, "stop", "unknown_tool"],
   ["a list of arguments", { name: "grep", arguments: "[1]" }, "stop", "invalid_arguments"],
   [
+    "arguments nested without end",
+    { name: "grep", arguments: `{"a":${"[".repeat(5000)}${"]".repeat(5000)}}` },
+    "stop",
+    "invalid_arguments",
+  ],
+  [
     "a shell without a command",
     { name: "run_command", arguments: '{"cwd":"/"}' },
     "stop",

@@ -28,6 +28,8 @@ export interface UsableCall {
 }
 
 const defaultNames: ReadonlySet<string> = new Set(["run_command"]);
+/** JSON that is nested much deeper can be read but not written again, so that the chat could never be sent any more. */
+const maxArgumentLevels = 100;
 /** Call syntax is looked for at the start of a reply only. */
 const syntaxCharacters = 400;
 const callSyntax = [
@@ -135,7 +137,12 @@ export function readToolArguments(value: unknown): UnknownRecord | null {
   if (value === undefined || value === null || (typeof value === "string" && value.trim() === "")) return {};
   const read = typeof value === "string" ? parseJson(value) : value;
   if (read === null) return {};
-  return isRecord(read) ? read : null;
+  return isRecord(read) && !isDeeper(read, maxArgumentLevels) ? read : null;
+}
+
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return false;
+  return levels === 0 || Object.values(value).some((inner) => isDeeper(inner, levels - 1));
 }
 
 function argumentsOf(call: unknown, name: string): UnknownRecord | null {
