@@ -34,11 +34,15 @@ test("calls without arguments or ids run", () => {
   const reply = calling(
     { name: "sing" },
     { name: "grep", arguments: "" },
+    { name: "grep", arguments: "null" },
     { name: "grep", arguments: { a: 1 } },
   );
-  expect(parseToolCalls(reply, names).map(({ args, wire }) => [args, wire.id])).toEqual([
-    [{}, "call_0"],
-    [{ a: 1 }, "call_1"],
+  expect(
+    parseToolCalls(reply, names).map(({ args, wire }) => [args, wire.id, wire.function.arguments]),
+  ).toEqual([
+    [{}, "call_0", "{}"],
+    [{}, "call_1", "{}"],
+    [{ a: 1 }, "call_2", { a: 1 }],
   ]);
   expect(findUnusableCalls(reply, names)).toMatchObject([{ tool: "sing", reason: "unknown_tool" }]);
 });

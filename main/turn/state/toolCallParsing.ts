@@ -166,7 +166,7 @@ function nameOf(call: unknown): string | null {
 function wireCall(call: unknown, name: string, idWithout: string): ModelToolCall {
   const sent = isRecord(call) ? call : {};
   const given = functionOf(call).arguments;
-  const isGiven = isRecord(given) || (typeof given === "string" && given.trim() !== "");
+  const isGiven = isRecord(given) || (typeof given === "string" && !["", "null"].includes(given.trim()));
   return {
     ...sent,
     id: typeof sent.id === "string" && sent.id ? sent.id : idWithout,
