@@ -121,6 +121,7 @@ test.each([
   ["deploy", true],
   ["hello", true],
   ["fix the flaky login test", false],
+  ["fix #7", false],
   ["почини тесты", false],
   ["répare ça", false],
 ])("vague: %s is %s", (intent, vague) => {
@@ -139,6 +140,7 @@ describe("what a vague ask usually means", () => {
   test.each([
     ["a phrase that says nothing", "sort this out", deploys, "deploy to staging"],
     ["a word that the reading holds", "deploy", deploys, "deploy to staging"],
+    ["a word in the middle of it", "staging", deploys, null],
     ["a greeting", "hello", deploys, null],
     ["nothing but a sign", "?", deploys, null],
     ["what was always meant as it is", "deploy", ["deploy", "deploy", "deploy"], null],

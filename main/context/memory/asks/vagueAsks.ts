@@ -28,9 +28,11 @@ export interface ReadingCandidate {
   weight: number;
 }
 
-/** Keywords are found in plain letters only, so that in other scripts their number tells nothing. */
+/** What no keyword is made of and says something all the same: letters of other scripts, and the 7 in "fix #7". */
+const unkeyed = /[^\P{L}a-z]|\b[b-hj-z\d]\b/iu;
+
 export function isVagueAsk(intent: string, keywords: readonly string[]): boolean {
-  return vagueAskPhrases.has(intent) || (keywords.length < 2 && !/[^\P{L}a-z]/iu.test(intent));
+  return vagueAskPhrases.has(intent) || (keywords.length < 2 && !unkeyed.test(intent));
 }
 
 /** Earlier asks that differ from this one, the most fitting first. */
@@ -80,10 +82,9 @@ export function isReading({ intent, tools }: MemoryEpisode): boolean {
 }
 
 const smallTalk = new Set(
-  `hello hi hey good morning afternoon evening thanks thank you so very much a lot great cheers bye
-  yes yeah yep no nope ok okay sure please hallo danke ja nein bonjour merci oui non hola gracias si`.split(
-    /\s+/,
-  ),
+  `hello hi hey yo there mivo good morning afternoon evening how are thanks thank you thx so very much a lot great
+  perfect nice cool cheers bye yes yeah yep no nope ok okay sure please hallo danke ja nein bonjour merci oui non hola
+  gracias si`.split(/\s+/),
 );
 
 /** Nothing but greetings, thanks, yes or no: such an ask is no task, and stands for none. */
@@ -105,13 +106,22 @@ export function mayMean({ intent, keywords }: MemorySignature, reading: string):
   return keywords.length > 0 && keywords.every((word) => words.includes(word));
 }
 
+/** "Deploy" is short for "deploy the shop", but whoever says "test" doesn't ask to "fix the test" again. */
+function isShortFor({ intent, keywords }: MemorySignature, reading: string): boolean {
+  return (
+    vagueAskPhrases.has(intent) || textKeywords(reading).find((word) => !smallTalk.has(word)) === keywords[0]
+  );
+}
+
 /** What a vague ask has nearly always meant; null when that isn't clear, or when it meant just what it says. */
 export function usualReading(
   signature: MemorySignature,
   occasions: readonly ReadingUse[],
   now: number,
 ): string | null {
-  const fitting = occasions.filter(({ reading }) => mayMean(signature, reading));
+  const fitting = occasions.filter(
+    ({ reading }) => mayMean(signature, reading) && isShortFor(signature, reading),
+  );
   const reading = dominantReading(weighReadings(fitting, { now }), { totalCount: fitting.length });
   return reading === signature.intent ? null : reading;
 }
