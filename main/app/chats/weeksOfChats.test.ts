@@ -48,11 +48,11 @@ async function startWork() {
   /** What the agent was asked, and in which project. */
   async function say(
     prompt: string,
-    { forceNew = false, sessionContext }: Partial<ChatTurnRequest> = {},
+    { forceNew = false, sessionContext, contextExtra }: Partial<ChatTurnRequest> = {},
   ): Promise<string> {
     const before = service.chats().length;
     const shown = workingDirectoryView({ services, chat: state }, prompt, forceNew ? null : undefined);
-    await runner.runChatTurn({ prompt, forceNew, sessionContext });
+    await runner.runChatTurn({ prompt, forceNew, sessionContext, contextExtra });
     vi.setSystemTime(Date.now() + minute);
     const [asked] = service.chats()[before]?.messages.at(-1)?.content ?? [];
     const { path = null } = state.currentSession?.workingDirectory ?? {};
@@ -90,6 +90,7 @@ test("over two weeks of chats, memory claims only what it knows", async () => {
     if (day % 4 === 0) await begin("Restart the server", staging);
   }
   expect(await begin("Deploy")).toBe("shop: deploy the shop to production, thanks");
+  expect(await say("Deploy", { forceNew: true, contextExtra: "A copied text" })).toMatch(/: Deploy$/);
   expect(await begin("Sort this out", staging)).toMatch(/: restart the server$/);
 
   await begin("Fix the web-tools");

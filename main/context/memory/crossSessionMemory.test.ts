@@ -202,11 +202,14 @@ test("what was found under a name is found again, until it is gone", () => {
 test("no secret reaches the disk", () => {
   const { memory, ask, look, folder } = newMemory();
   memory.record({
-    signature: ask("log in with password=Sesame-9, the token is Krokus77", "token=Tulip-77 — Notes"),
+    signature: ask(
+      "log in with password=Sesame-9, the token is Krokus77. My API KEY:\nNarzisse55",
+      "token=Tulip-77 — Notes",
+    ),
     context: { frontApp: "Notion", windowTitle: "Server, password is Hyazinth42" },
     observations: [look("The staging password is Dahlie88 until Friday evening")],
   });
   const stored = ["episodes.jsonl", "bindings.json"].map((name) => readFileSync(join(folder, name), "utf8"));
   expect(stored.join()).toContain("notion:server");
-  expect(stored.join()).not.toMatch(/sesame|tulip|krokus|dahlie|hyazinth/i);
+  expect(stored.join()).not.toMatch(/sesame|tulip|krokus|narzisse|dahlie|hyazinth/i);
 });

@@ -2,7 +2,6 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
-import { containsSecret, redactForMemory } from "../../../common/text/redaction.ts";
 import type { LocateBindings } from "../../../common/tools/services.ts";
 import { RetentionPolicy } from "../../core/sessions/retentionPolicy.ts";
 import type { EffortMetadata } from "../../turn/loop/effortTurn.ts";
@@ -408,14 +407,13 @@ export class CrossSessionMemory {
     } = turn;
     const { origin, usage, effort, skill } = turn;
     const now = this.#now();
-    const intent = redactForMemory(signature.intent).clean;
     const isUnattended = turn.unattended === true || !isAttendedEpisode({ origin });
     const episode = this.#store.appendEpisode({
       ts: now,
       coarseKey: signature.coarseKey,
       fullKey: signature.fullKey,
-      keywords: signature.keywords.filter((word) => !containsSecret(word)),
-      intent,
+      keywords: signature.keywords,
+      intent: signature.intent,
       tools: [...tools],
       outcome,
       cwd: cwd || null,
@@ -432,7 +430,7 @@ export class CrossSessionMemory {
     this.#store.together(() => {
       if (cwd && isSuccessful({ outcome })) this.rememberCwd(signature, cwd);
       learnFacts(this.#store, observations, { now });
-      const learned = { intent, tools, outcome, cwd, observations, context, home };
+      const learned = { intent: signature.intent, tools, outcome, cwd, observations, context, home };
       learnDestinations(this.#store, learned, { now, probe: this.#probe });
       forgetSurplus(this.#store);
     });

@@ -92,8 +92,8 @@ export function prepareChatTurn(
     isFirst,
     before: session.signature,
     hasOnlyGreeted: session.hasOnlyGreeted,
-    // So it does beside a picture and in a trigger.
-    isLiteral: Boolean(images || request.sessionMeta?.trigger),
+    // So it does beside a picture or a copied text, and in a trigger.
+    isLiteral: Boolean(images || contextExtra || request.sessionMeta?.trigger),
   });
   const { folder, usual, signature, beginsWork } = asked;
   const prompt = asked.reading ?? request.prompt;

@@ -25,10 +25,9 @@ export function makeMemorySignature({
 }: AskedIn): MemorySignature {
   const app = foldLower(frontApp);
   const foldedHome = foldLower(home);
-  // Folding first could break a secret into pieces that nothing recognises.
-  const title = foldLower(redactForMemory(windowTitle).clean);
+  const title = foldedWithoutSecrets(windowTitle);
   const titlePattern = foldedHome ? title.replaceAll(foldedHome, "~") : title;
-  const ask = foldLower(withoutSecrets(intent));
+  const ask = foldedWithoutSecrets(intent);
   const bare = ask.replace(/(?<![.!?:])[.!?:]+$/, "").trimEnd();
   const keywords = textKeywords(bare);
   const questions = ask.split(/(?<=[.!?])\s/).filter((sentence) => sentence.trim().endsWith("?"));
@@ -42,6 +41,14 @@ export function makeMemorySignature({
     coarseKey,
     fullKey: coarseKey + keySeparator + bare,
   };
+}
+
+/**
+ * Folding first could break a secret into pieces that nothing recognises, and only folding brings one together with its
+ * name on the line above.
+ */
+function foldedWithoutSecrets(text: string): string {
+  return redactForMemory(foldLower(withoutSecrets(text))).clean;
 }
 
 /** A long ask is mostly pasted text, with what is wanted before or behind it: memory would drown in the middle. */
