@@ -104,6 +104,9 @@ test("each kind is counted once for each secret, in the order of the rules", () 
 
 test.each([
   ["my database password is Hyazinth42", "Hyazinth42"],
+  ["set the admin password to Hyazinth42, please", "Hyazinth42"],
+  ["the password for the staging server is Hyazinth42", "Hyazinth42"],
+  ["a password for the token Hyazinth42 is missing", "Hyazinth42"],
   ["define('DB_PASSWORD', 'Krokus77')", "Krokus77"],
   ["<password>Tulpe1999</password>", "Tulpe1999"],
   ["the secret API key: Rose-2024-x", "Rose-2024-x"],

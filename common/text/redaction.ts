@@ -70,7 +70,7 @@ const memoryRules: readonly Rule[] = [
   {
     label: "secret",
     begins: spokenName,
-    read: (pass, found) => readLikelyValue(pass, found, valueWithDigit),
+    read: (pass, found) => readLikelyValue(pass, found, spokenSeparator, valueWithDigit),
   },
 ];
 
@@ -86,7 +86,7 @@ const outputRules: readonly Rule[] = [
     label: "secret",
     begins:
       /(?<!\[redacted:)(?:password|passwd|passphrase|secret|token|bearer|(?:api|private|access)[ _-]?key)/gi,
-    read: (pass, found) => readLikelyValue(pass, found, certainValue),
+    read: (pass, found) => readLikelyValue(pass, found, briefSeparator, certainValue),
   },
 ];
 
@@ -208,6 +208,9 @@ function endOfQuoted(text: string, start: number): number {
 
 /** "is" or a few signs, as in `"API_TOKEN", "…"` or `<password>…`; not the end of a sentence or a way into a record. */
 const briefSeparator = /[^\p{L}\p{N}\r\n.[]{1,6}(?:is[^\p{L}\p{N}\r\n.[]{1,4})?/iuy;
+/** As in "set the password to …" and "the password for the server is …"; in code the name of a type may follow. */
+const spokenSeparator =
+  /(?: (?:for|of|on)(?: [^\s:.]{1,30}){1,5}?(?=:| (?:is|was) ))?[^\p{L}\p{N}\r\n.[]{1,6}(?:(?:is now|is|was|to)[^\p{L}\p{N}\r\n.[]{1,4})?/iuy;
 const inValue = /[^\s"'`<>()[\]{},;]/.source;
 /** Anything else is most likely a word that goes on with the sentence, as in "the token limit". */
 const valueWithDigit = new RegExp(String.raw`(?=${inValue}{0,100}\d)${inValue}{6,}`, "y");
@@ -218,11 +221,11 @@ const certainValue = new RegExp(
 );
 
 /** What reads like a value behind a secret's name, also in a sentence, in code or in markup. */
-function readLikelyValue({ text }: Pass, found: RegExpExecArray, value: RegExp): Match {
+function readLikelyValue({ text }: Pass, found: RegExpExecArray, separator: RegExp, value: RegExp): Match {
   const nameEnd = endOf(restOfName, text, found.index + found[0].length);
-  const start = endOf(briefSeparator, text, nameEnd);
+  const start = endOf(separator, text, nameEnd);
   const end = start < 0 ? -1 : endOf(value, text, start);
-  return end < 0 ? { retryAt: Math.max(nameEnd, start) } : { start, end };
+  return end < 0 ? { retryAt: nameEnd } : { start, end };
 }
 
 function readArmour(pass: Pass, found: RegExpExecArray): Match {
