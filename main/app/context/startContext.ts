@@ -58,7 +58,7 @@ export function startContext(program: Program, options: ContextOptions): Context
   const instincts = startInstincts(settings, telemetry, options.notifications);
   program.pages.handle("trending", instincts.trending);
   const readRecentEpisodes = (limit: number) => crossSessionMemory?.recentEpisodes(limit) ?? [];
-  registerUsageHandlers(program.pages, readRecentEpisodes);
+  registerUsageHandlers(program.pages, crossSessionMemory);
   const suggestions = startSuggestions(program, {
     ...options,
     memory: crossSessionMemory,

@@ -1,22 +1,29 @@
 /** How the user's work with the program goes. It is added up on this machine and stays there. */
 import { recordOf } from "../../../common/records.ts";
 import type { MemoryEpisode } from "../../context/memory/asks/memoryEpisode.ts";
+import type { CrossSessionMemory } from "../../context/memory/crossSessionMemory.ts";
 import { toolUsageStats } from "../../context/memory/slice/toolStats.ts";
 import { clampUsageDays, summarizeUsage } from "../../context/usage/usageSummary.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 
-const turnsAddedUp = 2000;
-const turnsOfTools = 500;
+const dayMs = 86_400_000;
+/** Hooks that run often fill the first number within days, and only then are more read. */
+const [turnsAddedUp, maxTurnsAddedUp] = [2000, 20_000];
 
 export function registerUsageHandlers(
   pages: PageHandlers,
-  readRecentEpisodes: (limit: number) => readonly MemoryEpisode[],
+  memory: Pick<CrossSessionMemory, "recentEpisodes" | "attendedEpisodes"> | null,
 ): void {
-  pages.handle("usageSummary", (_, range) =>
-    summarizeUsage(readRecentEpisodes(turnsAddedUp), {
-      now: Date.now(),
-      days: clampUsageDays(recordOf(range).days),
-    }),
-  );
-  pages.handle("toolUsage", () => toolUsageStats(readRecentEpisodes(turnsOfTools)));
+  pages.handle("usageSummary", (_, range) => {
+    const now = Date.now();
+    const days = clampUsageDays(recordOf(range).days);
+    return summarizeUsage(turnsSince(now - days * dayMs), { now, days });
+  });
+  pages.handle("toolUsage", () => toolUsageStats(memory?.attendedEpisodes() ?? []));
+
+  function turnsSince(start: number): readonly MemoryEpisode[] {
+    const turns = memory?.recentEpisodes(turnsAddedUp) ?? [];
+    const isAll = turns.length < turnsAddedUp || turns.some(({ ts }) => ts < start);
+    return isAll ? turns : (memory?.recentEpisodes(maxTurnsAddedUp) ?? []);
+  }
 }

@@ -103,7 +103,6 @@ export interface FinishedTurn {
   skill?: { skillId?: unknown; skillVersion?: unknown } | null;
 }
 
-/** The newest episodes that anything is concluded from. */
 const episodeWindow = 500;
 const noChoice: DestinationChoice = { mode: "none", candidates: [] };
 
@@ -143,7 +142,7 @@ export class CrossSessionMemory {
     signature: MemorySignature,
     { k = 3, includeCwd = true, repeated = false } = {},
   ): { cwd: string | null; precedents: ScoredPrecedent[] } {
-    const scored = scorePrecedents(this.#episodes(), signature, {
+    const scored = scorePrecedents(this.attendedEpisodes(), signature, {
       now: this.#now(),
       k: Number.POSITIVE_INFINITY,
     });
@@ -166,7 +165,7 @@ export class CrossSessionMemory {
 
   /** What was done in this window before and worked, on each occasion; oldest first. */
   resolutionsForContext({ coarseKey }: MemorySignature): { reading: string; ts: number }[] {
-    const here = this.#episodes().filter(
+    const here = this.attendedEpisodes().filter(
       (episode) => episode.coarseKey === coarseKey && isSuccessful(episode) && isReading(episode),
     );
     return occasionsOf(here, ({ intent }) => intent);
@@ -206,7 +205,7 @@ export class CrossSessionMemory {
       allPlaces: all,
       precedents,
       facts: retrieveFacts(this.#store, signature, this.#surroundings()),
-      episodes: this.#episodes(),
+      episodes: this.attendedEpisodes(),
       offers,
       now,
       budget,
@@ -296,7 +295,7 @@ export class CrossSessionMemory {
   destinationUsesForIntent(signature: MemorySignature): { locator: string; ts: number }[] {
     const key = keywordSetKey(signature);
     if (!key) return [];
-    const alike = this.#episodes().filter(
+    const alike = this.attendedEpisodes().filter(
       (episode) => isSuccessful(episode) && keywordSetKey(episode) === key,
     );
     const occasions = occasionsOf(alike, ({ cwd }) => (cwd ? toHomeLocator(cwd, this.#home) : ""));
@@ -395,6 +394,11 @@ export class CrossSessionMemory {
     }
   }
 
+  /** The newest that somebody watched, from which everything is concluded. */
+  attendedEpisodes(): readonly MemoryEpisode[] {
+    return this.#store.attendedEpisodes(episodeWindow);
+  }
+
   /** Keeps what a finished turn was about, and learns from it when somebody watched. */
   record(turn: FinishedTurn): MemoryEpisode {
     const {
@@ -435,10 +439,6 @@ export class CrossSessionMemory {
       forgetSurplus(this.#store);
     });
     return episode;
-  }
-
-  #episodes(): readonly MemoryEpisode[] {
-    return this.#store.attendedEpisodes(episodeWindow);
   }
 
   #surroundings() {
