@@ -22,6 +22,7 @@ import {
   usualReading,
 } from "./asks/vagueAsks.ts";
 import { type FactRecord, learnFacts, listFacts, retrieveFacts } from "./passages/facts.ts";
+import { actingTools } from "./places/actingTools.ts";
 import { anchorLabel, rankDestinations } from "./places/destinationRanking.ts";
 import {
   allDestinations,
@@ -401,14 +402,9 @@ export class CrossSessionMemory {
 
   /** Keeps what a finished turn was about, and learns from it when somebody watched. */
   record(turn: FinishedTurn): MemoryEpisode {
-    const {
-      signature,
-      tools = [],
-      outcome = "completed",
-      cwd = null,
-      observations = [],
-      context = {},
-    } = turn;
+    const { signature, tools = [], outcome = "completed", observations = [], context = {} } = turn;
+    // Who only looks around doesn't work there.
+    const cwd = (tools.some((tool) => actingTools.has(tool)) && turn.cwd) || null;
     const { origin, usage, effort, skill } = turn;
     const now = this.#now();
     const isUnattended = turn.unattended === true || !isAttendedEpisode({ origin });
@@ -420,7 +416,7 @@ export class CrossSessionMemory {
       intent: signature.intent,
       tools: [...tools],
       outcome,
-      cwd: cwd || null,
+      cwd,
       ...(turn.sessionId && { sessionId: turn.sessionId }),
       ...(origin ? { origin } : {}),
       ...(usage ? { usage } : {}),

@@ -12,7 +12,7 @@ export interface MemoryEpisode {
   tools: string[];
   /** "accepted", "completed", "stopped", "rejected" or "error". */
   outcome: string;
-  /** Where its commands ran. */
+  /** Where it worked; null when it changed nothing. */
   cwd: string | null;
   /** The chat that the turn belongs to; older episodes don't tell. */
   sessionId?: string;
