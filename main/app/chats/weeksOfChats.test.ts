@@ -93,6 +93,7 @@ test("over two weeks of chats, memory claims only what it knows", async () => {
     if (day % 4 === 0) await begin("Restart the server", staging);
   }
   expect(await begin("Deploy")).toBe("shop: deploy the shop to production, thanks");
+  expect(await begin("Deploy?")).toMatch(/: Deploy\?$/);
   expect(await say("Deploy", { forceNew: true, contextExtra: "A copied text" })).toMatch(/: Deploy$/);
   expect(await begin("Sort this out", staging)).toMatch(/: restart the server$/);
 

@@ -43,8 +43,9 @@ export function readChatAsk(services: TurnServices, message: ChatMessageAsk): Ch
     signature !== null && remembered(services, (memory) => memory.isSmallTalk(signature), false);
   const beginsWork = isFirst || hasOnlyGreeted;
   const written = askSignature(services, context, prompt);
-  // In a conversation, too, a word means just what it says.
-  const meaning = isFirst && !isLiteral && written ? meaningOf(services, written, chosen) : asWritten;
+  // In a conversation, too, a word means just what it says, and "deploy?" doesn't ask for it to be done.
+  const mayBeShort = isFirst && !isLiteral && !prompt.trimEnd().endsWith("?");
+  const meaning = mayBeShort && written ? meaningOf(services, written, chosen) : asWritten;
   const { reading, candidates } = meaning;
   const begun = reading ? askSignature(services, context, reading) : written;
   const signature = before && !isGreeting(before) ? before : begun;
