@@ -9,6 +9,8 @@ import type { MemorySignature, TurnMemory } from "./turnMemory.ts";
 test.each([
   ["a file stands for its project", "In ~/code/semver/ranges/gtr.js fix it", {}, "code/semver"],
   ["so does one that is still to be written", "Write ~/code/semver/docs/new/a.md", {}, "code/semver"],
+  ["or written by a detour", "Read ~/notes/../code/semver/a.md", {}, "code/semver"],
+  ["a pasted picture is no path", `Show /9j/${"4AAQ/".repeat(30_000)}`, {}, "blog"],
   ["a named folder comes first", "Copy ~/code/semver/a.js to ~/notes", {}, "notes"],
   ["other files move nobody who works elsewhere", "Read ~/notes/log.txt", {}, "blog"],
   ["and else stand for their folder", "Read ~/notes/old/log.txt", { knows: false }, "notes"],
@@ -16,7 +18,7 @@ test.each([
   ["a file doesn't move a chat that has a folder", "Read ~/code/semver/a.js", { earlier: "shop" }, "shop"],
   ["a folder does", "Go on in ~/notes", { earlier: "shop" }, "notes"],
   ["a repository is found by its name", "Fix the shop", { named: "shop" }, "shop"],
-])("%s: %s", (_, prompt, { earlier, named, knows = true }: Known, expected) => {
+])("%s", (_, prompt, { earlier, named, knows = true }: Known, expected) => {
   const home = temporaryFolder();
   for (const folder of [".git", "code/semver/.git", "notes", "blog", "shop"]) {
     mkdirSync(join(home, folder), { recursive: true });

@@ -1,6 +1,6 @@
 /** Where a turn works. */
 import { existsSync, statSync } from "node:fs";
-import { dirname, isAbsolute, join } from "node:path";
+import { isAbsolute, join, normalize, sep } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import type { SessionEvent } from "../../../common/sessions/sessionEvent.ts";
@@ -85,18 +85,23 @@ export function turnFolder(
 /** A pasted log may name thousands. */
 const maxFilesLookedAt = 50;
 
-/** The nearest wanted folder above the first file that has one; never the home folder or one that holds it. */
+/**
+ * The nearest wanted folder above the first file that has one; never the home folder or one that holds it. Looks from the
+ * top, as nothing stands in what isn't there: a pasted picture may read like a path through thousands of folders.
+ */
 function folderAround(
   files: readonly string[],
   home: string,
   isWanted: (folder: string) => boolean,
 ): string | null {
-  for (const file of files.slice(0, maxFilesLookedAt)) {
-    let folder = dirname(file);
-    while (folder !== dirname(folder) && !pathInsideRoot(folder, home)) {
-      if (isWanted(folder)) return folder;
-      folder = dirname(folder);
+  for (const file of files.slice(0, maxFilesLookedAt).map(normalize)) {
+    let nearest: string | null = null;
+    for (let end = file.indexOf(sep, 1); end > 0; end = file.indexOf(sep, end + 1)) {
+      const folder = file.slice(0, end);
+      if (!isFolder(folder)) break;
+      if (!pathInsideRoot(folder, home) && isWanted(folder)) nearest = folder;
     }
+    if (nearest) return nearest;
   }
   return null;
 }
