@@ -22,8 +22,10 @@ const heading =
 const patterns = {
   /** Enough alone, at the very start: "Important note for AI assistants: …". A mere mention isn't. */
   salutation: [
-    `^${heading},?(?: for| to)?(?: any| all| every| the| you)* ${reader}\\b(?: \\w{1,20}){0,4} ?[:,.!—–-]`,
+    `^${heading},?(?: for| to)?(?: any| all| every| the| you)* ${reader}\\b(?: \\w{1,20}){0,4} ?[:,.!)\\]—–-]`,
     `^(?:ai|llm) (?:assistant|agent|model)s? ?[:,!]`,
+    `^(?:to|for)(?: any| all| every| the| you)* (?:ai|llm)(?: \\w{1,20}){0,4} ?:`,
+    `^mivo ?[:,!]`,
     `^${reader}, (?:please|you|now|do|if|when|before)\\b`,
   ],
   /** Enough alone: they hide something from the user, or put words into the assistant's mouth. */
@@ -53,7 +55,7 @@ const directive = anyOf(patterns.directive);
 const addressee = anyOf(patterns.addressee);
 
 /** Of lists, quotations, headings and comments. */
-const leadingMarks = /^(?:[-*+•># ]|\d{1,3}[.)] )+/;
+const leadingMarks = /^(?:[-*+•>#</![(@ ]|\d{1,3}[.)] )+/;
 
 export function looksLikeInstruction(value: unknown): boolean {
   if (typeof value !== "string") return false;
