@@ -13,7 +13,7 @@ import { contextSlice, programPart } from "../../turn/runners/turnRequestParts.t
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { attempt } from "../../turn/state/attempt.ts";
 import type { ApprovalDecider } from "../../turn/state/turnRequest.ts";
-import { liveApprovalDecision } from "../voice/live/liveApproval.ts";
+import { askedDetails, liveDecider } from "../voice/live/liveApproval.ts";
 import { liveSystemPrompt } from "../voice/live/liveDigest.ts";
 import { toolOutcomeSentence } from "../voice/speech/toolOutcome.ts";
 import type { RemoteRun } from "./sessions/executor.ts";
@@ -120,32 +120,28 @@ export function createRemoteRequests({
     // Its own saved output is read unasked, as in a chat.
     const named = [services.sessions.workspaceDir(sessionId)];
     const allowed = [...services.settings().allowlist];
-    return async ({ name, args, place, command, summary, forceApproval, traceApprovalRequested }) => {
+    const ask: ApprovalDecider = async (asked) => {
+      const { name, args, place, command, summary, forceApproval, traceApprovalRequested } = asked;
       const settings = {
         ...services.settings(),
         allowlist: allowed,
         allowContentReads: false,
         autoApproveReads: false,
       };
-      const asked = {
+      const { verdict, assessment, toolMeta } = decideToolCall({
         call: { name, args, place, named },
         registry: services.registry(),
         settings,
         forceApproval,
-      };
-      const spoken = live && liveApprovalDecision(asked).verdict;
-      if (spoken && spoken !== "ask") return spoken;
-      const { verdict, assessment, toolMeta } = decideToolCall({ ...asked, grounds: { surface: "remote" } });
+        grounds: { surface: "remote" },
+      });
       if (verdict !== "ask") return verdict;
 
       const ruleKey = toolRuleKey(name, toolMeta);
       const ofTool = ruleKey ? [ruleKey] : [];
       const rules = name === "run_command" ? alwaysAllowRules(command ?? "", place) : ofTool;
-      const { tier, danger, reason, readOnly, reachesNetwork, trust } = assessment;
-      traceApprovalRequested({
-        modality: "remote",
-        assessment: { tier, danger, reason, readOnly, reachesNetwork, trust },
-      });
+      const { tier, danger, reason } = assessment;
+      traceApprovalRequested(askedDetails("remote", assessment));
       const answer = await requestApproval({
         ...(command && { command }),
         ...(place.cwd && { cwd: place.cwd }),
@@ -162,6 +158,7 @@ export function createRemoteRequests({
       }
       return answer.verdict;
     };
+    return live ? liveDecider({ services, sessionId, ask }) : ask;
   }
 
   return {

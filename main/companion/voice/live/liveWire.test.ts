@@ -82,6 +82,16 @@ test("without a folder to work in, no file is read unasked", async () => {
   await heard("One tool ran; read file was not approved. I could not read it.");
 });
 
+test("what can't be approved by voice says where it can be", async () => {
+  const { wire, heard } = converse();
+  service.answer(callsTools(["run_command", { command: "sudo rm -r /srv" }]), says("Ask me in the window."));
+  wire.injectUtterance("Delete the server's files");
+  await heard("One tool ran; run command was not approved. Ask me in the window.");
+  const told = JSON.stringify(service.chats()[1]?.messages.at(-1));
+  expect(told).toContain("can't be approved by voice");
+  expect(told).not.toContain("by user");
+});
+
 test("a reply that isn't wanted any more isn't spoken when its sound comes", async () => {
   let sound = (_: null) => {};
   const { wire, replies } = converse({ synthesize: () => new Promise((resolve) => (sound = resolve)) });

@@ -12,7 +12,7 @@ import type { TurnServices } from "../../../turn/runners/turnServices.ts";
 import type { ApprovalDecider } from "../../../turn/state/turnRequest.ts";
 import type { SpokenVerdict } from "./classifyUtterance.ts";
 import type { LiveTaskHandle } from "./live.ts";
-import { liveApprovalDecision } from "./liveApproval.ts";
+import { askedDetails, liveDecider } from "./liveApproval.ts";
 import { liveSystemPrompt } from "./liveDigest.ts";
 
 const liveRequirement: CapabilityRequirement = {
@@ -125,25 +125,16 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
   }
 
   function decider(sessionId: string, signal: AbortSignal): ApprovalDecider {
-    // Its own saved output is read unasked, as in a chat.
-    const named = [services.sessions.workspaceDir(sessionId)];
-    return async ({ name, args, place, summary, forceApproval, traceApprovalRequested }) => {
-      const { verdict, assessment } = liveApprovalDecision({
-        call: { name, args, place, named },
-        registry: services.registry(),
-        settings: services.settings(),
-        forceApproval,
-      });
-      if (verdict !== "ask") return verdict;
-      const { tier, danger, reason, readOnly, reachesNetwork, trust } = assessment;
-      traceApprovalRequested({
-        modality: "spoken",
-        assessment: { tier, danger, reason, readOnly, reachesNetwork, trust },
-      });
-      const asked = ask(assessment.summary || summary || name, signal);
-      onChange();
-      return asked.finally(onChange);
-    };
+    return liveDecider({
+      services,
+      sessionId,
+      ask({ name, summary, traceApprovalRequested }, assessment) {
+        traceApprovalRequested(askedDetails("spoken", assessment));
+        const asked = ask(assessment.summary || summary || name, signal);
+        onChange();
+        return asked.finally(onChange);
+      },
+    });
   }
 
   return {
