@@ -4,6 +4,9 @@ import type { JobRecord } from "../jobs/jobRecord.ts";
 /** Why nothing can be dictated or spoken. */
 export type VoiceUnavailableReason = "voice-off" | "no-key";
 
+/** The message of an error when the speech service doesn't take the user's key. */
+export const keyRefused = "key-refused";
+
 /** What a stream of recognised speech reports. */
 export type DictationEvent =
   | { type: "open" | "utterance-end" | "close" }

@@ -29,6 +29,8 @@ export interface SpeechService {
   streams: SpeechStream[];
   /** The texts that were read aloud. */
   spoken: { text: string; voice: string; key: string }[];
+  /** The status that every new stream gets instead of being taken; 0 for none. */
+  listening: { refusal: number };
   /** What reading aloud answers; a test changes it. */
   speech: { status: number; body: string | Buffer };
   close(): Promise<void>;
@@ -67,7 +69,11 @@ export async function startSpeechService(): Promise<SpeechService> {
     spoken.push({ text, voice, key: request.headers.authorization ?? "" });
     response.writeHead(speech.status, { "Content-Type": "audio/wav" }).end(speech.body);
   });
-  const sockets = new WebSocketServer({ server });
+  const listening = { refusal: 0 };
+  const sockets = new WebSocketServer({
+    server,
+    verifyClient: (_, answer) => answer(!listening.refusal, listening.refusal),
+  });
   sockets.on("connection", (socket, { url = "", headers }) => {
     streams.push(streamOn(socket, new URL(url, "http://service").searchParams, headers));
   });
@@ -82,6 +88,7 @@ export async function startSpeechService(): Promise<SpeechService> {
     },
     streams,
     spoken,
+    listening,
     speech,
     close() {
       for (const socket of sockets.clients) socket.terminate();

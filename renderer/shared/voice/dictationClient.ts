@@ -1,7 +1,7 @@
 /** Turns what the user says into text: the microphone's sound goes to the main process, and words come back. */
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { errorText } from "../../../common/records.ts";
-import type { DictationEvent } from "../../../common/voice/voiceRecords.ts";
+import { type DictationEvent, keyRefused } from "../../../common/voice/voiceRecords.ts";
 import { createStore, type Store } from "../state/store.ts";
 import { type Microphone, openMicrophone } from "./microphone.ts";
 
@@ -195,6 +195,7 @@ export const voiceSettingsLabel = "Voice settings";
 const errorTexts = new Map([
   ["voice-off", `Voice is off — turn it on in ${voiceSettingsLabel}.`],
   ["no-key", "Dictation needs a Deepgram API key — add one in Settings."],
+  [keyRefused, `Deepgram refused the API key — check it in ${voiceSettingsLabel}.`],
   ["mic-denied", "Microphone access was denied."],
   ["idle-stop", "Mic turned off after a minute of silence — click it to dictate again."],
 ]);

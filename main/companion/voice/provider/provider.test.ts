@@ -76,12 +76,16 @@ test.each<[string, (stream: SpeechStream) => void]>([
   }
 });
 
-test("a service that can't be reached is told once", async () => {
+test.each<[string, string, () => unknown]>([
+  ["can't be reached", "Dictation connection error", () => service.close()],
+  ["has a bad day", "Dictation connection error", () => (service.listening.refusal = 503)],
+  ["refuses the key", "key-refused", () => (service.listening.refusal = 401)],
+])("a service that %s is told once", async (_, message, begin) => {
   const events: DictationEvent[] = [];
-  await service.close();
+  await begin();
   startTranscription({ apiKey: "key", onEvent: (event) => events.push(event), env: service.env });
   await vi.waitFor(() => expect(events.at(-1)).toEqual({ type: "close" }));
-  expect(events).toEqual([{ type: "error", message: "Dictation connection error" }, { type: "close" }]);
+  expect(events).toEqual([{ type: "error", message }, { type: "close" }]);
 });
 
 test.each([

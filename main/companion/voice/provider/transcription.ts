@@ -1,6 +1,6 @@
 import { WebSocket } from "ws";
 import { parseJson, recordOf, textOf } from "../../../../common/records.ts";
-import type { DictationEvent } from "../../../../common/voice/voiceRecords.ts";
+import { type DictationEvent, keyRefused } from "../../../../common/voice/voiceRecords.ts";
 import { deepgramEndpoints } from "./speechProvider.ts";
 
 const keepAliveMs = 5000;
@@ -35,6 +35,7 @@ export function startTranscription({
   let early: Uint8Array[] = [];
   let isStopped = false;
   let hasFailed = false;
+  let problem = "Dictation connection error";
   let keepAlive: NodeJS.Timeout | undefined;
   let closing: NodeJS.Timeout | undefined;
 
@@ -52,6 +53,10 @@ export function startTranscription({
     if (event?.type === "error") hasFailed = true;
     if (event) onEvent(event);
   });
+  socket.on("unexpected-response", (_, { statusCode }) => {
+    if (statusCode === 401 || statusCode === 403) problem = keyRefused;
+    socket.terminate();
+  });
   socket.on("error", fail);
   socket.on("close", () => {
     clearInterval(keepAlive);
@@ -64,7 +69,7 @@ export function startTranscription({
   function fail(): void {
     if (isStopped || hasFailed) return;
     hasFailed = true;
-    onEvent({ type: "error", message: "Dictation connection error" });
+    onEvent({ type: "error", message: problem });
   }
 
   return {
