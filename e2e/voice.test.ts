@@ -1,5 +1,5 @@
 /** Speaks into the program through the browser's fake microphone, which plays a file. */
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
@@ -147,21 +147,39 @@ test("a spoken conversation listens, works and answers until it is ended", async
   await say("Thank you");
   await isSaid("You are welcome.");
 
+  Object.assign(speech.speech, { status: 402 });
+  const path = join(program.home, "b.txt");
+  service.answer(callsTools(["write_file", { path, content: "b" }]), says("It stands there."));
+  await say("Write another file");
+  await chat.waitForSelector("::-p-text(b.txt. Approve, deny, or report?)");
+  await chat.waitForSelector("::-p-text(Speaking failed.)");
+  await say("Approve");
+  await until(() => existsSync(path), "the file");
+  await chat.waitForSelector("::-p-text(Speaking failed. One tool ran and succeeded. It stands there.)");
+
   await press(chat, "End Live");
   await isSaid("Ending Live. Goodbye.");
   await microphoneIsOff();
 });
 
-test("a conversation tells that it hears nothing any more, and ends when nobody speaks", async () => {
+test("a conversation that loses its stream opens it anew, and tells aloud when that doesn't help", async () => {
+  await start();
+  await press(program.chat, "Start Live");
+  for (const at of [0, 1]) {
+    await until(() => (speech.streams[at]?.received ?? 0) > 0, "the conversation to listen");
+    speech.streams[at]?.close();
+  }
+  await program.chat.waitForSelector("::-p-text(Live dictation dropped — toggle Live to reconnect.)");
+  await isSaid("End Live and start it again to reconnect.");
+});
+
+test("a conversation ends when nobody speaks", async () => {
   // Here a minute passes in two seconds.
   const hurry = `const wait = setTimeout;
     globalThis.setTimeout = (run, ms, ...rest) => wait(run, ms === 60000 ? 2000 : ms, ...rest)`;
   const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(hurry)}`;
   await start({ liveIdleTimeoutMins: 1 }, { NODE_OPTIONS });
   await press(program.chat, "Start Live");
-  await until(() => (speech.streams[0]?.received ?? 0) > 0, "the conversation to listen");
-  speech.streams[0]?.close();
-  await program.chat.waitForSelector("::-p-text(Live dictation dropped — toggle Live to reconnect.)");
   await isSaid("I'll end Live in a minute.");
   await isSaid("Ending Live. Goodbye.");
 });

@@ -10,6 +10,8 @@ export const keyRefused = "key-refused";
 /** What a stream of recognised speech reports. */
 export type DictationEvent =
   | { type: "open" | "utterance-end" | "close" }
+  /** The program speaks, so that nothing is heard; and it has ended. */
+  | { type: "held" | "released" }
   | {
       type: "transcript";
       text: string;
@@ -17,6 +19,10 @@ export type DictationEvent =
       isFinal: boolean;
       /** The speaker paused after it. */
       speechFinal: boolean;
+      /** When its first word was said, in milliseconds since the epoch. */
+      spokenAt: number;
+      /** The program began to speak over it, so that the rest may be missing. */
+      isCut?: true;
     }
   | { type: "error"; message: string };
 
@@ -26,6 +32,8 @@ export interface LiveState {
   /** False while paused. */
   listening: boolean;
   pendingApproval: boolean;
+  /** What the user is asked for that; empty without one. */
+  approvalQuestion: string;
   /** What was said while a task was running and waits for its end. */
   queuedUtterances: number;
   jobsAnnounced: number;
@@ -59,6 +67,8 @@ export type VoiceReply<Answer = unknown> = ({ ok: true } & Answer) | { ok: false
 export type DictationReply = VoiceReply<{
   /** Stands with each event of this dictation. */
   session: number;
+  /** The program speaks already, and nothing is heard until it has ended. */
+  isHeld: boolean;
   /** Send what was dictated without a click. */
   autoSend: boolean;
   /** Read the answer to it aloud. */

@@ -2,6 +2,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
+import { createSoundEar, type Tones } from "./soundEar.ts";
 
 /** A connection over which sound comes. */
 export interface SpeechStream {
@@ -57,7 +58,8 @@ export function simpleSound(seconds = 0.1, level = (_second: number) => 0): Buff
   return sound;
 }
 
-export async function startSpeechService(): Promise<SpeechService> {
+/** With tones it hears words in the sound; without, a test says what is heard. */
+export async function startSpeechService(tones?: Tones): Promise<SpeechService> {
   const streams: SpeechStream[] = [];
   const spoken: SpeechService["spoken"] = [];
   const speech: SpeechService["speech"] = { status: 200, body: simpleSound() };
@@ -75,7 +77,7 @@ export async function startSpeechService(): Promise<SpeechService> {
     verifyClient: (_, answer) => answer(!listening.refusal, listening.refusal),
   });
   sockets.on("connection", (socket, { url = "", headers }) => {
-    streams.push(streamOn(socket, new URL(url, "http://service").searchParams, headers));
+    streams.push(streamOn(socket, new URL(url, "http://service").searchParams, headers, tones));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;
@@ -102,8 +104,10 @@ function streamOn(
   socket: WebSocket,
   asked: URLSearchParams,
   headers: NodeJS.Dict<string | string[]>,
+  tones?: Tones,
 ): SpeechStream {
   const send = (message: unknown) => socket.send(JSON.stringify(message));
+  const ear = tones && createSoundEar(tones, Number(asked.get("sample_rate")), send);
   const stream: SpeechStream = {
     asked,
     key: String(headers["sec-websocket-protocol"]).replace(/^token, ?/, ""),
@@ -120,10 +124,12 @@ function streamOn(
     if (isBinary) {
       stream.received += data.length;
       stream.latest = data;
+      ear?.hear(data);
       return;
     }
     const message = JSON.parse(String(data)) as { type: string };
     stream.messages.push(message);
+    if (["Finalize", "CloseStream"].includes(message.type)) ear?.finalize();
     if (message.type === "CloseStream") socket.close();
   });
   return stream;

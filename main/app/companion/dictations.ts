@@ -1,11 +1,13 @@
 import { errorText } from "../../../common/records.ts";
+import { createUtteranceSegmenter } from "../../../common/voice/utteranceSegmenter.ts";
 import type { DictationEvent, DictationReply, VoiceReply } from "../../../common/voice/voiceRecords.ts";
 import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/provider/speechProvider.ts";
-import { startTranscription } from "../../companion/voice/provider/transcription.ts";
+import { type DeepgramStream, startTranscription } from "../../companion/voice/provider/transcription.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import type { ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 import { keepOverlayDuring } from "../windows/overlayWindow.ts";
+import { createSpeakers } from "./speakers.ts";
 
 export interface DictationsOptions {
   settings: SettingsStore;
@@ -19,13 +21,43 @@ export interface DictationRequest {
   isAllowed?: () => boolean;
 }
 
+interface Dictation extends DeepgramStream {
+  owner: ShellWindow;
+  /** What is being said. */
+  words: Pick<ReturnType<typeof createUtteranceSegmenter>, "visible">;
+  tellOwner(event: DictationEvent): void;
+}
+
 /** The one stream of sound that the whole program has: whoever begins to dictate ends the dictation before. */
 export function createDictations(
   { shell, env, windows, tell }: Program,
   { settings, onEvent }: DictationsOptions,
 ) {
-  let activeDictation: { owner: ShellWindow; sendAudio(chunk: Uint8Array): void; stop(): void } | null = null;
+  let activeDictation: Dictation | null = null;
   let dictationCounter = 0;
+  /** When the program last began to speak. */
+  let spokeAt = 0;
+  let awaitingQuiet: (() => void)[] = [];
+  const speakers = createSpeakers({
+    async quiet() {
+      while (activeDictation?.words.visible()) {
+        await new Promise<void>((resolve) => awaitingQuiet.push(resolve));
+      }
+    },
+    onChange(isSpeaking) {
+      if (isSpeaking) {
+        spokeAt = Date.now();
+        activeDictation?.finalize();
+      }
+      activeDictation?.tellOwner({ type: isSpeaking ? "held" : "released" });
+    },
+  });
+
+  function noteQuiet(): void {
+    if (activeDictation?.words.visible()) return;
+    for (const resolve of awaitingQuiet) resolve();
+    awaitingQuiet = [];
+  }
 
   async function requestMicrophoneAccess(asker: ShellWindow | null): Promise<boolean> {
     if (shell.app.platform !== "darwin" || shell.privacy.mediaStatus("microphone") === "granted") return true;
@@ -34,10 +66,14 @@ export function createDictations(
   }
 
   return {
+    speakers,
+
     /** Asks for the microphone before the user speaks. */
     async prepare(window: ShellWindow | null): Promise<VoiceReply> {
       const reason = voiceUnavailableReason(settings.load(), env);
       if (reason) return { ok: false, reason };
+      // Whoever wants to speak wants to be heard.
+      tell("pauseReading");
       const isGranted = await requestMicrophoneAccess(window);
       if (window && window === windows.get("overlay")) window.focus();
       return isGranted ? { ok: true } : { ok: false, reason: "mic-denied" };
@@ -55,34 +91,41 @@ export function createDictations(
 
       activeDictation?.stop();
       const session = ++dictationCounter;
+      const tellOwner = (event: DictationEvent) => tell("dictation", { ...event, session }, owner);
+      const words = createUtteranceSegmenter({ onUtterance: () => {} });
       try {
         const stream = startTranscription({
           apiKey: resolveVoiceKey(saved, env).apiKey,
           sampleRate: Number.isFinite(sampleRate) && sampleRate ? sampleRate : undefined,
-          onEvent(event) {
-            tell("dictation", { ...event, session }, owner);
+          onEvent(given) {
+            const isCut = given.type === "transcript" && given.spokenAt < spokeAt;
+            const event: DictationEvent = isCut ? { ...given, isCut } : given;
+            words.handle(event);
+            tellOwner(event);
             onEvent(event, session);
+            noteQuiet();
           },
           env,
         });
         const listeners = [owner.on("closed", stop), owner.on("pageLoading", stop)];
-        const dictation = { owner, sendAudio: stream.sendAudio, stop };
+        const dictation = { ...stream, owner, words, tellOwner, stop };
         function stop(): void {
           for (const end of listeners) end();
           stream.stop();
           if (activeDictation === dictation) activeDictation = null;
+          noteQuiet();
         }
         activeDictation = dictation;
       } catch (error) {
         return { ok: false, reason: errorText(error) };
       }
       const { dictationAutoSend: autoSend, voiceReplies } = saved;
-      return { ok: true, session, autoSend, voiceReplies };
+      return { ok: true, session, isHeld: speakers.isSpeaking(), autoSend, voiceReplies };
     },
 
     sendAudio(window: ShellWindow | null, chunk: unknown): void {
-      if (activeDictation && activeDictation.owner === window && chunk instanceof Uint8Array)
-        activeDictation.sendAudio(chunk);
+      if (speakers.isSpeaking() || !activeDictation || activeDictation.owner !== window) return;
+      if (chunk instanceof Uint8Array) activeDictation.sendAudio(chunk);
     },
 
     /** Ends it, whichever window dictates. */

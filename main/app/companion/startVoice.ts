@@ -85,12 +85,21 @@ export function startVoice(program: Program, options: VoiceOptions) {
     dictations.sendAudio(shell.windows.ofSender(sender), chunk),
   );
   pages.handle("dictationStop", (sender) => dictations.stop(shell.windows.ofSender(sender)));
+  pages.handle("beginSpeaking", async (sender) => {
+    const window = shell.windows.ofSender(sender);
+    if (window) await dictations.speakers.begin(window);
+  });
+  pages.handle("endSpeaking", (sender) => {
+    const window = shell.windows.ofSender(sender);
+    if (window) dictations.speakers.end(window);
+  });
   pages.handle("speakPlan", (_, text) => handleSpeakPlan(text));
   pages.handle("speakChunk", (_, given) => handleSpeakChunk(given));
   pages.handle("liveStart", live.startLive);
   pages.handle("liveEnd", live.endLive);
   pages.handle("liveResume", live.resumeLive);
   pages.handle("liveState", live.buildLiveStateMessage);
+  pages.handle("liveUnheard", () => void live.running()?.live.tellUnheard());
   pages.handle("liveSpoken", (_, given) => live.ackSpoken(textOf(recordOf(given).id)));
   if (env.MORVANE_MIVO_TEST_NO_KEYCHAIN === "1" && env.MORVANE_MIVO_TEST_LIVE_UTTERANCE === "1") {
     pages.listen("liveUtterance", (_, text) =>

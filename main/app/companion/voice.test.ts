@@ -62,6 +62,21 @@ test("a window dictates, and answers are read to it", async () => {
   expect(await page.speakChunk({ text: "Done." })).toMatchObject({ ok: true, contentType: "audio/wav" });
 });
 
+test("while a window speaks, nobody is heard, and whoever wants to speak has it pause", async () => {
+  const page = await started();
+  const paused = next(page.onPauseReading);
+  await page.dictationPrepare();
+  await paused;
+  await page.beginSpeaking();
+  expect(await page.dictationStart()).toMatchObject({ isHeld: true });
+  page.dictationAudio(new Uint8Array(320));
+  const released = next(page.onDictation, ({ type }) => type === "released");
+  await page.endSpeaking();
+  await released;
+  page.dictationAudio(new Uint8Array(64));
+  await vi.waitFor(() => expect(speech.streams[0]?.received).toBe(64));
+});
+
 test("the overlay stays while the system asks whether it may listen", async () => {
   const page = await program.start({ ...speech.env, DEEPGRAM_API_KEY: "key" }, { platform: "darwin" });
   await page.saveSettings({ voiceEnabled: true });

@@ -1,6 +1,7 @@
 import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
 import type { UnknownRecord } from "../../../common/records.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
+import { createUtteranceSegmenter } from "../../../common/voice/utteranceSegmenter.ts";
 import type { DictationEvent, VoiceUnavailableReason } from "../../../common/voice/voiceRecords.ts";
 import { createConversationJobs } from "../voice/live/conversationJobs.ts";
 import { createLive, type Live, type LiveOptions } from "../voice/live/live.ts";
@@ -8,7 +9,6 @@ import { createLiveDigest } from "../voice/live/liveDigest.ts";
 import type { SpeechItem } from "../voice/live/speechQueue.ts";
 import type { SpeechSound } from "../voice/provider/speechSynthesis.ts";
 import type { DeepgramStream } from "../voice/provider/transcription.ts";
-import { createUtteranceSegmenter } from "../voice/speech/utteranceSegmenter.ts";
 import { frameId, makeFrame, type RelayFrame, senderId } from "./protocol/frames.ts";
 import {
   base64Chunks,
@@ -23,6 +23,9 @@ const endSettleMs = 250;
 const endSettleMaxMs = 15_000;
 /** Devices send what they hear without a pause. */
 const lostAfterMs = 10_000;
+
+/** Nobody speaks faster. Devices don't tell when they have played a reply. */
+const minMsPerCharacter = 50;
 
 /** One that another device holds. */
 export interface LiveConversation {
@@ -165,6 +168,8 @@ function startConversation(
   let utteranceSeq = 0;
   let cuts = 0;
   let speechBusy = 0;
+  /** Until then at least, the device plays what it got. */
+  let playsUntil = 0;
   let hasHeard = false;
   let heardAt = Date.now();
 
@@ -179,7 +184,7 @@ function startConversation(
       tasks.stopNewest();
       cuts++;
     },
-    speak: (item) => speak(item),
+    speak,
     digest,
     timers,
     onEnd: settle,
@@ -203,19 +208,19 @@ function startConversation(
     announce: live.announceJob,
   });
   const segmenter = createUtteranceSegmenter({
-    onUtterance(text, { flush }) {
-      if (!flush && !isFinished) live.handleUtterance(text);
+    onUtterance(text, { flush, spokenAt }) {
+      if (!flush && !isFinished) live.handleUtterance(text, spokenAt);
     },
   });
 
-  async function speak({ text, priority, onSent }: SpeechItem): Promise<void> {
-    if (isFinished) return;
+  async function speak({ text, priority }: SpeechItem): Promise<number | null> {
+    if (isFinished) return null;
     const cutsBefore = cuts;
     speechBusy++;
     try {
       const sound = await synthesize(text);
       // Somebody said "stop" meanwhile.
-      if (!sound || isFinished || cuts > cutsBefore) return;
+      if (!sound || isFinished || cuts > cutsBefore) return null;
       const utteranceRef = `u${++utteranceSeq}`;
       const chunks = base64Chunks(sound.audio);
       chunks.forEach((data, index) => {
@@ -230,8 +235,9 @@ function startConversation(
             ...(index === chunks.length - 1 && { last: true }),
           }),
         );
-        if (isFirst) onSent?.();
       });
+      playsUntil = Math.max(playsUntil, Date.now()) + text.length * minMsPerCharacter;
+      return playsUntil;
     } finally {
       speechBusy--;
     }

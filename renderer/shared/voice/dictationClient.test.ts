@@ -13,8 +13,12 @@ function dictating(options: Partial<DictationOptions> = {}) {
   const calls: string[] = [];
   const listeners = new Set<(event: DictationEvent & { session: number }) => void>();
   let session = 0;
+  let loseMicrophone = () => {};
   const api = {
-    dictationPrepare: async () => ({ ok: true }),
+    async dictationPrepare() {
+      calls.push("prepare");
+      return { ok: true };
+    },
     async dictationStart() {
       calls.push("start");
       return { ok: true, session: ++session, autoSend: true, voiceReplies: true };
@@ -35,7 +39,10 @@ function dictating(options: Partial<DictationOptions> = {}) {
     onError: (reason) => heard.push(reason),
     microphone: async () => ({
       sampleRate: 48_000,
-      listen: () => calls.push("listen"),
+      listen(_, onLost) {
+        calls.push("listen");
+        loseMicrophone = onLost;
+      },
       close: () => void calls.push("close"),
     }),
     ...options,
@@ -48,9 +55,10 @@ function dictating(options: Partial<DictationOptions> = {}) {
     say(text: string, fields: object = { isFinal: true, speechFinal: true }) {
       for (const tell of listeners) tell({ type: "transcript", text, session, ...fields } as never);
     },
-    tell(type: "utterance-end" | "close", of = session) {
-      for (const listener of listeners) listener({ type, session: of });
+    tell(type: Exclude<DictationEvent["type"], "transcript">, of = session) {
+      for (const listener of listeners) listener({ type, session: of, message: type } as never);
     },
+    loseMicrophone: () => loseMicrophone(),
   };
 }
 
@@ -59,7 +67,7 @@ test("what was said comes in utterances, and the rest after a stop without being
   dictation.start();
   dictation.start();
   await settle();
-  expect(calls).toEqual(["start", "listen"]);
+  expect(calls).toEqual(["prepare", "start", "listen"]);
   say("list", { isFinal: true });
   say("my files");
   say("wait", { isFinal: false });
@@ -72,7 +80,7 @@ test("what was said comes in utterances, and the rest after a stop without being
   tell("close", 7);
   tell("close");
   expect(heard.slice(1)).toEqual([["wait a moment", false]]);
-  expect(calls.slice(2)).toEqual(["stop", "close"]);
+  expect(calls.slice(3)).toEqual(["stop", "close"]);
 });
 
 test("a start that was called off streams nothing, and one after it waits for its end", async () => {
@@ -95,6 +103,41 @@ test("a minute of silence ends it, but not a spoken conversation", async () => {
     vi.advanceTimersByTime(60_000);
     expect(heard).toEqual(idleStop ? ["idle-stop"] : []);
   }
+});
+
+test("while the program speaks nothing is heard, and the silence counts from its end", async () => {
+  const { dictation, heard, calls, settle, say, tell } = dictating();
+  dictation.start();
+  await settle();
+  tell("held");
+  say("delete the old photos", { isFinal: true, isCut: true });
+  expect(heard).toEqual([["delete the old photos", false]]);
+  vi.advanceTimersByTime(60_000);
+  expect(dictation.store.get().state).toBe("held");
+  dictation.toggle();
+  expect(calls.at(-1)).toBe("prepare");
+  tell("released");
+  vi.advanceTimersByTime(59_999);
+  expect(dictation.store.get().state).toBe("listening");
+  vi.advanceTimersByTime(1);
+  expect(heard.at(-1)).toBe("idle-stop");
+});
+
+test("a lost microphone or stream is opened anew after a second, and only a second loss is told", async () => {
+  const { dictation, heard, calls, say, tell, settle, loseMicrophone } = dictating();
+  dictation.start();
+  await settle();
+  say("list", { isFinal: true });
+  tell("error");
+  expect([heard, dictation.store.get().state]).toEqual([[["list", false]], "starting"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(dictation.store.get().state).toBe("listening");
+  say("my files");
+  loseMicrophone();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(calls.filter((call) => call === "listen")).toHaveLength(3);
+  tell("error");
+  expect([heard.at(-1), dictation.store.get().state]).toEqual(["error", "idle"]);
 });
 
 test("without a microphone it says why", async () => {

@@ -1,13 +1,16 @@
 /** Turns what the user says into text: the microphone's sound goes to the main process, and words come back. */
 import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 import { errorText } from "../../../common/records.ts";
+import { createUtteranceSegmenter } from "../../../common/voice/utteranceSegmenter.ts";
 import { type DictationEvent, keyRefused } from "../../../common/voice/voiceRecords.ts";
 import { createStore, type Store } from "../state/store.ts";
 import { type Microphone, openMicrophone } from "./microphone.ts";
 
 const dictationIdleMs = 60_000;
+const reopenMs = 1000;
 
-export type DictationState = "idle" | "starting" | "listening";
+/** It is held while the program speaks, since nothing is heard then. */
+export type DictationState = "idle" | "starting" | "listening" | "held";
 
 export interface DictationOptions {
   /** All that was heard of the present utterance, guesses included. */
@@ -30,14 +33,6 @@ export interface DictationSession {
   toggle(): void;
   dispose(): void;
 }
-
-/** What was heard of the present utterance: words that stand, and a guess at those after them. */
-interface TranscriptBuffer {
-  committed: string;
-  interim: string;
-}
-
-const nothingHeard: TranscriptBuffer = { committed: "", interim: "" };
 
 interface Capture {
   microphone: Microphone;
@@ -64,10 +59,14 @@ export function createDictationSession(
   let capture: Capture | null = null;
   /** The microphone is off, and the last words are still on their way. */
   let isStopping = false;
+  /** Nothing was heard since it was last opened anew. */
+  let isReopened = false;
   let silence: ReturnType<typeof setTimeout> | undefined;
-  let buffer = nothingHeard;
-
-  const heard = () => `${buffer.committed} ${buffer.interim}`.trim();
+  const words = createUtteranceSegmenter({
+    onText,
+    // What may be cut off never runs by itself.
+    onUtterance: (text, { flush }) => onUtterance(text, { autoSend: !flush && capture?.autoSend === true }),
+  });
 
   async function start(): Promise<void> {
     if (isStopping) tearDown();
@@ -88,15 +87,18 @@ export function createDictationSession(
 
   /** Returns why nothing is heard; nothing when it is, or when nobody wants it any more. */
   async function begin(isWanted: () => boolean): Promise<string | undefined> {
-    const prepared = await api.dictationPrepare();
+    if (isReopened) await new Promise((resolve) => setTimeout(resolve, reopenMs));
+    else {
+      const prepared = await api.dictationPrepare();
+      if (isWanted() && !prepared.ok) return prepared.reason || "mic-denied";
+    }
     if (!isWanted()) return;
-    if (!prepared.ok) return prepared.reason || "mic-denied";
     const microphone = await open().catch(() => null);
     if (!isWanted()) {
       microphone?.close();
       return;
     }
-    if (!microphone) return "mic-denied";
+    if (!microphone) return isReopened ? "mic-lost" : "mic-denied";
     const { sampleRate } = microphone;
     const reply = await api
       .dictationStart({ sampleRate, ...(live && { live }) })
@@ -107,51 +109,63 @@ export function createDictationSession(
       return;
     }
     if (!reply.ok) return reply.reason || "error";
-    const { session, autoSend } = reply;
-    buffer = nothingHeard;
+    const { session, autoSend, isHeld } = reply;
+    words.reset();
     capture = { microphone, session, autoSend, unsubscribe: api.onDictation(follow) };
-    microphone.listen(api.dictationAudio);
-    noteWords();
-    store.set({ state: "listening" });
+    microphone.listen(api.dictationAudio, () => lose("mic-lost"));
+    noteHeld(isHeld);
     return;
   }
 
   function follow(event: DictationEvent & { session: number }): void {
     if (!capture || event.session !== capture.session) return;
-    if (event.type === "transcript") {
-      const { text, isFinal, speechFinal } = event;
-      if (text) noteWords();
-      const { committed } = buffer;
-      buffer = isFinal
-        ? { committed: `${committed} ${text}`.trim(), interim: "" }
-        : { committed, interim: text };
-      onText(heard());
-      if (speechFinal) finishUtterance();
-    } else if (event.type === "utterance-end") finishUtterance();
-    else if (event.type === "error") onError(event.message || "error");
+    if (event.type === "error") lose(event.message || "error");
+    else if (event.type === "held" || event.type === "released") noteHeld(event.type === "held");
     else if (event.type === "close") {
-      const rest = heard();
+      words.handle(event);
       tearDown();
-      // It may be cut off, so it never runs by itself.
-      if (rest) onUtterance(rest, { autoSend: false });
+    } else if (isStopping) {
+      // All that is left comes with the end of the stream.
+      if (event.type === "transcript") words.handle({ ...event, speechFinal: false, isCut: undefined });
+    } else {
+      if (event.type === "transcript") isReopened = false;
+      if (event.type === "transcript" && event.text) noteWords();
+      words.handle(event);
     }
   }
 
-  /** After a stop, all that is left comes with the end of the stream. */
-  function finishUtterance(): void {
-    const { committed: text } = buffer;
-    if (!text || isStopping || !capture) return;
-    buffer = nothingHeard;
-    onUtterance(text, { autoSend: capture.autoSend });
+  /** Microphone and stream are opened anew, once; the user only hears of it when that doesn't help. */
+  function lose(reason: string): void {
+    if (!capture) return;
+    const isHopeless = isStopping || isReopened;
+    words.handle({ type: "close" });
+    void api.dictationStop();
+    tearDown();
+    if (isHopeless) onError(reason);
+    else {
+      isReopened = true;
+      void start();
+    }
+  }
+
+  function noteHeld(isHeld: boolean): void {
+    if (isStopping) return;
+    store.set({ state: isHeld ? "held" : "listening" });
+    noteWords();
   }
 
   function noteWords(): void {
     clearTimeout(silence);
-    if (!idleStop || isStopping) return;
+    if (!idleStop || isStopping || store.get().state === "held") return;
     silence = setTimeout(() => {
       stop();
       onError("idle-stop");
     }, dictationIdleMs);
+  }
+
+  function startAnew(): void {
+    if (!attempt) isReopened = false;
+    void start();
   }
 
   function stop(): void {
@@ -173,15 +187,20 @@ export function createDictationSession(
     capture?.unsubscribe();
     capture = null;
     isStopping = false;
-    buffer = nothingHeard;
+    words.reset();
     store.set({ state: "idle" });
   }
 
   return {
     store,
-    start: () => void start(),
+    start: startAnew,
     stop,
-    toggle: () => (capture && !isStopping ? stop() : void start()),
+    toggle() {
+      // What is read aloud pauses for whoever wants to speak.
+      if (store.get().state === "held") void api.dictationPrepare().catch(() => {});
+      else if (capture && !isStopping) stop();
+      else startAnew();
+    },
     dispose() {
       stop();
       tearDown();

@@ -1,5 +1,4 @@
 import { clamp } from "../../../common/records.ts";
-import { isPlaybackHeld } from "./playbackHold.ts";
 
 const blockSamples = 4096;
 
@@ -7,7 +6,7 @@ export interface Microphone {
   /** Samples in a second. */
   sampleRate: number;
   /** Hands on what is heard from now on, in blocks of 16-bit samples, the low byte first. */
-  listen(onBlock: (bytes: Uint8Array) => void): void;
+  listen(onBlock: (bytes: Uint8Array) => void, onLost: () => void): void;
   close(): void;
 }
 
@@ -21,10 +20,10 @@ export async function openMicrophone(): Promise<Microphone> {
   const sampler = context.createScriptProcessor(blockSamples, 1, 1);
   return {
     sampleRate: context.sampleRate,
-    listen(onBlock) {
-      sampler.onaudioprocess = ({ inputBuffer }) => {
-        if (!isPlaybackHeld()) onBlock(samplesToBytes(inputBuffer.getChannelData(0)));
-      };
+    listen(onBlock, onLost) {
+      sampler.onaudioprocess = ({ inputBuffer }) => onBlock(samplesToBytes(inputBuffer.getChannelData(0)));
+      // As when its plug is pulled.
+      for (const track of stream.getTracks()) track.onended = onLost;
       source.connect(sampler);
       sampler.connect(context.destination);
     },

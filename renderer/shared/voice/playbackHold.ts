@@ -1,16 +1,24 @@
-/** While the page speaks, nobody listens: the program must not hear itself. */
-let holds = 0;
+import type { PageApi } from "../../../common/pages/channels/pageChannels.ts";
 
-/** Holds the microphone back until the result is called. */
-export function holdPlayback(): () => void {
-  let isHeld = true;
-  holds++;
-  return () => {
-    if (isHeld) holds--;
-    isHeld = false;
-  };
+export interface PlaybackHold {
+  /** The page may speak once this ends, when nobody is in the middle of a sentence. */
+  granted: Promise<void>;
+  release(): void;
 }
 
-export function isPlaybackHeld(): boolean {
-  return holds > 0;
+let holds = 0;
+let granted = Promise.resolve();
+
+/** While a page speaks, nobody is heard in any window: the program must not listen to itself. */
+export function holdPlayback(api: Pick<PageApi, "beginSpeaking" | "endSpeaking">): PlaybackHold {
+  if (holds++ === 0) granted = api.beginSpeaking().catch(() => {});
+  let isHeld = true;
+  return {
+    granted,
+    release() {
+      if (!isHeld) return;
+      isHeld = false;
+      if (--holds === 0) void api.endSpeaking().catch(() => {});
+    },
+  };
 }

@@ -14,9 +14,9 @@ function converse(options: Partial<LiveOptions> = {}) {
   const spoken: string[] = [];
   const tasks: { text: string; context: string; end(answer: string): void; fail(): void }[] = [];
   const live = createLive({
-    speak({ text, onSent }: SpeechItem) {
+    async speak({ text }: SpeechItem) {
       spoken.push(text);
-      onSent?.();
+      return Date.now();
     },
     startTask(text, { context }) {
       if (text === "broken") throw new Error("No session");
@@ -94,26 +94,39 @@ test("a replaced task is stopped, its answer is dropped, and the new one follows
   expect(await heard()).toEqual(["Two files."]);
 });
 
-test("an approval counts only once its question could be heard", async () => {
-  const sent: (() => void)[] = [];
-  const { live, heard } = converse({
-    speak: ({ onSent }) => new Promise((resolve) => sent.push(() => resolve(onSent?.()))),
-  });
-  await heard();
-  sent.shift()?.();
+test("an approval counts only when it was begun after its question had been heard", async () => {
+  const played: ((knownAt: number | null) => void)[] = [];
+  const { live, heard } = converse({ speak: () => new Promise((resolve) => played.push(resolve)) });
+  const play = async (knownAt: number | null = Date.now()) => {
+    await heard();
+    played.shift()?.(knownAt);
+    await heard();
+  };
+  await play();
   const first = live.handleApprovalRequest("delete x");
   const second = live.handleApprovalRequest("delete y");
-  await heard();
+  const third = live.handleApprovalRequest("delete z");
+  const question = (what: string) => `Mivo wants to: delete ${what}. Approve, deny, or report?`;
   live.handleUtterance("yes");
-  expect(live.state().pendingApproval).toBe(true);
-  sent.shift()?.();
-  await heard();
-  live.handleUtterance("yes");
+  expect(live.state().approvalQuestion).toBe(question("x"));
+  await play();
   live.handleUtterance("yes");
   expect(await first).toBe("run");
-  expect(live.state().pendingApproval).toBe(true);
+
+  // Said in the same breath, and recognised only after the next question.
+  const before = Date.now();
+  vi.advanceTimersByTime(3000);
+  await play();
+  live.handleUtterance("go ahead", before);
+  expect(live.state().approvalQuestion).toBe(question("y"));
+  live.handleUtterance("go ahead");
+  expect(await second).toBe("run");
+
+  await play(null);
+  live.handleUtterance("go ahead");
+  expect(live.state().approvalQuestion).toBe(question("z"));
   live.end();
-  expect(await second).toBe("deny");
+  expect(await third).toBe("deny");
 });
 
 test("a stopped task asks nothing more, and what it asked needs no answer", async () => {
@@ -166,7 +179,7 @@ test("news of jobs are told once, after replies, and not any more once the user 
   const { live } = converse({
     speak({ text }) {
       said.push(text);
-      return new Promise<void>((resolve) => finish.push(resolve));
+      return new Promise((resolve) => finish.push(() => resolve(null)));
     },
   });
   const job = { id: "1", label: "Tests", kind: "agent", status: "done", resultText: "All pass" } as SpokenJob;

@@ -9,7 +9,7 @@ import {
 } from "./classifyUtterance.ts";
 import { announcementKey, jobAnnouncement, type SpokenJob } from "./jobAnnouncement.ts";
 import { createLiveDigest } from "./liveDigest.ts";
-import { createSpeechQueue, type SpeechItem } from "./speechQueue.ts";
+import { createSpeechQueue, type Speak } from "./speechQueue.ts";
 import { createSpokenApprovals, type Timers } from "./spokenApprovals.ts";
 
 /** A task of the conversation: an agent turn in a session of its own. */
@@ -30,8 +30,7 @@ export interface SpokenClaim {
 
 export interface LiveOptions {
   startTask(text: string, options: { context: string }): LiveTaskHandle;
-  /** Settles once the text was played or given up. */
-  speak(item: SpeechItem): unknown;
+  speak: Speak;
   /** Called once, when the farewell waits to be spoken. */
   onEnd?(): void;
   /** Ends the running task and cuts what is being spoken. */
@@ -74,6 +73,7 @@ export function createLive({
   let jobsAnnounced = 0;
   let lastReply = "";
   let lastUtteranceAt = 0;
+  let isUnheardTold = false;
   let silence: ReturnType<typeof setTimeout> | undefined;
 
   const actions: Record<ControlAction, () => void> = {
@@ -115,6 +115,7 @@ export function createLive({
   }
 
   function noteUtterance(): void {
+    isUnheardTold = false;
     lastUtteranceAt = now();
     timers.clearTimeout(silence);
     silence = timers.setTimeout(() => {
@@ -123,14 +124,15 @@ export function createLive({
     }, idleTimeoutMs);
   }
 
-  function handleUtterance(text: string): void {
+  /** `spokenAt` is when it was begun, in milliseconds since the epoch. */
+  function handleUtterance(text: string, spokenAt = now()): void {
     if (!isActive) return;
-    const said = classifyUtterance(text, { pendingApproval: approvals.isPending() });
+    const said = classifyUtterance(text, { pendingApproval: approvals.question() !== "" });
     if (!isListening && !(said.kind === "control" && said.action === "resume")) return;
     clear("announce");
     noteUtterance();
     if (said.kind === "control") actions[said.action]();
-    else if (said.kind === "verdict") approvals.answer(said.verdict);
+    else if (said.kind === "verdict") approvals.answer(said.verdict, spokenAt);
     else if (said.kind === "correction") correct(said.correction, said.prompt || text);
     else enqueue(text);
   }
@@ -210,11 +212,18 @@ export function createLive({
       return isActive ? approvals.request(summary, signal) : "deny";
     },
     announceJob,
+    /** Nothing of what the user says arrives. */
+    tellUnheard(): void {
+      if (!isActive || isUnheardTold) return;
+      isUnheardTold = true;
+      say("I can't hear you any more. End Live and start it again to reconnect.");
+    },
     clearQueue: () => clear(),
     state: (): LiveState => ({
       active: isActive,
       listening: isListening,
-      pendingApproval: approvals.isPending(),
+      pendingApproval: approvals.question() !== "",
+      approvalQuestion: approvals.question(),
       queuedUtterances: queued.length,
       jobsAnnounced,
       runningTaskId: running?.id ?? null,

@@ -106,7 +106,13 @@ test("a reply that isn't wanted any more isn't spoken when its sound comes", asy
 
 test("only the conversation's own dictation is heard, and never what was cut off", () => {
   const { wire } = converse({}, { voiceEnabled: true });
-  const transcript = { type: "transcript", text: "pause", isFinal: true, speechFinal: true } as const;
+  const transcript = {
+    type: "transcript",
+    text: "pause",
+    isFinal: true,
+    speechFinal: true,
+    spokenAt: 0,
+  } as const;
   wire.onDictationEvent(transcript, 1);
   wire.adoptDictationSession(2);
   wire.onDictationEvent(transcript, 1);
@@ -114,6 +120,7 @@ test("only the conversation's own dictation is heard, and never what was cut off
   wire.onDictationEvent({ type: "close" }, 2);
   expect(wire.live.state().listening).toBe(true);
   wire.onDictationEvent({ ...transcript, speechFinal: false }, 2);
+  wire.onDictationEvent({ ...transcript, isCut: true }, 2);
   wire.adoptDictationSession(3);
   wire.onDictationEvent(transcript, 3);
   expect(wire.live.state().listening).toBe(false);

@@ -1,7 +1,7 @@
 import type { JobRecord } from "../../../../common/jobs/jobRecord.ts";
+import { createUtteranceSegmenter } from "../../../../common/voice/utteranceSegmenter.ts";
 import type { DictationEvent } from "../../../../common/voice/voiceRecords.ts";
 import type { TurnServices } from "../../../turn/runners/turnServices.ts";
-import { createUtteranceSegmenter } from "../speech/utteranceSegmenter.ts";
 import { type ConversationJobsOptions, createConversationJobs } from "./conversationJobs.ts";
 import { createLive, type LiveOptions } from "./live.ts";
 import { createLiveDigest } from "./liveDigest.ts";
@@ -59,10 +59,9 @@ export function createLiveWire({
     announce: live.announceJob,
   });
   const segmenter = createUtteranceSegmenter({
-    onUtterance(text, { flush }) {
-      // What a closing stream leaves may be cut off.
+    onUtterance(text, { flush, spokenAt }) {
       if (flush) return;
-      live.handleUtterance(text);
+      live.handleUtterance(text, spokenAt);
       onStateChange();
     },
   });
@@ -83,7 +82,7 @@ export function createLiveWire({
       if (session === dictation) segmenter.handle(event);
     },
     injectUtterance: (text: string) =>
-      segmenter.handle({ type: "transcript", text, isFinal: true, speechFinal: true }),
+      segmenter.handle({ type: "transcript", text, isFinal: true, speechFinal: true, spokenAt: Date.now() }),
     syncJobs(all: readonly JobRecord[]): void {
       digest.setJobs(jobs.sync(all));
       onStateChange();

@@ -3,17 +3,21 @@ export type SpeechPriority = "reply" | "announce";
 export interface SpeechItem {
   text: string;
   priority: SpeechPriority;
-  /** To be called once the sound was handed to where it is played. */
-  onSent?(): void;
 }
+
+/**
+ * Settles once the text was spoken or given up: with the time at which its listener knows it, in milliseconds since the
+ * epoch, or null when nobody does.
+ */
+export type Speak = (item: SpeechItem) => Promise<number | null>;
 
 interface WaitingItem extends SpeechItem {
   /** Runs once the text was spoken or given up. */
-  after?(): void;
+  after?(knownAt: number | null): void;
 }
 
 /** Speaks one text at a time, replies before announcements. */
-export function createSpeechQueue(speak: (item: SpeechItem) => unknown) {
+export function createSpeechQueue(speak: Speak) {
   let waiting: WaitingItem[] = [];
   let isSpeaking = false;
 
@@ -25,7 +29,7 @@ export function createSpeechQueue(speak: (item: SpeechItem) => unknown) {
       // The next text is spoken whatever became of this one.
       await Promise.resolve(spoken)
         .then(speak)
-        .catch(() => {})
+        .catch(() => null)
         .then(after)
         .catch(() => {});
     }

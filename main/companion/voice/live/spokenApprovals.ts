@@ -8,8 +8,8 @@ interface SpokenApproval {
   /** What is to be done, such as "delete 3 files". */
   summary: string;
   resolve(verdict: SpokenVerdict): void;
-  /** Nobody approves what they can't have heard. */
-  wasSent: boolean;
+  /** When the user had heard or read the question; null before. */
+  knownAt: number | null;
   wasReprompted: boolean;
   timer?: ReturnType<typeof setTimeout>;
 }
@@ -26,15 +26,12 @@ export function createSpokenApprovals({ say, timeoutMs, timers }: SpokenApproval
   let waiting: SpokenApproval[] = [];
 
   const questionOf = ({ summary }: SpokenApproval) => `Mivo wants to: ${summary}. Approve, deny, or report?`;
-  const noteSent = (approval: SpokenApproval) => () => {
-    approval.wasSent = true;
-  };
 
   function ask(approval: SpokenApproval): void {
     pending = approval;
     say(questionOf(approval), {
-      onSent: noteSent(approval),
-      after() {
+      after(knownAt) {
+        approval.knownAt = knownAt;
         if (pending !== approval) return;
         approval.timer = timers.setTimeout(() => giveUp(approval, "I didn't hear back"), timeoutMs);
       },
@@ -64,28 +61,30 @@ export function createSpokenApprovals({ say, timeoutMs, timers }: SpokenApproval
   }
 
   return {
-    isPending: () => pending !== null,
+    /** The one that waits for its answer; empty without one. */
+    question: () => (pending ? questionOf(pending) : ""),
     /** The signal is that of the task that asks. */
     request(summary: string, signal?: AbortSignal): Promise<SpokenVerdict> {
       return new Promise((resolve) => {
         // A task that was stopped may still come to its next call.
         if (signal?.aborted) return resolve("deny");
         const what = summary.trim() || "run that";
-        const approval = { summary: what, resolve, wasSent: false, wasReprompted: false };
+        const approval = { summary: what, resolve, knownAt: null, wasReprompted: false };
         signal?.addEventListener("abort", () => withdraw(approval), { once: true });
         if (pending) waiting.push(approval);
         else ask(approval);
       });
     },
-    /** Null when the answer wasn't clear. */
-    answer(verdict: SpokenVerdict | null): void {
+    /** The verdict is null when the answer wasn't clear. */
+    answer(verdict: SpokenVerdict | null, spokenAt: number): void {
       if (!pending) return;
-      if (verdict === "run" && !pending.wasSent) return;
+      // Nobody approves what they didn't know yet: such a word was meant for something else.
+      if (verdict === "run" && (pending.knownAt === null || spokenAt < pending.knownAt)) return;
       if (verdict) settle(verdict);
       else if (pending.wasReprompted) giveUp(pending, "I didn't get a clear answer");
       else {
         pending.wasReprompted = true;
-        say(`Sorry, I didn't catch that. ${questionOf(pending)}`, { onSent: noteSent(pending) });
+        say(`Sorry, I didn't catch that. ${questionOf(pending)}`);
       }
     },
     denyAll(): void {

@@ -44,21 +44,21 @@ export function createSpokenReplies({
   }
 
   return {
-    /** Ends once the text was played or given up. */
-    async speak({ text, priority, onSent }: SpeechItem): Promise<void> {
+    async speak({ text, priority }: SpeechItem): Promise<number | null> {
       const id = `${conversationId}_${++count}`;
       const cutsBefore = cuts;
       const sound = await soundOf(text);
-      if (cuts > cutsBefore) return;
+      if (cuts > cutsBefore) return null;
       const audio = sound?.audio ?? null;
       const contentType = sound?.contentType ?? "";
       try {
-        if (!deliverSpeech({ id, text, audio, contentType, priority }) || !audio) return;
+        if (!deliverSpeech({ id, text, audio, contentType, priority })) return null;
+        // The window shows what it can't play.
+        if (!audio) return Date.now();
       } catch (error) {
         log(`live speak: delivery failed — ${errorText(error)}`);
-        return;
+        return null;
       }
-      onSent?.();
       await new Promise<void>((resolve) => {
         const timer = timers.setTimeout(end, ackTimeoutMs);
         function end(): void {
@@ -68,6 +68,7 @@ export function createSpokenReplies({
         }
         playing.set(id, end);
       });
+      return Date.now();
     },
     /** False when nobody waits for that reply. */
     ackSpoken(id: string): boolean {

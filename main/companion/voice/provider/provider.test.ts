@@ -93,12 +93,12 @@ test.each([
   ['{"type":"Metadata"}', null],
   [
     '{"type":"Results","is_final":"true"}',
-    { type: "transcript", text: "", isFinal: false, speechFinal: false },
+    { type: "transcript", text: "", isFinal: false, speechFinal: false, spokenAt: Number.POSITIVE_INFINITY },
   ],
   ['{"type":"UtteranceEnd"}', { type: "utterance-end" }],
   ['{"type":"Error","message":"Too loud"}', { type: "error", message: "Too loud" }],
 ])("the service's %s is understood", (text, event) => {
-  expect(parseSttMessage(text)).toEqual(event);
+  expect(parseSttMessage(text, (second) => second)).toEqual(event);
 });
 
 test("texts are read aloud, and a failure says why", async () => {

@@ -1,6 +1,7 @@
 import { WebSocket } from "ws";
 import { parseJson, recordOf, textOf } from "../../../../common/records.ts";
 import { type DictationEvent, keyRefused } from "../../../../common/voice/voiceRecords.ts";
+import { soundClock } from "./soundClock.ts";
 import { deepgramEndpoints } from "./speechProvider.ts";
 
 const keepAliveMs = 5000;
@@ -19,6 +20,8 @@ export interface TranscriptionOptions {
 
 export interface DeepgramStream {
   sendAudio(chunk: Uint8Array): void;
+  /** Has all that was sent recognised now, as if the speaker had paused. */
+  finalize(): void;
   /** What was sent is still recognised. */
   stop(): void;
 }
@@ -26,12 +29,13 @@ export interface DeepgramStream {
 /** Streams sound to the speech service, which answers what it hears. */
 export function startTranscription({
   apiKey,
-  sampleRate,
+  sampleRate = 16_000,
   onEvent,
   env = process.env,
 }: TranscriptionOptions): DeepgramStream {
   const address = deepgramListenUrl(deepgramEndpoints(env).listenEndpoint, sampleRate);
   const socket = new WebSocket(address, ["token", apiKey], { handshakeTimeout: maxConnectMs });
+  const clock = soundClock(2 * sampleRate);
   let early: Uint8Array[] = [];
   let isStopped = false;
   let hasFailed = false;
@@ -49,7 +53,7 @@ export function startTranscription({
     onEvent({ type: "open" });
   });
   socket.on("message", (data, isBinary) => {
-    const event = isBinary ? null : parseSttMessage(String(data));
+    const event = isBinary ? null : parseSttMessage(String(data), clock.timeOf);
     if (event?.type === "error") hasFailed = true;
     if (event) onEvent(event);
   });
@@ -75,8 +79,12 @@ export function startTranscription({
   return {
     sendAudio(chunk) {
       if (isStopped) return;
+      clock.note(chunk);
       if (socket.readyState === WebSocket.OPEN) socket.send(chunk);
       else if (socket.readyState === WebSocket.CONNECTING) early.push(chunk);
+    },
+    finalize() {
+      if (!isStopped && socket.readyState === WebSocket.OPEN) socket.send('{"type":"Finalize"}');
     },
     stop() {
       if (isStopped) return;
@@ -88,7 +96,7 @@ export function startTranscription({
   };
 }
 
-function deepgramListenUrl(endpoint: string, sampleRate = 16_000): string {
+function deepgramListenUrl(endpoint: string, sampleRate: number): string {
   const url = new URL(endpoint);
   const wanted = {
     model: "nova-3",
@@ -104,8 +112,8 @@ function deepgramListenUrl(endpoint: string, sampleRate = 16_000): string {
   return url.href;
 }
 
-/** Null for what says nothing of the speech. */
-export function parseSttMessage(text: string): DictationEvent | null {
+/** Null for what says nothing of the speech. `timeOf` knows when a second of the stream was heard. */
+export function parseSttMessage(text: string, timeOf: (second: number) => number): DictationEvent | null {
   const message = recordOf(parseJson(text));
   if (message.type === "UtteranceEnd") return { type: "utterance-end" };
   if (message.type === "Error") {
@@ -114,10 +122,12 @@ export function parseSttMessage(text: string): DictationEvent | null {
   if (message.type !== "Results") return null;
   const { alternatives } = recordOf(message.channel);
   const best = recordOf(Array.isArray(alternatives) && alternatives[0]);
+  const { start } = recordOf(Array.isArray(best.words) && best.words[0]);
   return {
     type: "transcript",
     text: textOf(best.transcript),
     isFinal: message.is_final === true,
     speechFinal: message.speech_final === true,
+    spokenAt: timeOf(typeof start === "number" ? start : Number.POSITIVE_INFINITY),
   };
 }

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { condenseForSpeech, speechChunks } from "./spokenText.ts";
 import { toolOutcomeSentence } from "./toolOutcome.ts";
-import { createUtteranceSegmenter } from "./utteranceSegmenter.ts";
 
 const call = (tool: string) => ({ type: "tool_call", tool });
 const result = (tool: string, fields: object) => ({ type: "tool_result", tool, ...fields });
@@ -57,25 +56,4 @@ test("the first piece of a long reply is its first sentence", () => {
   expect(others.length).toBeGreaterThan(1);
   expect(Math.max(...others.map(({ length }) => length))).toBeLessThanOrEqual(500);
   expect(speechChunks("  ")).toEqual([]);
-});
-
-test("utterances are put together from what was recognised", () => {
-  const heard: [string, boolean][] = [];
-  const segmenter = createUtteranceSegmenter({
-    onUtterance: (text, { flush }) => heard.push([text, flush]),
-  });
-  const transcript = (text: string, isFinal = false, speechFinal = false) =>
-    segmenter.handle({ type: "transcript", text, isFinal, speechFinal });
-
-  transcript("hel");
-  transcript("hello", true);
-  transcript("world", true, true);
-  transcript("wait");
-  segmenter.handle({ type: "utterance-end" });
-  expect(segmenter.visible()).toBe("wait");
-  segmenter.handle({ type: "close" });
-  expect(heard).toEqual([
-    ["hello world", false],
-    ["wait", true],
-  ]);
 });

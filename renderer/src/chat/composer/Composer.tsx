@@ -21,6 +21,7 @@ import {
 import { useStore } from "../../../shared/state/store.ts";
 import { enterAction } from "../../../shared/text/composerKeys.ts";
 import { textDirection } from "../../../shared/text/textDirection.ts";
+import type { DictationState } from "../../../shared/voice/dictationClient.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { draftOf, draftPlace, isShownTurnRunning } from "../state/chatState.ts";
 import { starterToolCatalog } from "../tools/model/starterTools.ts";
@@ -258,7 +259,7 @@ export function Composer({ root, composerRef }: ComposerProps) {
         <SendButton root={root} liveVisible={liveVisible} canSend={!isSending} onSend={send} />
       </div>
       <TurnPickers root={root} />
-      {(dictation.error || dictation.state === "listening") && (
+      {(dictation.error || dictationHints[dictation.state]) && (
         <p className={styles.hint} role="status">
           {dictation.error ? (
             <VoiceSettingsMessage
@@ -266,13 +267,18 @@ export function Composer({ root, composerRef }: ComposerProps) {
               onOpenVoiceSettings={() => root.openSettingsAt("voice")}
             />
           ) : (
-            "Listening — each sentence runs when you finish it. Click the mic to stop."
+            dictationHints[dictation.state]
           )}
         </p>
       )}
     </section>
   );
 }
+
+const dictationHints: Partial<Record<DictationState, string>> = {
+  listening: "Listening — each sentence runs when you finish it. Click the mic to stop.",
+  held: "Reading the answer — click the mic to pause it and speak.",
+};
 
 function MicrophoneButton({ root, dictation }: { root: ChatRoot; dictation: ComposerDictation }) {
   const liveListening = useStore(root.voice.store, isLiveActive);

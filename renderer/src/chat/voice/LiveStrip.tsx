@@ -8,11 +8,12 @@ import type { Voice } from "./voice.ts";
 /** Shows while a spoken conversation runs what it hears and does. */
 export function LiveStrip({ voice }: { voice: Voice }) {
   const { liveMode, liveTranscript } = useStore(voice.store, (state) => state);
-  const { micState, speakingNow } = useStore(voice.live.store, (state) => state);
+  const { micState, speakingNow, unspoken } = useStore(voice.live.store, (state) => state);
   if (!liveMode?.state?.active) return null;
   const { state, jobs } = liveMode;
-  const isListening = micState === "listening" && state.listening && !speakingNow;
-  const waiting = micState === "starting" ? "Starting…" : "Paused";
+  const isListening = ["listening", "held"].includes(micState) && state.listening && !speakingNow;
+  const unheard = micState === "starting" ? "Starting…" : "Not listening";
+  const waiting = state.listening ? unheard : "Paused";
   const doing = isListening ? "Listening" : waiting;
   const hint = isListening ? "Say something — each sentence runs when you finish it." : "";
   return (
@@ -41,6 +42,16 @@ export function LiveStrip({ voice }: { voice: Voice }) {
           End Live
         </Button>
       </span>
+      {state.approvalQuestion && (
+        <p className={styles.said} dir="auto">
+          {state.approvalQuestion}
+        </p>
+      )}
+      {unspoken && (
+        <p className={styles.said} role="alert" dir="auto">
+          <b>Speaking failed.</b> {unspoken !== state.approvalQuestion && unspoken}
+        </p>
+      )}
       {jobs.length > 0 && (
         <ul className={styles.jobs} aria-label="Jobs this conversation started">
           {jobs.map(({ id, label, status }) => (

@@ -3,7 +3,7 @@ import type { SpokenReply } from "../../../../common/voice/voiceRecords.ts";
 import { createStore } from "../../../shared/state/store.ts";
 import { createDictationSession, type DictationState } from "../../../shared/voice/dictationClient.ts";
 import { holdPlayback } from "../../../shared/voice/playbackHold.ts";
-import { playSound, type SoundPlayer } from "./sound.ts";
+import { type PlayingSound, playSound, type SoundPlayer } from "./sound.ts";
 
 export interface LiveSpeechPlayerOptions {
   /** What is being said; empty once the sentence is complete. */
@@ -21,14 +21,22 @@ export function createLiveSpeechPlayer(
   api: PageApi,
   { onTranscript, onError, play = playSound }: LiveSpeechPlayerOptions,
 ) {
-  const store = createStore({ micState: "idle" as DictationState, speakingNow: false });
+  const store = createStore({
+    micState: "idle" as DictationState,
+    speakingNow: false,
+    /** The last reply, when it had no sound. */
+    unspoken: "",
+  });
   const microphone = createDictationSession(api, {
     idleStop: false,
     live: true,
     onText: onTranscript,
     // The main process runs what was said.
     onUtterance: () => onTranscript(""),
-    onError,
+    onError(reason) {
+      void api.liveUnheard().catch(() => {});
+      onError(reason);
+    },
   });
   let waiting: SpokenReply[] = [];
   let stopPlaying: (() => void) | null = null;
@@ -40,23 +48,27 @@ export function createLiveSpeechPlayer(
     const reply = waiting.shift();
     store.set({ speakingNow: reply !== undefined });
     if (!reply) return;
-    const { id, audio, contentType } = reply;
+    const { id, text, audio, contentType } = reply;
+    store.set({ unspoken: audio?.length ? "" : text });
     if (!audio?.length) {
       acknowledge(id);
       playNext();
       return;
     }
-    const release = holdPlayback();
-    const sound = play({ audio, contentType }, () => finish());
+    const hold = holdPlayback(api);
+    let sound: PlayingSound | null = null;
     const finish = () => {
       if (stopPlaying !== finish) return;
       stopPlaying = null;
-      sound.stop();
-      release();
+      sound?.stop();
+      hold.release();
       acknowledge(id);
       playNext();
     };
     stopPlaying = finish;
+    void hold.granted.then(() => {
+      if (stopPlaying === finish) sound = play({ audio, contentType }, finish);
+    });
   }
 
   function stopPlayback(): void {

@@ -1,4 +1,4 @@
-import { holdPlayback } from "../../../shared/voice/playbackHold.ts";
+import type { PlaybackHold } from "../../../shared/voice/playbackHold.ts";
 import { currentTrack, type SpokenReplyAction, type SpokenReplyState } from "./spokenReplyReducer.ts";
 
 const audioCacheSize = 8;
@@ -8,6 +8,7 @@ export interface SpokenReplyAudioOptions {
   fetchSound(text: string, voice: string): Promise<string>;
   dispatch(action: SpokenReplyAction): void;
   setBuffering(buffering: boolean): void;
+  hold(): PlaybackHold;
   makeElement?: (url: string) => HTMLAudioElement;
   forget?: (url: string) => void;
 }
@@ -16,7 +17,7 @@ interface Playing {
   element: HTMLAudioElement;
   chunk: string;
   voice: string;
-  release: (() => void) | null;
+  isOn: boolean;
 }
 
 /** Keeps what is heard in step with what is to be read aloud. The next piece is fetched while one plays. */
@@ -24,12 +25,15 @@ export function createSpokenReplyAudio({
   fetchSound,
   dispatch,
   setBuffering,
+  hold,
   makeElement = (url) => new Audio(url),
   forget = URL.revokeObjectURL,
 }: SpokenReplyAudioOptions) {
   /** Sounds by piece and voice, the one used last at the end. */
   const kept = new Map<string, Promise<string>>();
   let playing: Playing | null = null;
+  /** From the first piece to the last, as nobody can speak between two. */
+  let held: PlaybackHold | null = null;
   let awaited = "";
   let lastSeek = 0;
 
@@ -50,13 +54,20 @@ export function createSpokenReplyAudio({
 
   function end(): void {
     playing?.element.pause();
-    playing?.release?.();
     playing = null;
   }
 
-  function play(given: Playing): void {
-    given.release ??= holdPlayback();
+  async function play(given: Playing): Promise<void> {
+    given.isOn = true;
+    held ??= hold();
+    await held.granted;
+    if (playing !== given || !given.isOn) return;
     given.element.play().catch(() => playing === given && dispatch({ type: "stop" }));
+  }
+
+  function release(): void {
+    held?.release();
+    held = null;
   }
 
   async function begin(chunk: string, text: string, state: SpokenReplyState): Promise<void> {
@@ -71,14 +82,14 @@ export function createSpokenReplyAudio({
     setBuffering(false);
     if (!url) return dispatch({ type: "advance" });
     const element = makeElement(url);
-    const own: Playing = { element, chunk, voice, release: null };
+    const own: Playing = { element, chunk, voice, isOn: false };
     element.playbackRate = rate;
     // One that was dropped may still tell of its end.
     const advance = () => playing === own && dispatch({ type: "advance" });
     element.onended = advance;
     element.onerror = advance;
     playing = own;
-    play(own);
+    void play(own);
   }
   let rate = 1;
 
@@ -94,13 +105,13 @@ export function createSpokenReplyAudio({
       if (playing) {
         playing.element.playbackRate = rate;
         if (state.seek !== lastSeek) playing.element.currentTime = 0;
-        if (state.playing && !playing.release) play(playing);
-        else if (!state.playing && playing.release) {
+        if (state.playing && !playing.isOn) void play(playing);
+        else if (!state.playing) {
+          playing.isOn = false;
           playing.element.pause();
-          playing.release();
-          playing.release = null;
         }
       }
+      if (!state.playing) release();
       lastSeek = state.seek;
       if (!playing && chunk && state.playing) void begin(chunk, text, state);
       else if (awaited) {
@@ -113,6 +124,7 @@ export function createSpokenReplyAudio({
     dispose(): void {
       awaited = "";
       end();
+      release();
       for (const url of kept.values()) void url.then((given) => given && forget(given));
       kept.clear();
     },

@@ -2,19 +2,34 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts";
 import { speakRateOptions } from "../../../../common/settings/speakRate.ts";
 import type { SpokenReply } from "../../../../common/voice/voiceRecords.ts";
-import { isPlaybackHeld } from "../../../shared/voice/playbackHold.ts";
 import { createLiveSpeechPlayer } from "./liveSpeechPlayer.ts";
 import { createSpokenReplyPlayer } from "./spokenReplyPlayer.ts";
 
-beforeEach(() => void vi.useFakeTimers());
+beforeEach(() => {
+  isSpeaking = false;
+  vi.useFakeTimers();
+});
 afterEach(() => void vi.useRealTimers());
 
+/** What the main process knows of the page. */
+let isSpeaking = false;
+const speaking = {
+  async beginSpeaking() {
+    isSpeaking = true;
+  },
+  async endSpeaking() {
+    isSpeaking = false;
+  },
+};
+
 /** A player whose sounds end when the test says so. */
-async function reading(chunks: string[]) {
+async function reading(chunks: string[], answers: Partial<PageApi> = {}) {
   const saved: unknown[] = [];
   const api = {
+    ...speaking,
     speakPlan: async () => ({ ok: true, chunks, voices: [{ id: "a", label: "Ada" }] }),
     saveSettings: async (patch: unknown) => void saved.push(patch),
+    ...answers,
   } as unknown as PageApi;
   const sounds: { url: string; playbackRate: number; isPlaying: boolean; onended(): void }[] = [];
   const forgotten: string[] = [];
@@ -49,15 +64,15 @@ async function reading(chunks: string[]) {
 test("a reply is read piece by piece, and what has no sound is left out", async () => {
   const { player, sounds, mute, settle, state } = await reading(["one", "silent", "three"]);
   expect(sounds).toMatchObject([{ url: "one/", isPlaying: true }]);
-  expect(isPlaybackHeld()).toBe(true);
   sounds[0]?.onended();
   await settle();
+  expect(isSpeaking).toBe(true);
   expect(sounds[1]).toMatchObject({ url: "three/", isPlaying: true });
   sounds[0]?.onended();
   expect(state().chunk).toBe(2);
   sounds[1]?.onended();
   expect(state()).toMatchObject({ playing: false, chunk: 0 });
-  expect(isPlaybackHeld()).toBe(false);
+  expect(isSpeaking).toBe(false);
   mute.clear();
   player.dispatch({ type: "toggle" });
   await settle();
@@ -86,6 +101,23 @@ test("a new speed holds at once and for later; a new voice begins with the next 
   expect(speakRateOptions(1.1).slice(2, 5)).toEqual([1, 1.1, 1.25]);
 });
 
+test("nothing is read while somebody speaks, nor afterwards when it was paused meanwhile", async () => {
+  let grant = () => {};
+  const { player, sounds, settle } = await reading(["one"], {
+    beginSpeaking: () => new Promise<void>((resolve) => (grant = resolve)),
+  });
+  expect(sounds).toMatchObject([{ isPlaying: false }]);
+  player.dispatch({ type: "toggle" });
+  grant();
+  await settle();
+  expect(sounds).toMatchObject([{ isPlaying: false }]);
+  player.dispatch({ type: "toggle" });
+  grant();
+  await settle();
+  expect(sounds).toMatchObject([{ isPlaying: true }]);
+  player.dispose();
+});
+
 test("another chat ends the reading, and only the shown one is read", async () => {
   const { player, sounds, forgotten, settle, state } = await reading(["one"]);
   player.dispatch({ type: "session", sessionId: "other" });
@@ -97,11 +129,12 @@ test("another chat ends the reading, and only the shown one is read", async () =
   expect(forgotten).toEqual(["one/"]);
 });
 
-test("each reply of a conversation is acknowledged once, whether it was heard or cut", () => {
+test("each reply of a conversation is acknowledged once, whether it was heard or cut", async () => {
   const heard: string[] = [];
   let say = (_: SpokenReply) => {};
   let cut = () => {};
   const api = {
+    ...speaking,
     liveSpoken: async (id: string) => void heard.push(id),
     onLiveSpeak: (listener: typeof say) => {
       say = listener;
@@ -125,6 +158,7 @@ test("each reply of a conversation is acknowledged once, whether it was heard or
   const reply = { text: "", contentType: "", priority: "reply" } as const;
   say({ ...reply, id: "mute", audio: null });
   for (const id of ["1", "2", "3", "4"]) say({ ...reply, id, audio: new Uint8Array(1) });
+  await vi.advanceTimersByTimeAsync(0);
   expect([heard, ends.length]).toEqual([["mute"], 1]);
   ends[0]?.();
   ends[0]?.();
@@ -132,6 +166,6 @@ test("each reply of a conversation is acknowledged once, whether it was heard or
   cut();
   expect(heard.toSorted()).toEqual(["1", "2", "3", "4", "mute"]);
   expect(speech.store.get().speakingNow).toBe(false);
-  expect(isPlaybackHeld()).toBe(false);
+  expect(isSpeaking).toBe(false);
   end();
 });

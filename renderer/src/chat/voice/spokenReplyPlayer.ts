@@ -2,6 +2,7 @@ import type { PageApi } from "../../../../common/pages/channels/pageChannels.ts"
 import type { SettingsSnapshot } from "../../../../common/settings/settingsSnapshot.ts";
 import { clampSpeakRate } from "../../../../common/settings/speakRate.ts";
 import { createStore } from "../../../shared/state/store.ts";
+import { holdPlayback } from "../../../shared/voice/playbackHold.ts";
 import { soundUrl } from "./sound.ts";
 import { createSpokenReplyAudio, type SpokenReplyAudioOptions } from "./spokenReplyAudio.ts";
 import {
@@ -43,6 +44,7 @@ export function createSpokenReplyPlayer(api: PageApi, audioOptions: Partial<Spok
   const audio = createSpokenReplyAudio({
     dispatch,
     setBuffering: (buffering) => store.set({ buffering }),
+    hold: () => holdPlayback(api),
     async fetchSound(text, voice) {
       const reply = await api.speakChunk({ text, ...(voice && { voice }) });
       return reply.ok && reply.audio?.length ? soundUrl(reply) : "";

@@ -20,6 +20,9 @@ test("no answer is read into a spoken conversation", async () => {
       tellEvent = run;
       return () => {};
     },
+    beginSpeaking: async () => {},
+    endSpeaking: async () => {},
+    onPauseReading: () => () => {},
     onLiveSpeak: () => () => {},
     onLiveCutSpeech: () => () => {},
   } as unknown as PageApi;

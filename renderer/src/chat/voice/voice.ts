@@ -87,6 +87,9 @@ export function createVoice(context: VoiceContext) {
       const ends = [
         live.follow(),
         api.onLiveState(followLive),
+        api.onPauseReading(() => {
+          if (replies.store.get().replies.playing) replies.dispatch({ type: "toggle" });
+        }),
         chat.subscribe(() => followShown(chat.get())),
         api.onEvent(({ sessionId, event }) => {
           const { settings, foregroundSession } = chat.get();
