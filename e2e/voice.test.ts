@@ -162,13 +162,19 @@ test("a spoken conversation listens, works and answers until it is ended", async
   await microphoneIsOff();
 });
 
-test("a conversation that loses its stream opens it anew, and tells aloud when that doesn't help", async () => {
+test("a conversation that loses microphone or stream opens both anew, and tells aloud when that doesn't help", async () => {
   await start();
+  const isHeard = (at: number) =>
+    until(() => (speech.streams[at]?.received ?? 0) > 0, "the conversation to listen");
+  await program.chat.evaluate(`{
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    navigator.mediaDevices.getUserMedia = async (wanted) => (globalThis.microphone = await open(wanted));
+  }`);
   await press(program.chat, "Start Live");
-  for (const at of [0, 1]) {
-    await until(() => (speech.streams[at]?.received ?? 0) > 0, "the conversation to listen");
-    speech.streams[at]?.close();
-  }
+  await isHeard(0);
+  await program.chat.evaluate(`microphone.getTracks()[0].dispatchEvent(new Event("ended"))`);
+  await isHeard(1);
+  speech.streams[1]?.close();
   await program.chat.waitForSelector("::-p-text(Live dictation dropped — toggle Live to reconnect.)");
   await isSaid("End Live and start it again to reconnect.");
 });

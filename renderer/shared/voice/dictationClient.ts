@@ -68,9 +68,10 @@ export function createDictationSession(
     onUtterance: (text, { flush }) => onUtterance(text, { autoSend: !flush && capture?.autoSend === true }),
   });
 
-  async function start(): Promise<void> {
+  async function start({ again = false } = {}): Promise<void> {
     if (isStopping) tearDown();
     if (capture || attempt) return;
+    isReopened = again;
     const own = {};
     attempt = own;
     const isWanted = () => attempt === own;
@@ -137,15 +138,12 @@ export function createDictationSession(
   /** Microphone and stream are opened anew, once; the user only hears of it when that doesn't help. */
   function lose(reason: string): void {
     if (!capture) return;
-    const isHopeless = isStopping || isReopened;
+    const isHopeless = isStopping || isReopened || reason === keyRefused;
     words.handle({ type: "close" });
     void api.dictationStop();
     tearDown();
     if (isHopeless) onError(reason);
-    else {
-      isReopened = true;
-      void start();
-    }
+    else void start({ again: true });
   }
 
   function noteHeld(isHeld: boolean): void {
@@ -161,11 +159,6 @@ export function createDictationSession(
       stop();
       onError("idle-stop");
     }, dictationIdleMs);
-  }
-
-  function startAnew(): void {
-    if (!attempt) isReopened = false;
-    void start();
   }
 
   function stop(): void {
@@ -193,13 +186,13 @@ export function createDictationSession(
 
   return {
     store,
-    start: startAnew,
+    start: () => void start(),
     stop,
     toggle() {
       // What is read aloud pauses for whoever wants to speak.
       if (store.get().state === "held") void api.dictationPrepare().catch(() => {});
       else if (capture && !isStopping) stop();
-      else startAnew();
+      else void start();
     },
     dispose() {
       stop();

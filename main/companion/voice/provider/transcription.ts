@@ -36,7 +36,7 @@ export function startTranscription({
   const address = deepgramListenUrl(deepgramEndpoints(env).listenEndpoint, sampleRate);
   const socket = new WebSocket(address, ["token", apiKey], { handshakeTimeout: maxConnectMs });
   const clock = soundClock(2 * sampleRate);
-  let early: Uint8Array[] = [];
+  let early: (Uint8Array | string)[] = [];
   let isStopped = false;
   let hasFailed = false;
   let problem = "Dictation connection error";
@@ -44,7 +44,7 @@ export function startTranscription({
   let closing: NodeJS.Timeout | undefined;
 
   socket.on("open", () => {
-    for (const chunk of early) socket.send(chunk);
+    for (const data of early) socket.send(data);
     early = [];
     keepAlive = setInterval(() => {
       if (socket.bufferedAmount > maxWaiting) socket.terminate();
@@ -70,6 +70,12 @@ export function startTranscription({
     onEvent({ type: "close" });
   });
 
+  function send(data: Uint8Array | string): void {
+    if (isStopped) return;
+    if (socket.readyState === WebSocket.OPEN) socket.send(data);
+    else if (socket.readyState === WebSocket.CONNECTING) early.push(data);
+  }
+
   function fail(): void {
     if (isStopped || hasFailed) return;
     hasFailed = true;
@@ -78,14 +84,10 @@ export function startTranscription({
 
   return {
     sendAudio(chunk) {
-      if (isStopped) return;
       clock.note(chunk);
-      if (socket.readyState === WebSocket.OPEN) socket.send(chunk);
-      else if (socket.readyState === WebSocket.CONNECTING) early.push(chunk);
+      send(chunk);
     },
-    finalize() {
-      if (!isStopped && socket.readyState === WebSocket.OPEN) socket.send('{"type":"Finalize"}');
-    },
+    finalize: () => send('{"type":"Finalize"}'),
     stop() {
       if (isStopped) return;
       isStopped = true;

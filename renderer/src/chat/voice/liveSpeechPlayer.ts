@@ -46,8 +46,10 @@ export function createLiveSpeechPlayer(
   function playNext(): void {
     if (stopPlaying) return;
     const reply = waiting.shift();
-    store.set({ speakingNow: reply !== undefined });
-    if (!reply) return;
+    if (!reply) {
+      store.set({ speakingNow: false });
+      return;
+    }
     const { id, text, audio, contentType } = reply;
     store.set({ unspoken: audio?.length ? "" : text });
     if (!audio?.length) {
@@ -67,7 +69,9 @@ export function createLiveSpeechPlayer(
     };
     stopPlaying = finish;
     void hold.granted.then(() => {
-      if (stopPlaying === finish) sound = play({ audio, contentType }, finish);
+      if (stopPlaying !== finish) return;
+      store.set({ speakingNow: true });
+      sound = play({ audio, contentType }, finish);
     });
   }
 
