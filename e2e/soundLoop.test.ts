@@ -25,10 +25,7 @@ let speech: SpeechService;
 
 beforeEach(async () => {
   speech = await startSpeechService(tones);
-  // A voice ends with a breath.
-  speech.speech.body = simpleSound(2, (at) =>
-    at < 1.6 ? Math.sin(2 * Math.PI * tones["the program itself"] * at) / 2 : 0,
-  );
+  answersLast(2);
   program = await startedProgram({
     settings: { onboarded: true, voiceEnabled: true, liveConsentAccepted: true },
     env: { ...speech.env, DEEPGRAM_API_KEY: "key" },
@@ -58,19 +55,31 @@ afterEach(async ({ task }) => {
   await speech.close();
 });
 
+/** How long the program speaks from now on; it ends with a breath. */
+function answersLast(seconds: number): void {
+  const level = (at: number) => Math.sin(2 * Math.PI * tones["the program itself"] * at) / 2;
+  speech.speech.body = simpleSound(seconds, (at) => (at < seconds - 0.4 ? level(at) : 0));
+}
+
 /** Speaks the words in one breath, each for so many seconds. */
 const speak = (...words: [Word, number][]) =>
   program.chat.evaluate(`speak(${JSON.stringify(words.map(([word, seconds]) => [tones[word], seconds]))})`);
 
-/** Begins a word, and goes on while the test does. */
+/** Begins a word that ends while the program speaks. */
 async function beginToSpeak(word: Word): Promise<void> {
   const before = speech.streams.at(-1)?.received ?? 0;
-  await speak([word, 1.5]);
+  answersLast(3);
+  await speak([word, 2.5]);
   await until(() => (speech.streams.at(-1)?.received ?? 0) > before + 50_000, "half a second of it");
 }
 
 const press = (button: string) => program.chat.locator(`aria/${button}[role='button']`).click();
 const shows = (text: string) => program.chat.waitForSelector(`::-p-text(${text})`);
+/** Until the conversation has spoken, and listens again. */
+async function isPlayed(): Promise<void> {
+  await shows("Live — Speaking");
+  await shows("Live — Listening");
+}
 const prompts = () => program.service.chats().map(({ messages }) => JSON.stringify(messages.at(-1)));
 
 /** An answer that comes when the test says so. */
@@ -89,6 +98,7 @@ function heldBack(answer: ModelAnswer) {
 test("no sentence is torn by an answer that is read, and nobody takes it for the user's", async () => {
   const first = heldBack(says("It is noon."));
   const second = heldBack(says("They are gone."));
+  answersLast(20);
   await press("Start dictation");
   await speak(["yes", 0.3]);
   await until(() => prompts().length === 1, "the first task");
@@ -119,18 +129,16 @@ test("a word approves only what had been asked before it", async () => {
   service.answer(write("a.txt"));
   const second = heldBack(write("b.txt"));
   await press("Start Live");
-  await shows("Live — Listening");
+  await isPlayed();
   await speak(["delete the photos", 0.3]);
   await shows("a.txt. Approve, deny, or report?");
-  await shows("Live — Speaking");
-  await shows("Live — Listening");
+  await isPlayed();
   await speak(["yes", 0.3]);
   await until(() => existsSync(join(home, "a.txt")), "the first file");
   await beginToSpeak("go ahead");
   second();
   await shows("b.txt. Approve, deny, or report?");
-  await shows("Live — Speaking");
-  await shows("Live — Listening");
+  await isPlayed();
   await speak(["no", 0.3]);
   await until(
     () => speech.spoken.at(-1)?.text.includes("write file was not approved") === true,
