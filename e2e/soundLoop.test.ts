@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
 import { callsTools, type ModelAnswer, says } from "../testing/services/modelService.ts";
 import { type SpeechService, simpleSound, startSpeechService } from "../testing/services/speechService.ts";
+import { openOverlay } from "./openOverlay.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 const tones = {
@@ -113,6 +114,12 @@ test("no sentence is torn by an answer that is read, and nobody takes it for the
   expect(prompts()[1]).toContain("delete the photos except mine");
 
   await shows("Reading the answer — click the mic to pause it and speak.");
+  const overlay = await openOverlay(program);
+  await overlay.evaluate("navigator.mediaDevices.getUserMedia = () => Promise.reject(new Error())");
+  await overlay.locator("aria/Start dictation[role='button']").click();
+  await shows("Listening — each sentence runs when you finish it.");
+  await press("Play");
+  await shows("Reading the answer");
   await press("Start dictation");
   await shows("Listening — each sentence runs when you finish it.");
   await beginToSpeak("delete the photos");

@@ -12,6 +12,7 @@ import {
   simpleSound,
   startSpeechService,
 } from "../testing/services/speechService.ts";
+import { openOverlay } from "./openOverlay.ts";
 import { type StartedProgram, startedProgram } from "./startedProgram.ts";
 
 let program: StartedProgram;
@@ -98,18 +99,7 @@ test("what is dictated runs, and its answer is read aloud as the user wants it",
 
 test("what is said to the overlay runs", async () => {
   await start();
-  const { keyboard } = program.chat;
-  await keyboard.down("Alt");
-  await keyboard.down("Shift");
-  await until(async () => {
-    // The keys are taken a moment after the first window is there.
-    await keyboard.press("KeyI");
-    return program.chat
-      .browser()
-      .targets()
-      .some((target) => target.url().endsWith("/overlay.html"));
-  }, "the overlay");
-  const overlay = await program.window("overlay");
+  const overlay = await openOverlay(program);
   await press(overlay, "Start dictation");
   await say("Why is it so slow?");
   await until(() => program.service.chats().length > 0, "the question to arrive");

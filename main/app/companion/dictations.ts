@@ -37,6 +37,8 @@ export function createDictations(
   let dictationCounter = 0;
   /** When the program last began to speak. */
   let spokeAt = 0;
+  /** At the latest piece of sound. */
+  let wasSpeaking = false;
   let awaitingQuiet: (() => void)[] = [];
   const speakers = createSpeakers({
     async quiet() {
@@ -124,8 +126,11 @@ export function createDictations(
     },
 
     sendAudio(window: ShellWindow | null, chunk: unknown): void {
-      if (speakers.isSpeaking() || !activeDictation || activeDictation.owner !== window) return;
-      if (chunk instanceof Uint8Array) activeDictation.sendAudio(chunk);
+      if (!activeDictation || activeDictation.owner !== window || !(chunk instanceof Uint8Array)) return;
+      // The piece that comes first after the program has spoken was begun before.
+      const isHeard = !speakers.isSpeaking() && !wasSpeaking;
+      wasSpeaking = speakers.isSpeaking();
+      if (isHeard) activeDictation.sendAudio(chunk);
     },
 
     /** Ends it, whichever window dictates. */

@@ -73,6 +73,7 @@ test("while a window speaks, nobody is heard, and whoever wants to speak has it 
   const released = next(page.onDictation, ({ type }) => type === "released");
   await page.endSpeaking();
   await released;
+  page.dictationAudio(new Uint8Array(32));
   page.dictationAudio(new Uint8Array(64));
   await vi.waitFor(() => expect(speech.streams[0]?.received).toBe(64));
 });
