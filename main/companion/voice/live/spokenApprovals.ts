@@ -27,11 +27,15 @@ export function createSpokenApprovals({ say, timeoutMs, timers }: SpokenApproval
 
   const questionOf = ({ summary }: SpokenApproval) => `Mivo wants to: ${summary}. Approve, deny, or report?`;
 
+  const noteKnown = (approval: SpokenApproval, at: number | null) => {
+    approval.knownAt ??= at;
+  };
+
   function ask(approval: SpokenApproval): void {
     pending = approval;
     say(questionOf(approval), {
       after(knownAt) {
-        approval.knownAt = knownAt;
+        noteKnown(approval, knownAt);
         if (pending !== approval) return;
         approval.timer = timers.setTimeout(() => giveUp(approval, "I didn't hear back"), timeoutMs);
       },
@@ -83,8 +87,9 @@ export function createSpokenApprovals({ say, timeoutMs, timers }: SpokenApproval
       if (verdict) settle(verdict);
       else if (pending.wasReprompted) giveUp(pending, "I didn't get a clear answer");
       else {
-        pending.wasReprompted = true;
-        say(`Sorry, I didn't catch that. ${questionOf(pending)}`);
+        const unclear = pending;
+        unclear.wasReprompted = true;
+        say(`Sorry, I didn't catch that. ${questionOf(unclear)}`, { after: (at) => noteKnown(unclear, at) });
       }
     },
     denyAll(): void {

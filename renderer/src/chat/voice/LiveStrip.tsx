@@ -12,8 +12,7 @@ export function LiveStrip({ voice }: { voice: Voice }) {
   if (!liveMode?.state?.active) return null;
   const { state, jobs } = liveMode;
   const isListening = ["listening", "held"].includes(micState) && state.listening && !speakingNow;
-  const unheard = micState === "starting" ? "Starting…" : "Not listening";
-  const waiting = state.listening ? unheard : "Paused";
+  const waiting = micState === "starting" ? "Starting…" : "Paused";
   const doing = isListening ? "Listening" : waiting;
   const hint = isListening ? "Say something — each sentence runs when you finish it." : "";
   return (
