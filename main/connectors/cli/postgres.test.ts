@@ -67,7 +67,9 @@ test.each([
   ["one that quotes hide", "select E'\\''; commit; delete from fruit; select '"],
   ["a prepared one", "prepare /* ; */ transaction 'x'; delete from fruit"],
   ["another mode for its transaction", "set transaction read write; delete from fruit"],
-  ["a program on the server", "copy (select 1) to program 'true'"],
+  ["a program on the server", "copy (select 1) to program 'cat >&2'"],
+  ["one that a block hides", "do E'begin execute ''copy (select 1) to program true''\\x3b end'"],
+  ["words of the connection as SQL", "select 1 as :USER"],
   [
     "another mode for the session",
     "set session characteristics as transaction read write; delete from fruit",
@@ -75,6 +77,11 @@ test.each([
 ])("a query refuses %s", async (_, sql) => {
   expect((await run(query, sql)).exitCode).not.toBe(0);
   expect((await run(query, "select count(*) from fruit")).output).toBe("count\n1\n");
+});
+
+test("a query leaves nothing behind that the server lets it write", async () => {
+  await run(query, "select lo_create(0)");
+  expect((await run(query, "select count(*) from pg_largeobject_metadata")).output).toBe("count\n0\n");
 });
 
 test.each([

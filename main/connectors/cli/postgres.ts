@@ -59,7 +59,7 @@ export const postgresConnector: CliConnectorDefinition = {
       fileInput: {
         text: ({ sql }) => readOnlyScript(textOf(sql)),
         argv: (args, file) =>
-          `${psql} ${connectionOf(args)} --csv -v ON_ERROR_STOP=1 -1 -f ${shellQuoteLine(file)}`,
+          `${psql} ${connectionOf(args)} --csv -v ON_ERROR_STOP=1 -f ${shellQuoteLine(file)}`,
       },
     },
     {

@@ -68,10 +68,13 @@ function skipBlank(sql: string, start: number): number {
   }
 }
 
-/** Throws on what would end the transaction that keeps a query from writing, and on what writes in spite of it. */
+/**
+ * Throws on what would end the transaction that keeps a query from writing, and on what writes in spite of it; `do` runs
+ * a text that can hide either.
+ */
 function refuseWayAround(sql: string): void {
   for (const start of statementStarts(sql)) {
-    const word = matchAt(/(?:commit|end|rollback|abort|prepare|copy)\b/iy, sql, start);
+    const word = matchAt(/(?:commit|end|rollback|abort|prepare|copy|do)\b/iy, sql, start);
     if (!word) continue;
     const isPreparedQuery =
       word.toLowerCase() === "prepare" &&
@@ -87,17 +90,25 @@ function refuseWayAround(sql: string): void {
  */
 function restricted(sql: string): string {
   const isSuspect = sql.includes("\\") || /:[\p{L}_]/u.test(sql.replaceAll("::", ""));
-  return isSuspect ? `\\restrict ${randomBytes(16).toString("hex")}\n${sql}` : sql;
+  if (!isSuspect) return sql;
+  return [...forgetConnection, `\\restrict ${randomBytes(16).toString("hex")}`, sql].join("\n");
 }
 
-/** For `psql -1`: once something was read, the transaction can't be made writable again. */
+/** `psql` would put the words of the connection into the SQL, where a host may be named like a statement. */
+const forgetConnection = ["HOST", "DBNAME", "USER"].map((name) => `\\unset ${name}`);
+
+/**
+ * Once something was read, the transaction can't be made writable again. It is undone in the end, as older servers let
+ * some functions write in spite of it.
+ */
 export function readOnlyScript(sql: string): string {
   refuseWayAround(rejectPsqlMetaCommands(sql));
   return [
     "\\set QUIET on",
-    "set transaction read only;",
+    "begin read only;",
     "select 1 as mivo_seen \\gset",
     restricted(sql),
+    "; rollback;",
   ].join("\n");
 }
 
