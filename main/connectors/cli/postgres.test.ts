@@ -68,7 +68,7 @@ test.each([
   ["a prepared one", "prepare /* ; */ transaction 'x'; delete from fruit"],
   ["another mode for its transaction", "set transaction read write; delete from fruit"],
   ["a program on the server", "copy (select 1) to program 'cat >&2'"],
-  ["one that a block hides", "do E'begin execute ''copy (select 1) to program true''\\x3b end'"],
+  ["one that a block hides", "do E'begin execute ''copy (select 1) to program ''''cat >&2''''''\\x3b end'"],
   ["words of the connection as SQL", "select 1 as :USER"],
   [
     "another mode for the session",
