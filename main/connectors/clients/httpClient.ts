@@ -20,6 +20,7 @@ import {
   tooLongMessage,
 } from "./mcpClient.ts";
 import { createMcpRequests } from "./mcpRequests.ts";
+import { networkFailureCode } from "./networkFailure.ts";
 
 /** Whoever holds the user's credentials for a server. */
 export interface McpAuthProvider {
@@ -71,7 +72,11 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
       const token = await authProvider?.token();
       const sent = new Headers(init.headers);
       if (token) sent.set("authorization", `Bearer ${token}`);
-      return fetch(input, { ...init, headers: sent });
+      return fetch(input, { ...init, headers: sent }).catch((cause) => {
+        const code = networkFailureCode(cause);
+        if (code === null) throw cause;
+        throw new Error(`MCP server (${label}) could not be reached (${code})`, { cause });
+      });
     };
     const response = await send();
     if (response.status !== 401 || !authProvider) return response;

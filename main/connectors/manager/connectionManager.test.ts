@@ -304,6 +304,7 @@ test("what found no network is tried again when a chat begins, at most once a mi
   });
   await manager.connectAll();
   expect(tried.splice(0)).toEqual([unreached, refusing]);
+  expect(manager.state()[0]?.error).toBe("MCP server (127.0.0.1:10) could not be reached (ECONNREFUSED)");
   for (const [at, expected] of [
     [0, [unreached]],
     [59_999, []],

@@ -144,6 +144,12 @@ test.each<[string, () => Promise<Response>, string, string[]]>([
   },
 );
 
+test("a first sign-in without network says that the service couldn't be reached", async () => {
+  const { oauth, opened } = setUp({}, { fetch: withoutNetwork });
+  await expect(oauth.connect("hosted")).rejects.toThrow("could not be reached. Try again later.");
+  expect(opened).not.toHaveBeenCalled();
+});
+
 test("whose tokens can't be renewed signs in again once they have expired", async () => {
   const { oauth, vault } = setUp();
   vault.write("hosted", { tokens: { access_token: "old", expires_in: 60 }, tokenSavedAt: 0 });

@@ -29,10 +29,10 @@ export async function runSignInFlow(
   const unanswered = new Map<string, unknown>();
   const redirectToAuthorization: typeof provider.redirectToAuthorization = async (url) => {
     // Where the service can't be asked for its addresses, the library makes some up.
-    for (const cause of unanswered.values()) throw new Error(unreachable, { cause });
+    for (const failure of unanswered.values()) throw failure;
     await provider.redirectToAuthorization(url);
   };
-  return auth(
+  const flow = auth(
     { ...provider, redirectToAuthorization },
     {
       serverUrl,
@@ -51,6 +51,9 @@ export async function runSignInFlow(
       },
     },
   );
+  return flow.catch((cause) => {
+    throw isNetworkFailure(cause) ? new Error(unreachable, { cause }) : cause;
+  });
 }
 
 export function scopeOf({ scopes = [] }: ConnectorAuth): string | undefined {
