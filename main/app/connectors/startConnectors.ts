@@ -103,6 +103,8 @@ export function startConnectors(
     provider: (id) => cloudConnectorAuth.provider(id) ?? connectorOAuth.provider(id),
   };
   const managerEnv = { processEnv: env, home, hasBin };
+  /** Programs that only the login shell finds are looked for, too. */
+  const loginShell = ensureLoginShellEnv({ env });
   const connectionManager = createMcpConnectionManager({
     env: managerEnv,
     auth,
@@ -115,8 +117,11 @@ export function startConnectors(
   });
   const installed = createInstalledRuntime({
     manager: connectionManager,
-    // Programs that only the login shell finds are looked for, too.
-    ready: () => ensureLoginShellEnv({ env }),
+    ready() {
+      // One that didn't answer gets another chance, but nobody waits for it again.
+      void ensureLoginShellEnv({ env });
+      return loginShell;
+    },
     catalog,
     config,
     env: managerEnv,
