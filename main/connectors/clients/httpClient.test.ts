@@ -112,12 +112,13 @@ function serve(answer: (asked: string | null, id: unknown, method?: string) => R
 }
 
 test("a server without a stream of events stays connected; one that loses it has lost the session", async () => {
-  const streams: Response[] = [];
-  const fetch = serve((asked, id) =>
-    asked
-      ? Response.json({ jsonrpc: "2.0", id, result: {} })
-      : (streams.pop() ?? new Response("Cannot GET /mcp", { status: 404 })),
-  );
+  const streams: (Response | Error)[] = [];
+  const fetch = serve((asked, id) => {
+    if (asked) return Response.json({ jsonrpc: "2.0", id, result: {} });
+    const stream = streams.shift() ?? new Response("Cannot GET /mcp", { status: 404 });
+    if (stream instanceof Error) throw stream;
+    return stream;
+  });
   const hasAsked = () => vi.waitFor(() => expect(fetch.mock.lastCall?.[1]?.method).toBe("GET"));
   const lasting = connect({ url: "https://example.com/mcp", fetch });
   await lasting.client.start();
@@ -125,7 +126,12 @@ test("a server without a stream of events stays connected; one that loses it has
   expect(await lasting.client.callTool("any")).toEqual({});
   expect(lasting.client.isRunning()).toBe(true);
 
-  streams.push(new Response("", { headers: { "content-type": "text/event-stream" } }));
+  // A laptop that wakes up has no network for a while.
+  const noNetwork = new TypeError("fetch failed", {
+    cause: Object.assign(new Error(), { code: "ENETUNREACH" }),
+  });
+  const stream = new Response("", { headers: { "content-type": "text/event-stream" } });
+  streams.push(stream, noNetwork, noNetwork, noNetwork);
   const lost = connect({ url: "https://example.com/mcp", fetch });
   await lost.client.start();
   const error = "HTTP 404: Cannot GET /mcp";

@@ -40,6 +40,8 @@ export interface HttpMcpClientOptions extends McpClientEffects {
 
 /** How long a server may take to end its session. */
 const endMs = 1000;
+/** Between two looks for a server that can't be reached. */
+const maxStreamPauseMs = 30_000;
 
 export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
   const {
@@ -85,17 +87,34 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     return send();
   }
 
+  /**
+   * For a stream of events that broke off. The library soon gives it up, but a laptop may sleep for hours: its session is
+   * over by then, which only the stream tells before the next call fails.
+   */
+  async function fetchOnceReachable(input: string | URL, init: RequestInit): Promise<Response> {
+    for (let waitMs = 250; ; waitMs = Math.min(waitMs * 2, maxStreamPauseMs)) {
+      await pause(waitMs, undefined, { signal: init.signal ?? undefined, ref: false });
+      try {
+        return await authorizedFetch(input, init);
+      } catch (error) {
+        if (networkFailureCode(error) === null) throw error;
+      }
+    }
+  }
+
   async function watchedFetch(input: string | URL, init: RequestInit = {}): Promise<Response> {
+    const { method = "GET" } = init;
     let response: Response;
     try {
       response = await authorizedFetch(input, init);
     } catch (error) {
       // Closing breaks off what is under way, which is no failure.
       if (!isStopping) recordError(errorText(error).slice(0, 200));
-      throw error;
+      const isBrokenStream = method === "GET" && hadEventStream && networkFailureCode(error) !== null;
+      if (!isBrokenStream) throw error;
+      response = await fetchOnceReachable(input, init);
     }
     const { status, statusText, headers: answered } = response;
-    const { method = "GET" } = init;
     const copy = (body: string | Buffer<ArrayBuffer>) =>
       new Response(body.length > 0 ? body : null, { status, statusText, headers: answered });
     if (response.ok) {
