@@ -23,7 +23,7 @@ function connect(options: HttpMcpClientOptions) {
   return { client, events, log };
 }
 
-test("a published server is listed and called; started anew, it ends the old connection", async () => {
+test("a published server is listed and called, also once it was started anew", async () => {
   const server = await startWebMcpServer();
   servers.push(server);
   const { client, events, log } = connect({ url: server.url });
@@ -43,16 +43,10 @@ test("a published server is listed and called; started anew, it ends the old con
   await server.end();
   await expect(client.callTool("echo", { message: "anyone?" })).rejects.toThrow();
   servers.push(await startWebMcpServer(Number(new URL(server.url).port)));
-  await expect(client.callTool("echo", { message: "it's me" })).rejects.toThrow();
-  await vi.waitFor(() =>
-    expect(events).toContainEqual({
-      type: "status",
-      status: "closed",
-      expected: false,
-      error: expect.stringMatching(/^HTTP 4/),
-    }),
-  );
-  expect(client.isRunning()).toBe(false);
+  const again = ["it's me", "and me"].map((message) => client.callTool("echo", { message }));
+  expect(await Promise.all(again)).toMatchObject([{ content: [{ text: "Echo: it's me" }] }, {}]);
+  expect(events.at(-1)).toEqual({ type: "tools-changed" });
+  expect(client.isRunning()).toBe(true);
 });
 
 test.each([
@@ -111,14 +105,13 @@ function serve(answer: (asked: string | null, id: unknown, method?: string) => R
   });
 }
 
-test("a server without a stream of events stays connected; one that loses it has lost the session", async () => {
-  const streams: (Response | Error)[] = [];
-  const fetch = serve((asked, id) => {
-    if (asked) return Response.json({ jsonrpc: "2.0", id, result: {} });
-    const stream = streams.shift() ?? new Response("Cannot GET /mcp", { status: 404 });
-    if (stream instanceof Error) throw stream;
-    return stream;
-  });
+test("a server without a stream of events stays connected; one that loses it gets a new session", async () => {
+  const streams: Response[] = [];
+  const fetch = serve((asked, id) =>
+    asked
+      ? Response.json({ jsonrpc: "2.0", id, result: {} })
+      : (streams.pop() ?? new Response("Cannot GET /mcp", { status: 404 })),
+  );
   const hasAsked = () => vi.waitFor(() => expect(fetch.mock.lastCall?.[1]?.method).toBe("GET"));
   const lasting = connect({ url: "https://example.com/mcp", fetch });
   await lasting.client.start();
@@ -126,19 +119,22 @@ test("a server without a stream of events stays connected; one that loses it has
   expect(await lasting.client.callTool("any")).toEqual({});
   expect(lasting.client.isRunning()).toBe(true);
 
-  // A laptop that wakes up has no network for a while.
-  const noNetwork = new TypeError("fetch failed", {
-    cause: Object.assign(new Error(), { code: "ENETUNREACH" }),
-  });
-  const stream = new Response("", { headers: { "content-type": "text/event-stream" } });
-  streams.push(stream, noNetwork, noNetwork, noNetwork);
+  streams.push(new Response("", { headers: { "content-type": "text/event-stream" } }));
   const lost = connect({ url: "https://example.com/mcp", fetch });
   await lost.client.start();
-  const error = "HTTP 404: Cannot GET /mcp";
-  await vi.waitFor(
-    () => expect(lost.events.at(-1)).toEqual({ type: "status", status: "closed", expected: false, error }),
-    10_000,
-  );
+  await vi.waitFor(() => expect(lost.events.at(-1)).toEqual({ type: "tools-changed" }), 10_000);
+  expect(await lost.client.callTool("any")).toEqual({});
+});
+
+test("what a server has done is never asked for again", async () => {
+  const fetch = serve((asked, id) => {
+    if (!asked) return new Response(null, { status: 405 });
+    return Response.json({ jsonrpc: "2.0", id, error: { code: 404, message: "No such session" } });
+  });
+  const { client } = connect({ url: "https://example.com/mcp", fetch });
+  await client.start();
+  await expect(client.callTool("end_session")).rejects.toThrow("No such session");
+  expect(fetch.mock.calls.filter(([, init]) => String(init?.body).includes("end_session"))).toHaveLength(1);
 });
 
 test("a stream without events ends the connection, and a server that hangs doesn't keep it open", async () => {

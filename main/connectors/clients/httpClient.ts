@@ -40,8 +40,6 @@ export interface HttpMcpClientOptions extends McpClientEffects {
 
 /** How long a server may take to end its session. */
 const endMs = 1000;
-/** Between two looks for a server that can't be reached. */
-const maxStreamPauseMs = 30_000;
 
 export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
   const {
@@ -58,6 +56,8 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
 
   let client: Client | null = null;
   let transport: StreamableHTTPClientTransport | null = null;
+  /** The client once it has shaken hands; another one after the server has forgotten its session. */
+  let session: Promise<Client> | null = null;
   let isStarted = false;
   let isRunning = false;
   let isStopping = false;
@@ -87,34 +87,18 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     return send();
   }
 
-  /**
-   * For a stream of events that broke off. The library soon gives it up, but a laptop may sleep for hours: its session is
-   * over by then, which only the stream tells before the next call fails.
-   */
-  async function fetchOnceReachable(input: string | URL, init: RequestInit): Promise<Response> {
-    for (let waitMs = 250; ; waitMs = Math.min(waitMs * 2, maxStreamPauseMs)) {
-      await pause(waitMs, undefined, { signal: init.signal ?? undefined, ref: false });
-      try {
-        return await authorizedFetch(input, init);
-      } catch (error) {
-        if (networkFailureCode(error) === null) throw error;
-      }
-    }
-  }
-
   async function watchedFetch(input: string | URL, init: RequestInit = {}): Promise<Response> {
-    const { method = "GET" } = init;
+    const current = session;
     let response: Response;
     try {
       response = await authorizedFetch(input, init);
     } catch (error) {
       // Closing breaks off what is under way, which is no failure.
       if (!isStopping) recordError(errorText(error).slice(0, 200));
-      const isBrokenStream = method === "GET" && hadEventStream && networkFailureCode(error) !== null;
-      if (!isBrokenStream) throw error;
-      response = await fetchOnceReachable(input, init);
+      throw error;
     }
     const { status, statusText, headers: answered } = response;
+    const { method = "GET" } = init;
     const copy = (body: string | Buffer<ArrayBuffer>) =>
       new Response(body.length > 0 ? body : null, { status, statusText, headers: answered });
     if (response.ok) {
@@ -135,8 +119,9 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     const body = await readBeginning(response);
     const said = clipText(redactSecrets(body).clean.trim(), 300);
     recordError(httpErrorText(response, said));
-    const hadSession = new Headers(init.headers).has("mcp-session-id");
-    if (hadSession && !isStopping && isSessionLost(status, body)) void client?.close();
+    if (method === "GET" && hadEventStream && !isStopping && isSessionLost(status, body)) {
+      sessionAfter(current).then(tellChanged, () => {});
+    }
     // The library quotes the body in its errors, so it only gets what the user may read.
     return copy(said);
   }
@@ -168,6 +153,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     const made = new Client(clientInfo, { capabilities: {} });
     made.onerror = (error) => log(error.message.slice(0, 200));
     made.onclose = () => {
+      if (made !== client) return;
       isRunning = false;
       tell({ type: "status", status: "closed", expected: isStopping, error: isStopping ? null : lastError });
     };
@@ -180,19 +166,61 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     return [made, new StreamableHTTPClientTransport(url, { fetch: watchedFetch, requestInit: { headers } })];
   }
 
+  /** What the server offers may be new, too. */
+  const tellChanged = () => tell({ type: "tools-changed" });
+
+  async function beginSession(): Promise<Client> {
+    const former = client;
+    const [made, through] = await prepare();
+    if (isStopping) throw new Error(`mcp client (${label}) stopped`);
+    [client, transport] = [made, through];
+    hadEventStream = false;
+    try {
+      await made.connect(through, { timeout: timeoutMs });
+    } finally {
+      // Only now: what else was under way in the old session has been refused meanwhile.
+      void former?.close();
+    }
+    isRunning = true;
+    return made;
+  }
+
+  /** Others may have noticed before that the server has forgotten a session. */
+  function sessionAfter(forgotten: typeof session): Promise<Client> {
+    if (!session || session === forgotten) session = beginSession();
+    return session;
+  }
+
   async function request(
     method: string,
     params?: UnknownRecord,
     { onProgress }: McpCallOptions = {},
   ): Promise<unknown> {
-    if (!client) throw new Error(`mcp client (${label}) not started`);
-    const { ResultSchema } = await import("@modelcontextprotocol/sdk/types.js");
-    return client.request({ method, params }, ResultSchema, {
-      timeout: timeoutMs,
-      resetTimeoutOnProgress: true,
-      maxTotalTimeout: maxRequestMs,
-      onprogress: onProgress,
-    });
+    const current = session;
+    if (!current) throw new Error(`mcp client (${label}) not started`);
+    const [{ ResultSchema }, { StreamableHTTPError }] = await Promise.all([
+      import("@modelcontextprotocol/sdk/types.js"),
+      import("@modelcontextprotocol/sdk/client/streamableHttp.js"),
+    ]);
+    const ask = (asked: Client) =>
+      asked.request({ method, params }, ResultSchema, {
+        timeout: timeoutMs,
+        resetTimeoutOnProgress: true,
+        maxTotalTimeout: maxRequestMs,
+        onprogress: onProgress,
+      });
+    const asked = await current;
+    const hadSession = transport?.sessionId !== undefined;
+    try {
+      return await ask(asked);
+    } catch (error) {
+      const isRefused = error instanceof StreamableHTTPError && isSessionLost(error.code, error.message);
+      if (!isRefused || !hadSession || isStopping) throw error;
+      // What was refused for that hasn't been done.
+      const result = await ask(await sessionAfter(current));
+      if (method === "tools/call") tellChanged();
+      return result;
+    }
   }
 
   return {
@@ -202,14 +230,11 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
       isStarted = true;
       log(`connecting ${authProvider ? "with stored" : "without"} credentials`);
       tell({ type: "status", status: "starting" });
-      [client, transport] = await prepare();
-      if (isStopping) throw new Error(`mcp client (${label}) stopped`);
-      await client.connect(transport, { timeout: timeoutMs });
-      isRunning = true;
+      const begun = await sessionAfter(null);
       const handshake: McpHandshake = {
-        serverInfo: { ...client.getServerVersion() },
-        protocolVersion: transport.protocolVersion ?? null,
-        capabilities: client.getServerCapabilities() ?? null,
+        serverInfo: { ...begun.getServerVersion() },
+        protocolVersion: transport?.protocolVersion ?? null,
+        capabilities: begun.getServerCapabilities() ?? null,
       };
       const { name, version } = handshake.serverInfo ?? {};
       const said = (value: unknown, limit: number, fallback: string) => clipText(value, limit) || fallback;
@@ -256,6 +281,6 @@ function httpErrorText({ status, statusText }: Response, said: string): string {
 }
 
 /** A server that was started anew knows no old sessions. The protocol asks for 404, but many answer 400. */
-function isSessionLost(status: number, body: string): boolean {
+function isSessionLost(status: number | undefined, body: string): boolean {
   return status === 404 || (status === 400 && /session/i.test(body));
 }
