@@ -20,12 +20,11 @@ export interface SyncResult {
 type SnapshotCache = Pick<CatalogSnapshotCache, "read" | "publish">;
 
 /** Publishes the new snapshot; throws "sync-failed" when no catalog could be read. */
-export async function syncSources(
-  sources: readonly ReleaseSource[],
+export async function publishListings(
+  listed: readonly Listing[],
   current: CatalogSnapshot,
   { cache, now }: { cache: SnapshotCache; now: () => number },
 ): Promise<SyncResult> {
-  const listed = await Promise.all(sources.map(packagesOf));
   const cached = await cache.read();
   const base = cached && cached.generation > current.generation ? cached : current;
   const publishedAt = new Date(now()).toISOString();
@@ -56,7 +55,7 @@ export async function syncSources(
       error: { code },
     });
   }
-  if (failures.length > 0 && failures.length === sources.length) {
+  if (failures.length > 0 && failures.length === listed.length) {
     const message = "Catalog sync failed; the previous snapshot was retained";
     throw new DistributionError("sync-failed", message, { failures });
   }
@@ -102,14 +101,15 @@ async function publish(
   }
 }
 
-interface Listing {
+export interface Listing {
   source: CatalogSource;
   found?: CatalogPackage[];
   rejectedRecords: number;
   error?: unknown;
 }
 
-async function packagesOf(releases: ReleaseSource): Promise<Listing> {
+/** Never fails: what went wrong stands in the listing. */
+export async function readListing(releases: ReleaseSource): Promise<Listing> {
   const source = releases.describe();
   try {
     const { releases: listed, rejectedRecords } = await releases.list();

@@ -1,6 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { cpSync, readdirSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { rolldown } from "rolldown";
@@ -102,6 +104,23 @@ test("a catalog keeps what it listed while it can't be read, and takes it along 
     packages: [],
     installations: [{ title: "a/tool" }],
   });
+});
+
+test("a catalog that doesn't answer holds up no installation", async () => {
+  const distribution = await withCatalog();
+  const silent = createServer().listen(0, "127.0.0.1");
+  await once(silent, "listening");
+  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+  await distribution.apply({ kind: "add-catalog", source: { url } });
+  const onSynced = vi.fn();
+  const syncing = distribution.sync().then(onSynced);
+  await once(silent, "request");
+  await installFirst(distribution);
+  expect(onSynced).not.toHaveBeenCalled();
+  silent.close();
+  silent.closeAllConnections();
+  await syncing;
+  expect(onSynced).toHaveBeenCalledWith([{ code: "unreachable", sourceId: expect.any(String) }]);
 });
 
 test("the user's word lets a bundle run unconfined, outlasts a restart and can be taken back", async () => {

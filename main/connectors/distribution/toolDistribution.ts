@@ -11,7 +11,7 @@ import type {
 import { recordOf, trimmed } from "../../../common/records.ts";
 import { WorkQueues } from "../../core/files/workQueues.ts";
 import type { InstallableDescriptor, McpbArtifactAdapter } from "./bundles/mcpbArtifactAdapter.ts";
-import { dropSourceFromSnapshot, syncSources } from "./catalogSync.ts";
+import { dropSourceFromSnapshot, publishListings, readListing } from "./catalogSync.ts";
 import type { DistributionRuntime } from "./distributionRuntime.ts";
 import { Installations } from "./installations.ts";
 import { codeOf, DistributionError } from "./keys/distributionError.ts";
@@ -88,12 +88,20 @@ export class ToolDistribution {
   /** Reads all catalogs anew. Those that can't be read are told, and keep what they listed. */
   sync(): Promise<SyncFailure[]> {
     if (this.#sync) return this.#sync;
-    const sync = this.#queue.run("change", async () => {
-      const { sources, sourceFactory } = this.#options;
-      const all = [...sources, ...this.#configuredSources.map(sourceFactory)];
-      const { snapshot, failures } = await syncSources(all, this.#snapshot, this.#options);
-      this.#adopt(snapshot);
-      return failures;
+    const { sources, sourceFactory } = this.#options;
+    const all = () => [...sources, ...this.#configuredSources.map(sourceFactory)];
+    const sync = this.#queue.run("sync", async () => {
+      // It sees all changes that were asked for before.
+      await this.#queue.run("change", async () => {});
+      // A catalog may take minutes to answer, for which no other change waits.
+      const listed = await Promise.all(all().map(readListing));
+      return this.#queue.run("change", async () => {
+        const ids = all().map((source) => source.describe().id);
+        const kept = listed.filter(({ source }) => ids.includes(source.id));
+        const { snapshot, failures } = await publishListings(kept, this.#snapshot, this.#options);
+        this.#adopt(snapshot);
+        return failures;
+      });
     });
     this.#sync = sync;
     const forget = () => {
