@@ -81,13 +81,36 @@ function toolList(
 ): readonly FunctionSpec[] {
   const { registry, availability: env, excluded } = turn;
   const tools = registry.wire({ include, exclude: [...excluded], env });
-  if (!instincts) return tools;
+  if (!instincts) return withRoomForChat(tools, turn, include);
   const versions = Object.fromEntries(
     tools.map(({ function: { name } }) => [name, rankedVersion(registry, name)]),
   );
   const ranked = rankToolsByInstincts(tools, { ...instincts, versions });
   turn.ranks = ranked.ranks;
-  return ranked.tools;
+  return withRoomForChat(ranked.tools, turn, include);
+}
+
+/** Of the model's window. */
+const mostForTools = 0.75;
+
+/** A connector may bring more tools than the model has room for. What of them doesn't fit is left out, or no chat would work. */
+function withRoomForChat(
+  tools: readonly FunctionSpec[],
+  { registry, window }: TurnScope,
+  include: readonly string[],
+): readonly FunctionSpec[] {
+  const most = window() * mostForTools;
+  if (estimateTools(tools) <= most) return tools;
+  const isNeeded = ({ function: { name } }: FunctionSpec) =>
+    include.includes(name) || registry.describe(name)?.category !== "Connector";
+  let room = most - estimateTools(tools.filter(isNeeded));
+  return tools.filter((tool) => {
+    if (isNeeded(tool)) return true;
+    const size = estimateTools([tool]);
+    if (size > room) return false;
+    room -= size;
+    return true;
+  });
 }
 
 function rankedVersion(registry: ToolRegistry, name: string): string | null {

@@ -106,6 +106,18 @@ it("keeps secrets out of stored calls but gives them to the tool", async () => {
   expect(JSON.stringify([turns.events("tool_call"), turns.events("tool_result")])).not.toContain(secret);
 });
 
+it("tells the model of as many tools of connectors as it has room for", async () => {
+  const description = "A tool with much to say. ".repeat(1000);
+  const many = Array.from({ length: 30 }, (_, at) =>
+    testTool(`many_${at}`, { category: "Connector", description }),
+  );
+  const huge = testTool("huge", { category: "Connector", description: description.repeat(30) });
+  await turns.run({ tools: [huge, ...many, testTool("own", { description })] });
+  const offered = turns.service.chats()[0]?.tools?.map(({ function: { name } }) => name) ?? [];
+  expect(offered).toEqual([...many.slice(0, offered.length - 1).map(({ name }) => name), "own"]);
+  expect(offered.length).toBeGreaterThan(5);
+});
+
 it("ends when a failing call only repeats itself", async () => {
   const failing = testTool("read_file", { run: () => ({ exitCode: 1, output: "no such file" }) });
   turns.service.answer(...Array.from({ length: 5 }, () => callsTools(["read_file", { path: "x" }])));
