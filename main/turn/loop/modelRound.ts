@@ -32,7 +32,7 @@ export async function askModel(
 ): Promise<Reply> {
   const { client, inference = {}, modelOverride, traceModel = () => true } = request;
   const { emit, now, signal, usage: meter } = turn;
-  const tools = toolList(request, turn, forceTools);
+  const tools = withRoomForChat(toolList(request, turn, forceTools), turn, forceTools);
   meter.toolSchemas(estimateTools(tools));
   const [forced] = forceTools;
   const isTraced = traceModel();
@@ -81,19 +81,19 @@ function toolList(
 ): readonly FunctionSpec[] {
   const { registry, availability: env, excluded } = turn;
   const tools = registry.wire({ include, exclude: [...excluded], env });
-  if (!instincts) return withRoomForChat(tools, turn, include);
+  if (!instincts) return tools;
   const versions = Object.fromEntries(
     tools.map(({ function: { name } }) => [name, rankedVersion(registry, name)]),
   );
   const ranked = rankToolsByInstincts(tools, { ...instincts, versions });
   turn.ranks = ranked.ranks;
-  return withRoomForChat(ranked.tools, turn, include);
+  return ranked.tools;
 }
 
 /** Of the model's window. */
 const mostForTools = 0.75;
 
-/** A connector may bring more tools than the model has room for. What of them doesn't fit is left out, or no chat would work. */
+/** Connectors may bring more tools than the model has room for: what doesn't fit is left out, or no chat would work. */
 function withRoomForChat(
   tools: readonly FunctionSpec[],
   { registry, window }: TurnScope,
