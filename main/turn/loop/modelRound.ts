@@ -91,7 +91,7 @@ function toolList(
 }
 
 /** Of the model's window. */
-const mostForTools = 0.75;
+const maxShareForTools = 0.75;
 
 /** Connectors may bring more tools than the model has room for: what doesn't fit is left out, or no chat would work. */
 function withRoomForChat(
@@ -99,11 +99,11 @@ function withRoomForChat(
   { registry, window }: TurnScope,
   include: readonly string[],
 ): readonly FunctionSpec[] {
-  const most = window() * mostForTools;
-  if (estimateTools(tools) <= most) return tools;
+  const maxTokens = window() * maxShareForTools;
+  if (estimateTools(tools) <= maxTokens) return tools;
   const isNeeded = ({ function: { name } }: FunctionSpec) =>
     include.includes(name) || registry.describe(name)?.category !== "Connector";
-  let room = most - estimateTools(tools.filter(isNeeded));
+  let room = maxTokens - estimateTools(tools.filter(isNeeded));
   return tools.filter((tool) => {
     if (isNeeded(tool)) return true;
     const size = estimateTools([tool]);
