@@ -56,6 +56,16 @@ describe("a message", () => {
     expect(main.called("followUpSession")).toEqual([["b", "third", []]]);
   });
 
+  it("to an earlier chat isn't even taken out of the composer while another one works", async () => {
+    main.event({ sessionId: "a", event: prompt("first"), foreground: true });
+    main.busy("a", "running");
+    await root.showSession("b");
+    write("third ");
+    expect(await root.submitPrompt()).toBe(false);
+    expect(draft()).toMatchObject({ text: "third ", error: expect.stringContaining("Mivo is busy") });
+    expect(main.called("followUpSession")).toEqual([]);
+  });
+
   it("from home begins a chat, and what is chosen there is for that one", async () => {
     answers.setSessionApproval = (_: string, mode: string) => ({ ok: true, view: { mode, folder: null } });
     main.event({ sessionId: "a", event: prompt("first"), foreground: true });

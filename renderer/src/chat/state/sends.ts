@@ -93,8 +93,14 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
     changeDraft(({ queue }) => ({ queue: [...queue, message] }));
   }
 
-  const submit = (isDictated: boolean) =>
-    sendDraft(async (message, key) => {
+  const submit = async (isDictated: boolean) => {
+    const before = store.get();
+    // Sure to be refused, it stays as it stands: taken out and put back, it would lose its caret and move the page.
+    if (before.busy && submitRoute(before) === "resume" && draftOf(before).text.trim()) {
+      changeDraft({ error: busyText });
+      return false;
+    }
+    return sendDraft(async (message, key) => {
       if (isShownTurnRunning(store.get())) {
         enqueue({ ...message, isDictated });
         return null;
@@ -105,6 +111,7 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
       if (refusal !== null) context.voiceTurn = false;
       return refusal;
     });
+  };
 
   const sends: Sends = {
     submitPrompt: () => submit(false),
