@@ -133,7 +133,7 @@ describe("a message", () => {
     main.busy("a", "running");
     await root.showSession("b");
     main.busy("a", "stopping");
-    expect(draft("a")).toMatchObject({ queue: [], text: "typing\n\nthree\n\ntwo\n\nfour" });
+    expect(draft("a")).toMatchObject({ queue: [], text: "two\n\nfour\n\ntyping\n\nthree" });
   });
 });
 
@@ -353,7 +353,7 @@ describe("texts", () => {
     expect(draft("a")).toMatchObject({ text: "typed", queue: [{ text: "waits" }] });
     expect([draft(newChat).text, draft("b").text]).toEqual(["for a new chat", "with a picture"]);
     await open();
-    expect(draft("a")).toMatchObject({ text: "typed\n\nwaits", queue: [] });
+    expect(draft("a")).toMatchObject({ text: "waits\n\ntyped", queue: [] });
   });
 
   it("aren't stored while chats aren't kept, and go with a chat that is deleted", async () => {

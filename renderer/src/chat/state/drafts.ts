@@ -98,6 +98,11 @@ export function joined(first: Message, second: Message): Message {
   };
 }
 
+/** What waits in a draft and what is written there. The user may be typing at its end. */
+export function withQueue(draft: Draft): Message {
+  return joined(draft.queue.reduce<Message>(joined, emptyDraft), draft);
+}
+
 function countCharacters(drafts: Iterable<Draft>): number {
   let count = 0;
   for (const { text, queue } of drafts) {
@@ -129,7 +134,7 @@ function saveDrafts(storage: PageStorage | undefined, state: ChatWindowState): v
     // Without its pictures a message must not be sent by itself.
     const waits = draft.queue.every(({ images }) => images.length === 0);
     const queue = waits ? draft.queue.map(({ text }) => text) : [];
-    const { text } = waits ? draft : draft.queue.reduce(joined, draft);
+    const { text } = waits ? draft : withQueue(draft);
     room -= countCharacters([draft]);
     if (room < 0) break;
     if (text.trim() || queue.length > 0)

@@ -11,7 +11,7 @@ import {
   type QueuedMessage,
   submitRoute,
 } from "./chatState.ts";
-import { type Drafts, joined } from "./drafts.ts";
+import { type Drafts, joined, withQueue } from "./drafts.ts";
 import { busyText, draftTexts } from "./notices.ts";
 import type { RootContext } from "./rootContext.ts";
 
@@ -143,13 +143,9 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
       return answer.ok;
     },
     takeBack(id, message) {
-      const isTaken = (one: QueuedMessage) => !message || one === message;
       changeDraft((draft): Partial<Draft> => {
-        const taken = draft.queue.filter(isTaken);
-        return {
-          ...taken.reduce(joined, draft),
-          queue: draft.queue.filter((one) => !isTaken(one)),
-        };
+        if (!message) return { ...withQueue(draft), queue: [] };
+        return { ...joined(draft, message), queue: draft.queue.filter((one) => one !== message) };
       }, id);
     },
     followTurns: () =>
