@@ -32,6 +32,7 @@ test.each([
   ["an unsafe link", "[a](javascript:x)", /<p.*>a<\/p>/],
   ["HTML", "<b>a</b>", /&lt;b&gt;a/],
   ["more emphasis than anybody writes", "*a* ".repeat(600), /<p.*><em>a<\/em> .* \*a\* \*a\*<\/p>/],
+  ["ranges", "5~10 or 20~30, ~~not 40~~", /5~10 or 20~30, <del>not 40<\/del>/],
   ["a remote image", "![a](https://x.y/z.png)", /<span[^>]*>a<\/span>/],
 ])("Markdown with %s", (_, text, expected) => {
   expect(drawn(text)).toMatch(expected);

@@ -24,7 +24,8 @@ const safeLinkPattern = /^(?:https?:|mailto:|#|\/)/i;
 
 type Plugins = ComponentProps<typeof ReactMarkdown>["rehypePlugins"];
 
-const remarkPlugins: Plugins = [remarkGfm, remarkMath, formulas];
+/** One tilde strikes nothing out: it stands in "5~10 minutes, or 20~30 at night". */
+const remarkPlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkMath, formulas];
 const longTextPlugins: Plugins = [...remarkPlugins, markLimit];
 /** In fewer letters there is no room for too many marks, and the parser is made anew for each text. */
 const limitedLength = 1000;
