@@ -45,10 +45,14 @@ test("no view has a serious fault, and at four times its size the text box has r
   await chat.waitForSelector("textarea");
   expect(await faults()).toEqual([]);
 
-  service.answer(callsTools(["run_command", { command: "touch x", cwd: home }]), says(answer));
+  const file = { path: `${home}/x`, content: "A line.\n".repeat(60) };
+  service.answer(callsTools(["write_file", file]), says(answer));
+  // The card never has room for all of it, and can be answered all the same.
+  await chat.setViewport({ width: 980, height: 300 });
   await chat.locator("textarea").fill("Hello");
   await chat.keyboard.press("Enter");
   await chat.waitForSelector('article[data-ready="true"]');
+  await chat.setViewport({ width: 980, height: 720 });
   expect(await faults()).toEqual([]);
 
   await chat.locator('aria/Run[role="button"]').click();

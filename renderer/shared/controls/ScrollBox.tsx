@@ -21,7 +21,7 @@ export function ScrollBox({
       setScrolled(
         element.scrollWidth > element.clientWidth + 1 || element.scrollHeight > element.clientHeight + 1,
       );
-      if (tellsMore) setLines(element.textContent.split("\n").length);
+      if (tellsMore) setLines(element.textContent.trimEnd().split("\n").length);
     });
     observer.observe(element);
     // What it holds may grow without it.

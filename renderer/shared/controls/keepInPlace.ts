@@ -15,7 +15,7 @@ export function isScrolled(element: HTMLElement): boolean {
   return scroller !== null && scroller.scrollHeight > scroller.clientHeight;
 }
 
-function scrollerOf(element: HTMLElement): HTMLElement | null {
+export function scrollerOf(element: Element): HTMLElement | null {
   for (let box = element.parentElement; box; box = box.parentElement) {
     if (/auto|scroll/.test(getComputedStyle(box).overflowY)) return box;
   }

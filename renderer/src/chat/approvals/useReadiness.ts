@@ -1,6 +1,9 @@
 import { type RefObject, useEffect, useState } from "react";
+import { scrollerOf } from "../../../shared/controls/keepInPlace.ts";
 
 const settleMs = 1000;
+/** So close together that also a card many times as high as its place passes one. */
+const thresholds = Array.from({ length: 41 }, (_, index) => index / 40);
 
 /** Which presses the user can be sure to have meant, as they have had the thing before them for a moment. */
 export interface Readiness {
@@ -20,7 +23,7 @@ export function useReadiness(
   useEffect(() => {
     if (!element.current) return;
     const observer = new IntersectionObserver((entries) => setSeen(isMostlySeen(entries.at(-1))), {
-      threshold: [0, 0.2, 0.4, 0.6, 0.8, 1],
+      threshold: thresholds,
     });
     observer.observe(element.current);
     return () => observer.disconnect();
@@ -41,8 +44,9 @@ const focusEvents = ["focus", "blur"] as const;
 /** Most of it, or as much as there is room for. */
 function isMostlySeen(entry: IntersectionObserverEntry | undefined): boolean {
   if (!entry?.isIntersecting) return false;
-  const { intersectionRatio, intersectionRect, rootBounds } = entry;
-  return intersectionRatio >= 0.6 || intersectionRect.height >= 0.5 * (rootBounds?.height ?? 0);
+  if (entry.intersectionRatio >= 0.6) return true;
+  const room = scrollerOf(entry.target)?.clientHeight ?? window.innerHeight;
+  return entry.intersectionRect.height >= 0.5 * room;
 }
 
 /** Whether something has been so for a while. */
