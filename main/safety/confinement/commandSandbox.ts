@@ -1,5 +1,6 @@
 /** The sandbox around shell commands: what they may write, which ones go without it, and how its refusals show. */
 import type { ConfinementPolicy } from "../../../common/tools/confinement.ts";
+import { pathInsideRoot, realPathOf } from "../../core/files/paths.ts";
 import { readingDoubt } from "../commands/commandDoubts.ts";
 import { type Command, readCommands } from "../commands/commandKeys.ts";
 import { isAssignment } from "../commands/commandText.ts";
@@ -12,9 +13,18 @@ export function commandSandboxPolicy({
   folders: readonly string[];
   tmpdir: string;
 }): ConfinementPolicy {
-  const places = [...folders, tmpdir].map((place) => place.trim());
+  const places = [...folders, tmpdir].map((place) => place.trim()).filter(Boolean);
+  const real = (place: string) => realPathOf(place) ?? place;
+  // Where commands write, one of them may have put a link to anywhere in the place of what the user named.
+  const isLedAway = (place: string) =>
+    place !== tmpdir &&
+    places.some(
+      (outer) =>
+        [outer, real(outer)].some((root) => pathInsideRoot(root, place)) &&
+        !pathInsideRoot(real(outer), real(place)),
+    );
   return {
-    filesystem: { readAll: true, writableRoots: [...new Set(places.filter(Boolean))] },
+    filesystem: { readAll: true, writableRoots: [...new Set(places.filter((place) => !isLedAway(place)))] },
     network: true,
   };
 }

@@ -207,10 +207,22 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     }
   });
 
-  it("keeps its own devices and processes when the whole host is a root", () => {
+  it("lets a command replace what was named in its folder, but not lead it elsewhere", () => {
+    const [note, deep] = [join(work, "note"), join(work, "deep")];
+    mkdirSync(join(deep, "named"), { recursive: true });
+    writeFileSync(note, "old");
+    const runThere = (script: string) =>
+      run(script, commandSandboxPolicy({ folders: [work, note, join(deep, "named")], tmpdir: inTmp }));
+    const script = `sed -i s/old/new/ ${note} && cat ${note} && rm -r ${deep} && mkdir ${deep} && ln -s ${home} ${deep}/named`;
+    expect(runThere(script)).toMatchObject({ stdout: "new", status: 0 });
+    expect(runThere(`echo x > ${secret}`).stderr).toContain("Read-only file system");
+  });
+
+  it("keeps its own devices and processes whatever is a root", () => {
     const script = "echo a > /dev/null && ls -d /proc/1 && test ! -e /proc/$(cat outer) && echo apart";
     writeFileSync(join(work, "outer"), String(process.pid));
-    for (const filesystem of [{ writableRoots: ["/"] }, { readOnlyRoots: ["/"] }]) {
+    const named = { readAll: true, writableRoots: [work, "/dev/null", "/proc", "/proc/self"] };
+    for (const filesystem of [{ writableRoots: ["/"] }, { readOnlyRoots: ["/"] }, named]) {
       expect(run(`cd ${work}; ${script}`, { filesystem }).stdout).toBe("/proc/1\napart\n");
     }
   });
@@ -257,7 +269,9 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
     );
     await Promise.all(servers.map((server) => once(server, "listening")));
     vi.stubEnv("XDG_RUNTIME_DIR", runtime);
-    vi.stubEnv("SSH_AUTH_SOCK", shown[0]);
+    const agent = join(home, "agent-link");
+    symlinkSync(shown[0] as string, agent);
+    vi.stubEnv("SSH_AUTH_SOCK", agent);
     vi.stubEnv("DOCKER_HOST", `unix://${hidden[2]}`);
     vi.stubEnv("TMUX_TMPDIR", inTmp);
     ownSockets.add(hidden[3] as string);
@@ -282,7 +296,8 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
 
   it("leaves a command no rights of root, by which it could undo the sandbox", () => {
     for (const policy of [writable(work), commandSandboxPolicy({ folders: [work], tmpdir: inTmp })]) {
-      expect(run("grep CapEff /proc/self/status", policy).stdout).toMatch(/\t0+\n$/);
+      const script = "grep CapEff /proc/self/status; test -w /proc/sys/kernel/core_pattern || echo closed";
+      expect(run(script, policy).stdout).toMatch(/\t0+\nclosed\n$/);
     }
   });
 

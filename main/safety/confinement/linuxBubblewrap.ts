@@ -41,7 +41,7 @@ export const linuxBubblewrap: ConfinementBackend = {
   wrap(confined) {
     const { launch, network } = confined;
     const { host, readOnly, writable } = boundRoots(confined);
-    const rootBinds = (isMeant = (_: string) => true) => [
+    const rootBinds = (isMeant: (root: string) => boolean) => [
       ...readOnly.filter(isMeant).flatMap((root) => bind("--ro-bind", root)),
       ...writable.filter(isMeant).flatMap((root) => bind("--bind", root)),
     ];
@@ -50,8 +50,10 @@ export const linuxBubblewrap: ConfinementBackend = {
       ...["--die-with-parent", "--new-session", ...namespaces, "--cap-drop", "ALL"],
       ...systemBinds,
       ...(host ? bind(host, "/") : [...["--tmpfs", "/tmp"], ...launcherBinds(launch.command)]),
-      ...["--dev", "/dev", "--proc", "/proc"],
-      ...rootBinds(),
+      // The kernel asks nobody for rights there who is root.
+      ...["--dev", "/dev", "--proc", "/proc", ...bind("--ro-bind-try", "/proc/sys")],
+      // With a bind of its own, what lies in another root couldn't be replaced, as editors and git do it.
+      ...rootBinds((root) => !writable.some((outer) => outer !== root && pathInsideRoot(outer, root))),
       // Only now, since the roots below it had to get their places first.
       ...(host || writable.includes("/tmp") ? [] : ["--remount-ro", "/tmp"]),
       ...hiddenServices(confined, rootBinds),
@@ -85,7 +87,9 @@ function boundRoots(confined: ConfinedLaunch) {
   // Nothing can be mounted on a link. Where one is shown, it leads to its real folder, which is a root as well.
   const isShownLink = (root: string) =>
     !isReal(root) && (host !== null || shown.some((folder) => pathInsideRoot(folder, root)));
-  const needsBind = (root: string) => root !== "/" && !isShownLink(root);
+  // The sandbox has devices and processes of its own, and those outside lead out of it.
+  const isOwn = (root: string) => /^\/(?:$|(?:dev(?!\/shm)|proc)(?:\/|$))/.test(root);
+  const needsBind = (root: string) => !isOwn(root) && !isShownLink(root);
   return { host, readOnly: readOnlyRoots.filter(needsBind), writable: writableRoots.filter(needsBind) };
 }
 
@@ -114,15 +118,19 @@ function hiddenServices(
 ): string[] {
   const shown = [...systemRuntimeDirs, ...readOnlyRoots, ...writableRoots];
   const isShown = (place: string) => readAll || shown.some((root) => pathInsideRoot(root, place));
-  const places = services.filter(exists).map((place) => realpath(place) ?? place);
+  const real = (place: string) => realpath(place) ?? place;
+  const places = [...new Set(services.filter(exists).map(real))].filter(isShown);
+  // Nothing can be mounted on a link, but one that is hidden itself has to be there again.
+  const signing = signingPlaces(env).flatMap((place) => {
+    const isHidden = places.some((hidden) => pathInsideRoot(hidden, real(path.dirname(place))));
+    return ["--ro-bind-try", real(place), isHidden ? place : real(place)];
+  });
   return [
-    ...[...new Set(places)]
-      .filter(isShown)
-      .flatMap((place) => [
-        ...(isFolder(place) ? ["--tmpfs", place] : ["--ro-bind", "/dev/null", place]),
-        ...rootBinds((root) => pathInsideRoot(place, root)),
-      ]),
-    ...(readAll ? signingPlaces(env).flatMap((place) => bind("--ro-bind-try", place)) : []),
+    ...places.flatMap((place) => [
+      ...(isFolder(place) ? ["--tmpfs", place] : ["--ro-bind", "/dev/null", place]),
+      ...rootBinds((root) => pathInsideRoot(place, root)),
+    ]),
+    ...(readAll ? signing : []),
   ];
 }
 

@@ -12,6 +12,7 @@ export function servicePlaces(env: NodeJS.ProcessEnv, home: string): string[] {
   const places = [
     ...["/run/user", env.XDG_RUNTIME_DIR, bus],
     ...["/run/docker.sock", "/var/run/docker.sock", "/run/podman", docker],
+    ...["/var/snap/lxd/common/lxd/unix.socket", "/var/lib/incus/unix.socket", "/run/libvirt"],
     ...["run", "desktop"].map((name) => path.join(home, ".docker", name, "docker.sock")),
     ...[path.join(env.TMUX_TMPDIR || "/tmp", `tmux-${user}`), env.TMUX?.split(",", 1)[0]],
     ...["/run/screen", "/run/screens", path.join(home, ".screen"), env.SCREENDIR],

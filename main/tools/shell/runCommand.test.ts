@@ -98,6 +98,7 @@ describe.runIf(process.platform === "linux" && existsSync("/usr/bin/bwrap"))("in
   const sandboxed = { commandSandboxEnabled: true, commandSandboxExcludedCommands: ["touch:*"] };
 
   it("a command writes in its folder and nowhere else", async () => {
+    vi.stubEnv("TMPDIR", join(home, "gone"));
     const inside = await run({ command: "echo > made && rm made && echo done" }, sandboxed);
     expect(inside).toMatchObject({
       output: "done\n",

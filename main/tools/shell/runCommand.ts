@@ -147,7 +147,7 @@ function createSandbox({
     const { file, args, env } = invocation;
     const { launch, enforcement } = confinement({
       launch: { command: file, args, cwd, env },
-      policy: commandSandboxPolicy({ folders, tmpdir: tmpdir() }),
+      policy: commandSandboxPolicy({ folders, tmpdir: existsSync(tmpdir()) ? tmpdir() : "/tmp" }),
       platform,
     });
     const { filesystem, backend, reason } = provisionFromEnforcement(enforcement);
