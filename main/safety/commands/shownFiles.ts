@@ -2,13 +2,14 @@
 import { existsSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { isNetworkPath, leadsThroughProc, pathInsideRoot } from "../../core/files/paths.ts";
+import { isNetworkPath, leadsThroughProc, pathInsideRoot, realPathOf } from "../../core/files/paths.ts";
 import type { PathSensitivity } from "../paths/pathSensitivity.ts";
 import { dangerFolders, dangerParts } from "../paths/sensitivePathTables.ts";
 import { harmlessEffect } from "./commandClassification.ts";
 import { expandedWords } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
 import { placeFrom, unknownPlace } from "./commandPlaces.ts";
+import type { ShellWord } from "./commandText.ts";
 import { plainWords } from "./plainWords.ts";
 
 /** More aren't looked through. */
@@ -36,7 +37,13 @@ export function unnamedFiles(command: Command, cwd: string): string[] | PathSens
   if (!isShown && key !== "cp" && key !== "ln") return [];
   const plain = plainWords(command);
   const words = expandedWords(command.words.filter((_, at) => !plain.has(at)));
-  const patterns = words.filter(({ bare }) => /[*?[{]/.test(bare)).map(({ value }) => value);
+  /** Also behind an option or a redirection. */
+  const placeIn = ({ value }: ShellWord) => value.replace(/^(?:-\w*?f|-[^=]*=|\d*[<>]+)/, "");
+  const patterns = words.filter(({ bare }) => /[*?[{]/.test(bare)).map(placeIn);
+  // Of two folders, it compares what is in them.
+  if (key === "diff" && !words.some(({ value }) => value === "--no-dereference")) {
+    patterns.push(...words.slice(1).map((word) => `${placeIn(word)}/{*}`));
+  }
   if (patterns.length > maxPatterns) return tooManyPaths;
   const values = words.map(({ value }) => value);
   const files =
@@ -49,7 +56,7 @@ export function unnamedFiles(command: Command, cwd: string): string[] | PathSens
     if (!found) return tooManyPaths;
     files.push(...found);
   }
-  const places = [...values.map((value) => shellPlace(value, cwd)), ...files];
+  const places = [...words.map((word) => shellPlace(placeIn(word), cwd)), ...files];
   return places.some(leadsThroughProc) ? unseenPath : places;
 }
 
@@ -61,11 +68,14 @@ function credentialsBelow(words: readonly string[], cwd: string): string[] {
   const isThere = (place: string) => !isNetworkPath(place) && existsSync(place);
   // Numbers and patterns stand among the words too.
   const named = words.slice(1).map((word) => shellPlace(word, cwd));
-  const folders = named.some(isThere) ? named.filter(isThere) : [cwd];
+  const folders = (named.some(isThere) ? named.filter(isThere) : [cwd]).map(real);
+  const home = real(homedir());
   return [...Object.keys(dangerFolders), ...dangerParts.map(([part]) => part)]
-    .map((part) => path.join(homedir(), part))
+    .map((part) => path.join(home, part))
     .filter((file) => folders.some((folder) => pathInsideRoot(folder, file)) && existsSync(file));
 }
+
+const real = (folder: string) => realPathOf(folder) ?? folder;
 
 /** A place as the shell reads it, which puts in the home folder and its own. */
 function shellPlace(word: string, cwd: string): string {

@@ -111,6 +111,7 @@ test.skipIf(process.platform === "win32")(
     fs.mkdirSync(at("home/web/src"), { recursive: true });
     for (const name of [".env", "notes", "../.ssh/x"]) fs.writeFileSync(at(`home/web/${name}`), "");
     fs.symlinkSync(at("home/.ssh/x"), at("home/web/src/link"));
+    fs.symlinkSync(at("home"), at("home/web/src/up"));
     const tier = (command: string, cwd = at("home/web")) =>
       commandPathVerdict(command, { cwd })?.tier ?? null;
     for (const command of [
@@ -132,6 +133,11 @@ test.skipIf(process.platform === "win32")(
       "grep -rA 3 x ..",
       "grep --directories=recurse x ~",
       "diff -rN ~ /dev/null",
+      'diff --from-file="$PWD"/src/link notes',
+      "hexdump -fsrc/link notes",
+      "cat 0<src/l*",
+      "diff -N src .",
+      "grep -r x src/up",
     ]) {
       expect([command, tier(command)]).toEqual([command, "danger"]);
     }
