@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { isNetworkPath, leadsThroughProc, pathInsideRoot, realPathOf } from "../../core/files/paths.ts";
 import type { PathSensitivity } from "../paths/pathSensitivity.ts";
-import { dangerFolders, dangerParts } from "../paths/sensitivePathTables.ts";
+import { dangerFolders, dangerNames, dangerParts } from "../paths/sensitivePathTables.ts";
 import { harmlessEffect } from "./commandClassification.ts";
 import { expandedWords } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
@@ -61,16 +61,20 @@ export function unnamedFiles(command: Command, cwd: string): string[] | PathSens
 }
 
 /** Words by which a command goes through all below a folder, hidden files too. */
-const searchesAll = /^-\w*[drRuN.]|^--(?:d[ei]|rec|hid|unr|new|uni|no-i|unt)|^[~/$]/;
+const searchesAll = /^-\w*[drRuNg.]|^--(?:d[ei]|rec|hid|unr|new|uni|no-i|unt|i?gl)|^[~/$]/;
 
 /** The user's own, in the folders that the words name, or else in the one where the command runs. */
 function credentialsBelow(words: readonly string[], cwd: string): string[] {
   const isThere = (place: string) => !isNetworkPath(place) && existsSync(place);
   // Numbers and patterns stand among the words too.
-  const named = words.slice(1).map((word) => shellPlace(word, cwd));
+  const named = words
+    .slice(1)
+    .map((word) => shellPlace(word, cwd))
+    .flatMap((place) => [place, ...(filesLike(place) ?? [])]);
   const folders = (named.some(isThere) ? named.filter(isThere) : [cwd]).map(real);
   const home = real(homedir());
-  return [...Object.keys(dangerFolders), ...dangerParts.map(([part]) => part)]
+  const files = Object.keys(dangerNames).map((name) => `.${name}`);
+  return [...Object.keys(dangerFolders), ...dangerParts.map(([part]) => part), ...files]
     .map((part) => path.join(home, part))
     .filter((file) => folders.some((folder) => pathInsideRoot(folder, file)) && existsSync(file));
 }

@@ -138,10 +138,17 @@ test.skipIf(process.platform === "win32")(
       "cat 0<src/l*",
       "diff -N src .",
       "grep -r x src/up",
+      "grep -r x src/u*",
+      "rg -g '.*' x ..",
     ]) {
       expect([command, tier(command)]).toEqual([command, "danger"]);
     }
     expect(tier("grep -r x", at("home"))).toBe("danger");
+    fs.mkdirSync(at("home/other"));
+    vi.stubEnv("HOME", at("home/other"));
+    fs.writeFileSync(at("home/other/.netrc"), "");
+    expect(tier("grep -r x", at("home/other"))).toBe("danger");
+    vi.stubEnv("HOME", at("home"));
     for (const command of [
       "cat *",
       "ls .*",
