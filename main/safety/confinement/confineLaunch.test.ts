@@ -347,6 +347,9 @@ describe.runIf(hasBubblewrap)("bubblewrap", () => {
       expect(run(script, { filesystem: { readAll: true, writableRoots } }).stdout).toBe("reached\n");
       const readOnlyRoots = [process.execPath];
       expect(run(script, { filesystem: { readOnlyRoots, writableRoots } }).stdout).toBe("EPERM\n");
+      // Of these, the second kind can be connected to others.
+      const pairs = `perl -MSocket -e 'print socketpair(A, B, AF_UNIX, $_, 0) ? "pair" : "none" for SOCK_STREAM, SOCK_DGRAM'`;
+      expect(run(pairs, writable(work)).stdout).toBe("pairnone");
     } finally {
       other.kill();
     }

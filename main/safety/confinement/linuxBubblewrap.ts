@@ -168,34 +168,38 @@ function hiddenControlSocket(
   ];
 }
 
-/** How the kernel marks the calls of a processor, and the number that `socket` has there. */
-const processors: Partial<Record<string, [mark: number, socket: number]>> = {
-  x64: [0xc000003e, 41],
-  arm64: [0xc00000b7, 198],
+/** How the kernel marks the calls of a processor, and the numbers that `socket` and `socketpair` have there. */
+const processors: Partial<Record<string, [mark: number, socket: number, pair: number]>> = {
+  x64: [0xc000003e, 41, 53],
+  arm64: [0xc00000b7, 198, 199],
 };
 
 /**
  * No mount hides the sockets without a file, such as that of the X server, through which a program types and clicks in
  * the user's desktop. So nobody may open local sockets who isn't to see the host; commands need them for the agents that
- * hold the user's keys. Pairs of sockets, by which programs talk with their own children, are another call.
+ * hold the user's keys. By pairs of sockets programs talk with their own children, but those for single messages could be
+ * connected anew, to anybody's.
  */
 function callFilterOf(confined: ConfinedLaunch): Uint8Array | undefined {
   const processor = processors[process.arch];
   if (!processor || hostBind(confined)) return undefined;
-  const [mark, socket] = processor;
-  const [load, ifEqual, ifAtLeast, answer] = [0x20, 0x15, 0x35, 0x06];
-  const [firstOfX32, ioUringSetup, localSocket] = [0x4000_0000, 425, 1];
+  const [mark, socket, pair] = processor;
+  const [load, ifEqual, ifAtLeast, ifHasBits, answer] = [0x20, 0x15, 0x35, 0x45, 0x06];
+  const [firstOfX32, ioUringSetup, localSocket, singleMessages] = [0x4000_0000, 425, 1, 2];
   const [allowed, notPermitted] = [0x7fff_0000, 0x0005_0001];
   // Each with the steps to leave out after it when it holds, and when it doesn't.
   const steps = [
     [load, 0, 0, 4],
-    [ifEqual, 0, 7, mark],
+    [ifEqual, 0, 10, mark],
     [load, 0, 0, 0],
-    [ifAtLeast, 5, 0, firstOfX32],
-    [ifEqual, 4, 0, ioUringSetup],
-    [ifEqual, 0, 2, socket],
+    [ifAtLeast, 8, 0, firstOfX32],
+    [ifEqual, 7, 0, ioUringSetup],
+    [ifEqual, 3, 0, pair],
+    [ifEqual, 0, 4, socket],
     [load, 0, 0, 16],
-    [ifEqual, 1, 0, localSocket],
+    [ifEqual, 3, 2, localSocket],
+    [load, 0, 0, 24],
+    [ifHasBits, 1, 0, singleMessages],
     [answer, 0, 0, allowed],
     [answer, 0, 0, notPermitted],
   ] as const;
