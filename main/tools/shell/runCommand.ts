@@ -1,6 +1,7 @@
 /** The agent's shell. */
 import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
+import { resolve } from "node:path";
 import type { ShellInvocation, ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { AssessmentContext, ClassifyResult } from "../../../common/tools/toolAssessment.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
@@ -141,13 +142,14 @@ function createSandbox({
   confinement: typeof confineLaunch;
 }) {
   let state: SandboxState | undefined;
+  const temporary = [resolve(tmpdir()), "/tmp"].find(existsSync) ?? "";
 
   /** Where the sandbox isn't to be had, the command runs without it and the result tells so. */
   function wrapInvocation(invocation: ShellInvocation): ShellInvocation {
     const { file, args, env } = invocation;
     const { launch, enforcement } = confinement({
       launch: { command: file, args, cwd, env },
-      policy: commandSandboxPolicy({ folders, tmpdir: existsSync(tmpdir()) ? tmpdir() : "/tmp" }),
+      policy: commandSandboxPolicy({ folders, tmpdir: temporary }),
       platform,
     });
     const { filesystem, backend, reason } = provisionFromEnforcement(enforcement);
