@@ -55,6 +55,7 @@ test.each([
   ["see ~/dev/app.", ["/h/dev/app"]],
   ["(/a/b) and `/c`, /a/b!", ["/a/b", "/c"]],
   ["a/b / ~ x~/y", []],
+  ["x(); // a comment /usr/../", []],
 ])("paths in %j", (text, paths) => {
   expect(extractPaths(text, "/h")).toEqual(paths);
 });

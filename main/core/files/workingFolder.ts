@@ -73,7 +73,8 @@ export function extractPaths(text: unknown, home: string): string[] {
     if (!written.startsWith("~/")) return written;
     return home ? home + written.slice(1) : "";
   });
-  return [...new Set(found)].filter((path) => path.length > 1);
+  // A comment in pasted code begins with "//", which would name the whole disk.
+  return [...new Set(found)].filter((place) => place !== "" && path.resolve(place) !== path.resolve("/"));
 }
 
 /** Doesn't look at other machines: in what the user pasted, an address may begin like a path there. */
