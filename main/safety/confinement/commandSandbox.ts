@@ -14,17 +14,19 @@ export function commandSandboxPolicy({
   tmpdir: string;
 }): ConfinementPolicy {
   const places = [...folders, tmpdir].map((place) => place.trim()).filter(Boolean);
-  const real = (place: string) => realPathOf(place) ?? place;
+  const realPlaces = new Map(places.map((place) => [place, realPathOf(place) ?? place]));
   // Where commands write, one of them may have put a link to anywhere in the place of what the user named.
-  const isLedAway = (place: string) =>
+  const isLedAway = (place: string, real: string) =>
     place !== tmpdir &&
-    places.some(
-      (outer) =>
-        [outer, real(outer)].some((root) => pathInsideRoot(root, place)) &&
-        !pathInsideRoot(real(outer), real(place)),
+    place !== real &&
+    [...realPlaces].some(
+      ([outer, realOuter]) =>
+        (pathInsideRoot(outer, place) || pathInsideRoot(realOuter, place)) &&
+        !pathInsideRoot(realOuter, real),
     );
+  const kept = [...realPlaces].filter(([place, real]) => !isLedAway(place, real));
   return {
-    filesystem: { readAll: true, writableRoots: [...new Set(places.filter((place) => !isLedAway(place)))] },
+    filesystem: { readAll: true, writableRoots: kept.map(([place]) => place) },
     network: true,
   };
 }

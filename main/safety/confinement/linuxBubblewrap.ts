@@ -53,7 +53,7 @@ export const linuxBubblewrap: ConfinementBackend = {
       // The kernel asks nobody for rights there who is root.
       ...["--dev", "/dev", "--proc", "/proc", ...bind("--ro-bind-try", "/proc/sys")],
       // With a bind of its own, what lies in another root couldn't be replaced, as editors and git do it.
-      ...rootBinds((root) => !writable.some((outer) => outer !== root && pathInsideRoot(outer, root))),
+      ...rootBinds((root) => !writable.some((outer) => root.startsWith(`${outer}/`))),
       // Only now, since the roots below it had to get their places first.
       ...(host || writable.includes("/tmp") ? [] : ["--remount-ro", "/tmp"]),
       ...hiddenServices(confined, rootBinds),
