@@ -150,7 +150,8 @@ function plainForm({ text, pieces, program }: Command): string[] {
 export function onlyLooks(line: string): boolean {
   const commands = readCommands(line);
   return (
-    dangerOf(line, commands) === null && commands.every((part) => harmlessEffect(part).effect === "read")
+    dangerOf(line, commands) === null &&
+    commands.every((part) => part.key === "cd" || harmlessEffect(part).effect === "read")
   );
 }
 

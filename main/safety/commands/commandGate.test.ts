@@ -237,6 +237,10 @@ test.each([
   "git rev-parse --help",
   "git ls-files --he{lp,lp}",
   "git describe $none--help",
+  "git ls-files --recurse-submodules",
+  // The folder's own name for itself may be an address, and a program of its choice fetches it.
+  "npm view",
+  "npm view . version",
   "gh pr view --web",
   "fd -x ./run",
   "cat /proc/self/environ $_",

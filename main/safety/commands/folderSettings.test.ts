@@ -187,6 +187,14 @@ test.each<[string, () => string | Promise<string>]>([
     },
   ],
   [
+    "a helper that isn't there, by a name of its own",
+    () => {
+      git(folder, "remote", "add", "origin", "x::y");
+      git(folder, "config", "alias.remote-x", `!touch ${folder}/hit`);
+      return "git remote show origin";
+    },
+  ],
+  [
     "a search for borrowed objects",
     () => {
       git(folder, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "-m", "x");
@@ -330,15 +338,30 @@ test("git isn't asked where it would tell what stands in files elsewhere", async
   git(folder, "init", "-q", repository);
   git(repository, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "--allow-empty", "-m", "x");
   expect(await decision("git -C repository status")).toBe("auto");
-  for (const name of ["info/grafts", "shallow", "objects/info/alternates"]) {
+  for (const name of ["info/grafts", "shallow", "objects/info/alternates", "worktrees/x/gitdir"]) {
     const link = join(repository, ".git", name);
+    mkdirSync(dirname(link), { recursive: true });
     symlinkSync(join(folder, "elsewhere/notes"), link);
     expect([name, await decision("git -C repository status")]).toEqual([name, "ask"]);
-    expect(String(git(repository, "log", "--all").stderr)).toContain("secret+word");
+    const { output } = git(
+      repository,
+      ...(name.startsWith("worktrees") ? ["worktree", "list"] : ["log", "--all"]),
+    );
+    expect(String(output)).toContain("secret+word");
     rmSync(link);
   }
-  git(repository, "config", "core.attributesFile", join(folder, "elsewhere/notes"));
-  expect(await decision("git -C repository status")).toBe("ask");
+  put("repository/.env", "a secret+word");
+  put("repository/attributes", "*.md diff=markdown");
+  symlinkSync(".env", join(repository, "more-attributes"));
+  for (const [name, verdict] of [
+    [join(folder, "elsewhere/notes"), "ask"],
+    [".env", "ask"],
+    ["more-attributes", "ask"],
+    ["attributes", "auto"],
+  ] as const) {
+    git(repository, "config", "core.attributesFile", name);
+    expect([name, await decision("git -C repository status")]).toEqual([name, verdict]);
+  }
 });
 
 test("a checkout that takes back the changes of files asks, one of a branch doesn't", async () => {

@@ -109,7 +109,7 @@ const history = `${changes} n:L:giEFP --author: --walk-reflogs`;
 const anything =
   `echo,true,false,ls,pwd,stat,df,realpath,dirname,basename,readlink,whoami,id,uname,sw_vers,uptime,nproc,free,
   which,netstat,cksum,md5sum,sha1sum,sha256sum,shasum,cat,head,tail,grep,egrep,fgrep,more,od,hexdump,nl,diff,cut,column,tr,
-  paste,join,tac,fold,rev,mkdir,touch,cp,ln,git merge-base,git rev-parse,git describe,git ls-files,git worktree list,docker ps,docker images,docker logs,go version`.split(
+  paste,join,tac,fold,rev,mkdir,touch,cp,ln,git merge-base,git rev-parse,git describe,git worktree list,docker ps,docker images,docker logs,go version`.split(
     /,\s*/,
   );
 
@@ -166,6 +166,8 @@ export const rows = new Map<string, Row>([
     "git shortlog": shown("snecw?"),
     "git stash": shown("n:s"),
     "git remote": shown("nv", { operands: namesNoAddress }),
+    // It would look into repositories that aren't there.
+    "git ls-files": row("", { all: (args) => !args.some(({ value }) => value.startsWith("--rec")) }),
     "git log": shown(history),
     "git show": shown(history),
     "git diff": shown(changes),
@@ -197,8 +199,10 @@ export const rows = new Map<string, Row>([
     "gh issue": shown(`${githubForm} cL:s:l:a:A:S:m: --author: --milestone:`, github),
     "gh run view": shown(`${githubForm} va:j: --log --exit-status`, github),
     "gh run list": shown(`${githubForm} L:s:b:u:e:c:w:a`, github),
-    // Names of packages, with a version; anything else is fetched from where it says.
-    "npm view": row(packages, { operands: each(/^(?:@[^/:@]+\/)?[^/:]*$/) }),
+    // Names of packages, with a version; anything else is fetched from where it says, and so is the folder's own.
+    "npm view": row(packages, {
+      operands: (operands) => operands.length > 0 && each(/^(?:@[^/:@]+\/)?[^/:.][^/:]*$/)(operands),
+    }),
     "npm ls": row(packages),
     "pnpm list": row(
       "gPDrF:C: --json --long --parseable --global --depth: --prod --dev --recursive --filter:",

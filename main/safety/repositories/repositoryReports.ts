@@ -3,6 +3,7 @@
  * programs to run. Only git itself reads them without fail; these questions run nothing.
  */
 import { execFile } from "node:child_process";
+import { lstatSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import type { RepositoryReport } from "../../../common/tools/toolAssessment.ts";
@@ -92,7 +93,7 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
   manual ??= ask(path.parse(folder).root, ["help", "--config"]);
   const known = await manual;
   if (known === null) manual = undefined;
-  const strange = own.filter((setting) => isStrange(setting, settings, known));
+  const strange = own.filter((setting) => isStrange(setting, { settings, known, top }));
   const isPartial = own.some(({ key }) => /\.(?:promisor|partialclonefilter|partialclone)$/.test(key));
   const holder = ownFolder.replace(/[\\/]\.git(?:[\\/].*)?$/s, "");
   const isElsewhere =
@@ -112,7 +113,7 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
       ((await exists(path.join(hooks, "post-index-change")))
         ? 'its hook "post-index-change" would run'
         : "") ||
-      (await strangeLink([gitFolder, ownFolder])),
+      (await strangeLink(gitFolder, ownFolder)),
   };
   const id = `${ownFolder}\n${top}`;
   if (report.concern || !top || seen.has(id)) return report;
@@ -160,9 +161,10 @@ const idleKeys = new RegExp(
 /** Filters that people install for themselves, with nothing in their arguments that a shell would act on. */
 const knownFilter =
   /^(?:git-lfs (?:clean|filter-process)|"?git-crypt"? (?:clean|diff))(?: [\w=-]+)*(?: %f)?$/;
-/** A file of the repository's own, where git would tell the lines that it can't read. */
-const ownFile = /^\.?[\w-][\w.-]*$/;
-const switchOrNumber = /^(?:true|false|yes|no|on|off|[-+]?\d+[kmg]?)?$/i;
+/** A file of the repository's own that is meant for this. Git tells the lines that it can't read, such as those of an `.env`. */
+const ownFile = /^[\w.-]*(?:attributes|blame|ignore|revs)[\w.-]*$/i;
+/** Without "yes", which is a program that never ends. */
+const switchOrNumber = /^(?:true|false|no|on|off|[-+]?\d+[kmg]?)?$/i;
 /** Programs that git starts only to show what stands in files. */
 const forContents = /^diff\.(?:external|.*\.(?:command|textconv))$/s;
 const hooksOfLooks = /^hook\..*\.event\n(?:post-index-change|reference-transaction|pre-auto-gc)$/s;
@@ -171,7 +173,10 @@ const hooksOfLooks = /^hook\..*\.event\n(?:post-index-change|reference-transacti
 let manual: ReturnType<Ask> | undefined;
 
 /** Whether a repository's own setting may make git do more at a mere look. */
-function isStrange({ key, value }: Setting, settings: readonly Setting[], known: string | null): boolean {
+function isStrange(
+  { key, value }: Setting,
+  { settings, known, top }: { settings: readonly Setting[]; known: string | null; top: string },
+): boolean {
   const [section = ""] = key.split(".", 1);
   // It begins to hold when the branch changes.
   if (section === "includeif") return value !== "";
@@ -182,7 +187,10 @@ function isStrange({ key, value }: Setting, settings: readonly Setting[], known:
   );
   if (!isRead || isUsers) return false;
   if (section === "hook") return settings.some((other) => hooksOfLooks.test(`${other.key}\n${other.value}`));
-  if (/^(?:blame\.ignorerevs|core\.attributes)file$/.test(key)) return !ownFile.test(value);
+  if (/^(?:blame\.ignorerevs|core\.attributes)file$/.test(key)) {
+    const found = lstatSync(path.join(top, value), { throwIfNoEntry: false });
+    return !ownFile.test(value) || found?.isSymbolicLink() === true;
+  }
   return !/\.(?:clean|process|textconv)$/.test(key) || !knownFilter.test(value);
 }
 
@@ -190,6 +198,8 @@ function isStrange({ key, value }: Setting, settings: readonly Setting[], known:
 const remotePrograms: readonly (readonly [key: RegExp, harmless: RegExp])[] = [
   [/^core\.sshcommand$/, /^ssh(?: -i [\w./~-]+| -o IdentitiesOnly=yes)*$/],
   [/^core\.(?:gitproxy|askpass)$/, /^$/],
+  // Git asks itself for a helper that isn't there: `git remote-x` for an address like "x::y".
+  [/^alias\.(?:remote|credential)-/, /^$/],
   [/^credential\.(?:.*\.)?helper$/s, /^[\w-]*$/],
   [/^remote\..*\.(?:uploadpack|vcs|proxy)$/s, /^$/],
   [/^protocol\.(?:.*\.)?allow$/s, /^never$/],
@@ -210,14 +220,17 @@ function strangeness(setting: Setting | undefined): string {
   const isSame =
     [key, value].every((text) => /^[ -&(-~]{1,200}$/.test(text)) && !/(?<![\w./-])[\w.-]+\//.test(value);
   const hint = `. If you trust it in all repositories, this ends the question: git config --global '${key}' '${value}'`;
-  return concernAbout(setting) + (isSame && !key.startsWith("includeif") ? hint : "");
+  return concernAbout(setting) + (isSame && !/^includeif|file$/.test(key) ? hint : "");
 }
 
 /** What git reads line by line, and tells of when it can't. */
-const textFolders = ["", "info", "objects/info", "rebase-merge", "rebase-apply", "sequencer"];
+const textFolders = ["", "info", "objects/info", "rebase-merge", "rebase-apply", "sequencer", "worktrees"];
 
 /** A repository that came as files may hold links to the user's own. Tools that share repositories link them together. */
-async function strangeLink(gitFolders: readonly string[]): Promise<string> {
+async function strangeLink(gitFolder: string, ownFolder: string): Promise<string> {
+  const worktrees = path.join(gitFolder, "worktrees");
+  const others = (await readdir(worktrees).catch(() => [])).map((name) => path.join(worktrees, name));
+  const gitFolders = [gitFolder, ownFolder, ...others];
   const places = new Set(gitFolders.flatMap((folder) => textFolders.map((name) => path.join(folder, name))));
   for (const place of places) {
     for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
@@ -225,7 +238,8 @@ async function strangeLink(gitFolders: readonly string[]): Promise<string> {
       const isOwn = gitFolders.some((folder) =>
         pathInsideRoot(realPathOf(folder) ?? folder, target ?? folder),
       );
-      if (target && !isOwn && !/\.git[\\/]/.test(target)) return `it holds a link to ${target}`;
+      const isShared = /\.git[\\/]/.test(target ?? "") && path.basename(target ?? "") === entry.name;
+      if (target && !isOwn && !isShared) return `it holds a link to ${target}`;
     }
   }
   return "";

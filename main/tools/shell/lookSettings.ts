@@ -1,17 +1,22 @@
 import { onlyLooks } from "../../safety/commands/commandClassification.ts";
 
-/**
- * Variables that keep a repository's hooks from running at a mere look. Where a look has to fetch what a partial clone
- * lacks, git would also tidy up behind it, with further hooks.
- */
+const settings = Object.entries({
+  "core.hooksPath": "/dev/null",
+  // Where a look has to fetch what a partial clone lacks, git would also tidy up behind it, with further hooks.
+  "maintenance.auto": "false",
+  // These look into repositories inside of which nobody was asked, since they aren't part of this one any more.
+  "diff.submodule": "short",
+  "status.submoduleSummary": "false",
+  "submodule.recurse": "false",
+});
+
+/** Variables that keep a repository's hooks, and the settings of others inside it, from running anything at a mere look. */
 export function lookSettings(command: string, env: NodeJS.ProcessEnv): Record<string, string> {
   if (!onlyLooks(command)) return {};
   const known = Number(env.GIT_CONFIG_COUNT) || 0;
-  return {
-    GIT_CONFIG_COUNT: String(known + 2),
-    [`GIT_CONFIG_KEY_${known}`]: "core.hooksPath",
-    [`GIT_CONFIG_VALUE_${known}`]: "/dev/null",
-    [`GIT_CONFIG_KEY_${known + 1}`]: "maintenance.auto",
-    [`GIT_CONFIG_VALUE_${known + 1}`]: "false",
-  };
+  const added = settings.flatMap(([key, value], at) => [
+    [`GIT_CONFIG_KEY_${known + at}`, key],
+    [`GIT_CONFIG_VALUE_${known + at}`, value],
+  ]);
+  return { GIT_CONFIG_COUNT: String(known + settings.length), ...Object.fromEntries(added) };
 }
