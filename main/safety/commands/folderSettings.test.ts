@@ -350,6 +350,13 @@ test("git isn't asked where it would tell what stands in files elsewhere", async
     expect(String(output)).toContain("secret+word");
     rmSync(link);
   }
+  // A folder that lends objects may borrow in turn.
+  put("repository/.git/lender/info/x", "");
+  symlinkSync(join(folder, "elsewhere/notes"), join(repository, ".git/lender/info/alternates"));
+  put("repository/.git/objects/info/alternates", "../lender");
+  expect(await decision("git -C repository status")).toBe("ask");
+  expect(String(git(repository, "log").output)).toContain("secret+word");
+  rmSync(join(repository, ".git/objects/info/alternates"));
   put("repository/.env", "a secret+word");
   put("repository/attributes", "*.md diff=markdown");
   symlinkSync(".env", join(repository, "more-attributes"));

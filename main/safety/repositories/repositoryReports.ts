@@ -73,12 +73,14 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
   const [listed, placed] = await Promise.all([
     ask(folder, ["config", "--list", "-z", "--show-scope"]),
     ask(folder, [
-      ...["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-dir"],
+      // To look for what nothing is named, git reads what others lend it, and complains of what it can't read.
+      ...["rev-parse", `--disambiguate=${"0".repeat(40)}`],
+      ...["--path-format=absolute", "--git-common-dir", "--git-dir"],
       // The last has no answer in a repository without a working tree.
       ...["--git-path", "hooks", "--show-toplevel"],
     ]),
   ]);
-  if (listed === null) return unreadable;
+  if (listed === null || placed === null) return unreadable;
   const settings = settingsIn(listed);
   const secret = settings.some(({ key, value }) => isAddress.test(key) && holdsSecret(`${key} ${value}`));
   if (!placed) return { ...quiet, holdsSecret: secret };
@@ -180,6 +182,8 @@ function isStrange(
   const [section = ""] = key.split(".", 1);
   // It begins to hold when the branch changes.
   if (section === "includeif") return value !== "";
+  // Branches and tags that lie elsewhere.
+  if (key === "extensions.refstorage") return value.includes(":");
   if (switchOrNumber.test(value) || idleSections.has(section) || idleKeys.test(key)) return false;
   const isRead = known?.toLowerCase().includes(`\n${section}.`) !== false || key.startsWith("lfs.extension.");
   const isUsers = settings.some(
@@ -224,7 +228,10 @@ function strangeness(setting: Setting | undefined): string {
 }
 
 /** What git reads line by line, and tells of when it can't. */
-const textFolders = ["", "info", "objects/info", "rebase-merge", "rebase-apply", "sequencer", "worktrees"];
+const textFolders = [
+  ...["", "info", "objects/info", "objects/info/commit-graphs", "objects/pack/multi-pack-index.d"],
+  ...["rebase-merge", "rebase-apply", "sequencer", "worktrees"],
+];
 
 /** A repository that came as files may hold links to the user's own. Tools that share repositories link them together. */
 async function strangeLink(gitFolder: string, ownFolder: string): Promise<string> {
