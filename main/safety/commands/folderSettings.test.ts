@@ -405,6 +405,15 @@ test.each([
   expect(await decision(line)).toBe(verdict);
 });
 
+test("a program isn't asked for its number where it would tell what stands in another file", async () => {
+  put(".env", "hunter2");
+  put("versions/rust-toolchain", "stable");
+  symlinkSync("versions/rust-toolchain", join(folder, "rust-toolchain"));
+  expect(await decision("python --version")).toBe("auto");
+  symlinkSync(".env", join(folder, ".python-version"));
+  expect(await decision("python --version")).toBe("ask");
+});
+
 test.each([
   ["\ufeffproxy=http://example.com", "ask"],
   [String.raw`"\u0070roxy"=http://example.com`, "ask"],

@@ -106,11 +106,17 @@ function bringsTools(folder: string): boolean {
   return projectLevels(folder).some(
     (level) =>
       [".corepack.env", ".volta/hooks.json"].some((name) => existsSync(path.join(level, name))) ||
-      [".tool-versions", "rust-toolchain", "rust-toolchain.toml"].some((name) =>
+      [...versionFiles, ".python-version", ".node-version", ".go-version"].some(
+        // They complain of what they can't read, and so would tell what stands in a file that it leads to.
+        (name) => path.basename(realPathOfNearest(path.join(level, name)) ?? "") !== name,
+      ) ||
+      versionFiles.some((name) =>
         /[\\/]|path|"""|'''/i.test(textOfFile(path.join(level, name)).replace(comments, "$1")),
       ),
   );
 }
+
+const versionFiles = [".tool-versions", "rust-toolchain", "rust-toolchain.toml"];
 
 /** With what stands before them. A "#" inside quotes begins none. */
 const comments = /^((?:[^"'#\n]|"[^"\n]*"|'[^'\n]*')*)#.*/gm;
