@@ -146,12 +146,14 @@ function plainForm({ text, pieces, program }: Command): string[] {
   return [[name, ...words.slice(at)].join(" ")];
 }
 
-/** Whether nothing on a line does more than to look. */
+/** Whether a line only looks, but for commands that start no others. */
 export function onlyLooks(line: string): boolean {
   const commands = readCommands(line);
   return (
     dangerOf(line, commands) === null &&
-    commands.every((part) => part.key === "cd" || harmlessEffect(part).effect === "read")
+    commands.every(
+      (part) => /^(?:cd|mkdir|touch|cp|ln)$/.test(part.key) || harmlessEffect(part).effect === "read",
+    )
   );
 }
 

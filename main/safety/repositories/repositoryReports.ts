@@ -73,9 +73,7 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
   const [listed, placed] = await Promise.all([
     ask(folder, ["config", "--list", "-z", "--show-scope"]),
     ask(folder, [
-      // To look for what nothing is named, git reads what others lend it, and complains of what it can't read.
-      ...["rev-parse", `--disambiguate=${"0".repeat(40)}`],
-      ...["--path-format=absolute", "--git-common-dir", "--git-dir"],
+      ...["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-dir"],
       // The last has no answer in a repository without a working tree.
       ...["--git-path", "hooks", "--show-toplevel"],
     ]),
@@ -83,14 +81,18 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
   if (listed === null || placed === null) return unreadable;
   const settings = settingsIn(listed);
   const secret = settings.some(({ key, value }) => isAddress.test(key) && holdsSecret(`${key} ${value}`));
-  if (!placed) return { ...quiet, holdsSecret: secret };
+  const own = settings.filter(({ scope }) => scope === "local" || scope === "worktree");
+  if (!placed) return own.length > 0 ? unreadable : { ...quiet, holdsSecret: secret };
   const places = placed.replace(/\n$/, "").split("\n");
   const [gitFolder = "", ownFolder = "", hooks = "", top = ""] = places;
+  // To look for what nothing is named, git reads what others lend it, and complains of what it can't read.
+  const sought = await ask(folder, ["rev-parse", `--disambiguate=${"0".repeat(40)}`]);
   const isClear =
-    places.length <= 4 && places.every((place) => path.isAbsolute(place) && !/[\r\ufffd]/.test(place));
+    sought !== null &&
+    places.length <= 4 &&
+    places.every((place) => path.isAbsolute(place) && !/[\r\ufffd]/.test(place));
   if (!isClear) return unreadable;
 
-  const own = settings.filter(({ scope }) => scope === "local" || scope === "worktree");
   const afar = concernAbout(own.find(leadsElsewhere));
   manual ??= ask(path.parse(folder).root, ["help", "--config"]);
   const known = await manual;
@@ -297,7 +299,7 @@ function answerOf(
     const limits = { timeout: 5000, maxBuffer: 64 * 1024 * 1024, windowsHide: true };
     execFile(file, words, { ...options, ...limits }, (error, stdout, stderr) => {
       // Where there is no repository or no working tree, git answers what it can and ends with 128.
-      const isPart = error?.code === 128 && first === "rev-parse";
+      const isPart = error?.code === 128 && args.includes("--show-toplevel");
       // What isn't there to be read may be left out of an answer that seems to be whole.
       resolve(isPart || !(error || /^(?:error|fatal):/m.test(stderr)) ? stdout : null);
     });

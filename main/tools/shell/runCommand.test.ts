@@ -77,7 +77,7 @@ it.runIf(process.platform !== "win32")("a look runs no hooks, and a commit runs 
   expect(await run({ command: setUp })).toMatchObject({ exitCode: 0, output: "" });
   const partial = { cwd: join(work, "partial") };
   // What git lacks here, it fetches first.
-  expect((await run({ ...partial, command: "git log --stat" })).output).toContain("1 file changed");
+  expect((await run({ command: "cd partial && git log --stat" })).output).toContain("1 file changed");
   expect(existsSync(join(work, "partial/ran"))).toBe(false);
   await run({ ...partial, command: "git commit -q --allow-empty -m y" });
   expect(readFileSync(join(work, "partial/ran"), "utf8")).toContain("pre-commit");
