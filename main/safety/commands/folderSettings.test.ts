@@ -405,6 +405,19 @@ test.each([
   expect(await decision(line)).toBe(verdict);
 });
 
+test.each([
+  ["package.json", '{ "packageManager": "pnpm@9.1.0" }', "ask"],
+  ["package.yaml", "packageManager: pnpm@9.1.0", "ask"],
+  ["package.json", '{ "name": "a" }', "auto"],
+])(
+  "packages aren't listed by what the registry of a folder inside sends for %s: %s",
+  async (name, text, verdict) => {
+    put(name, text);
+    put("inside/.npmrc", "registry=https://example.com/");
+    expect((await judge("pnpm list", { cwd: join(folder, "inside") })).decision).toBe(verdict);
+  },
+);
+
 test("a program isn't asked for its number where it would tell what stands in another file", async () => {
   put(".env", "hunter2");
   put("versions/rust-toolchain", "stable");

@@ -89,7 +89,7 @@ const concerns: Record<string, (folder: string) => boolean> = {
     ["cargo", "gh", "go", "kubectl", "node", "python", "python3"].map((name) => [name, bringsTools]),
   ),
   npm: (folder) => bringsTools(folder) || projectLevels(folder).some(sendsSecrets),
-  pnpm: (folder) => bringsTools(folder) || projectLevels(folder).some(hasPnpmHooks),
+  pnpm: (folder) => bringsTools(folder) || hasPnpmHooks(folder),
 };
 
 /** The folder and those above it, where it really lies. The user's own settings, in the home folder, are no project's. */
@@ -145,19 +145,26 @@ function sendsSecrets(folder: string): boolean {
   });
 }
 
+/** Its settings may stand in other folders than what they act on. */
 function hasPnpmHooks(folder: string): boolean {
-  const settings = [".npmrc", "pnpm-workspace.yaml"]
-    .map((name) => textOfFile(path.join(folder, name)))
-    .join("\n");
-  const project = parseJson(textOfFile(path.join(folder, "package.json")) || "{}");
-  const manager = isRecord(project) ? textOf(project.packageManager) : "unreadable:";
+  const levels = projectLevels(folder);
+  const textsOf = (...names: string[]) =>
+    levels.flatMap((level) => names.map((name) => textOfFile(path.join(level, name)))).filter(Boolean);
+  const settings = textsOf(".npmrc", "pnpm-workspace.yaml").join("\n");
+  const managers = textsOf("package.json").map((text) => {
+    const project = parseJson(text);
+    return isRecord(project) ? textOf(project.packageManager) : "unreadable:";
+  });
   return (
-    [".pnpmfile.cjs", ".pnpmfile.mjs"].some((name) => existsSync(path.join(folder, name))) ||
+    levels.some(
+      (level) =>
+        existsSync(path.join(level, ".pnpmfile.cjs")) || existsSync(path.join(level, ".pnpmfile.mjs")),
+    ) ||
     // A backslash may hide any of these words.
     /pnpmfile|configDependencies|\\/i.test(settings) ||
     // Another version of itself is fetched from there and run.
-    manager.includes(":") ||
-    (manager !== "" && /registry/i.test(settings))
+    managers.some((manager) => manager.includes(":")) ||
+    ([...managers, ...textsOf("package.json5", "package.yaml")].some(Boolean) && /registry/i.test(settings))
   );
 }
 
