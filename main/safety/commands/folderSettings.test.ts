@@ -399,6 +399,8 @@ test.each([
   [".volta/hooks.json", "{}", "node --version", "ask"],
   [".corepack.env", "", "pnpm list", "ask"],
   ["package.json", '{ "packageManager": "pnpm@9.1.0+sha512.0a" }', "pnpm list", "auto"],
+  ["package.json", '{ "pnpm": { "configDependencies": { "pnpm-plugin-a": "1.0.0" } } }', "pnpm list", "ask"],
+  ["package.json", '{ "pnpm": { "overrides": { "a": "1.0.0" } } }', "pnpm list", "auto"],
   ["package.json", String.raw`{ "\u0070ackageManager": "pnpm@https:example.com/a.js" }`, "pnpm list", "ask"],
 ])("what %s brings isn't run to ask for its number: %s", async (name, text, line, verdict) => {
   put(name, text);

@@ -150,21 +150,22 @@ function hasPnpmHooks(folder: string): boolean {
   const levels = projectLevels(folder);
   const textsOf = (...names: string[]) =>
     levels.flatMap((level) => names.map((name) => textOfFile(path.join(level, name)))).filter(Boolean);
-  const settings = textsOf(".npmrc", "pnpm-workspace.yaml").join("\n");
-  const managers = textsOf("package.json").map((text) => {
-    const project = parseJson(text);
-    return isRecord(project) ? textOf(project.packageManager) : "unreadable:";
-  });
+  const projects = textsOf("package.json").map((text) => parseJson(text));
+  const others = textsOf("package.json5", "package.yaml");
+  const own = projects.map((project) => (isRecord(project) ? JSON.stringify(project.pnpm) : ""));
+  const settings = [...textsOf(".npmrc", "pnpm-workspace.yaml"), ...others, ...own].join("\n");
+  const managers = projects.map((project) =>
+    isRecord(project) ? textOf(project.packageManager) : "unreadable:",
+  );
   return (
-    levels.some(
-      (level) =>
-        existsSync(path.join(level, ".pnpmfile.cjs")) || existsSync(path.join(level, ".pnpmfile.mjs")),
+    levels.some((level) =>
+      [".pnpmfile.cjs", ".pnpmfile.mjs"].some((name) => existsSync(path.join(level, name))),
     ) ||
     // A backslash may hide any of these words.
     /pnpmfile|configDependencies|\\/i.test(settings) ||
     // Another version of itself is fetched from there and run.
     managers.some((manager) => manager.includes(":")) ||
-    ([...managers, ...textsOf("package.json5", "package.yaml")].some(Boolean) && /registry/i.test(settings))
+    ([...managers, ...others].some(Boolean) && /registry/i.test(settings))
   );
 }
 
