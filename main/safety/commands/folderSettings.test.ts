@@ -194,6 +194,19 @@ test.each<[string, () => string | Promise<string>]>([
       return "git remote show origin";
     },
   ],
+  ...["extensions.partialClone", "remote.NAME.promisor"].map((key): [string, () => string] => [
+    `a way to what it lacks that is an option in the setting ${key}`,
+    () => {
+      const name = `--upload-pack=touch ${folder}/hit;`;
+      git(folder, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "-m", "x");
+      git(folder, "remote", "add", "origin", folder);
+      git(folder, "config", "core.repositoryFormatVersion", "1");
+      git(folder, "config", key.replace("NAME", name), key.includes("NAME") ? "true" : name);
+      const id = String(git(folder, "rev-parse", "HEAD:a").stdout).trim();
+      rmSync(join(folder, ".git/objects", id.slice(0, 2), id.slice(2)));
+      return "git log --stat";
+    },
+  ]),
   [
     "a search for borrowed objects",
     () => {

@@ -206,6 +206,9 @@ const remotePrograms: readonly (readonly [key: RegExp, harmless: RegExp])[] = [
   [/^core\.(?:gitproxy|askpass)$/, /^$/],
   // Git asks itself for a helper that isn't there: `git remote-x` for an address like "x::y".
   [/^alias\.(?:remote|credential)-/, /^$/],
+  // What it lacks is fetched from a remote by name, which may be an option: "--upload-pack=…".
+  [/^extensions\.partialclone$/, /^[^-]/],
+  [/^remote\.-/, /(?!)/],
   [/^credential\.(?:.*\.)?helper$/s, /^[\w-]*$/],
   [/^remote\..*\.(?:uploadpack|vcs|proxy)$/s, /^$/],
   [/^protocol\.(?:.*\.)?allow$/s, /^never$/],
