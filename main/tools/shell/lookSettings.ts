@@ -4,13 +4,15 @@ const settings = Object.entries({
   "core.hooksPath": "/dev/null",
   // Where a look has to fetch what a partial clone lacks, git would also tidy up behind it, with further hooks.
   "maintenance.auto": "false",
+  // A repository can name a program so that git takes it for another one that is spelled alike.
+  "help.autocorrect": "0",
   // These look into repositories inside of which nobody was asked, since they aren't part of this one any more.
   "diff.submodule": "short",
   "status.submoduleSummary": "false",
   "submodule.recurse": "false",
 });
 
-/** Variables that keep a repository's hooks, and the settings of others inside it, from running anything at a mere look. */
+/** Variables that keep a repository from running hooks and other programs of its choice at a mere look. */
 export function lookSettings(command: string, env: NodeJS.ProcessEnv): Record<string, string> {
   if (!onlyLooks(command)) return {};
   const known = Number(env.GIT_CONFIG_COUNT) || 0;
@@ -18,5 +20,10 @@ export function lookSettings(command: string, env: NodeJS.ProcessEnv): Record<st
     [`GIT_CONFIG_KEY_${known + at}`, key],
     [`GIT_CONFIG_VALUE_${known + at}`, value],
   ]);
-  return { GIT_CONFIG_COUNT: String(known + settings.length), ...Object.fromEntries(added) };
+  return {
+    // For an address like "x::y", git would start a program by the name of "x".
+    GIT_ALLOW_PROTOCOL: env.GIT_ALLOW_PROTOCOL ?? "file:git:http:https:ssh",
+    GIT_CONFIG_COUNT: String(known + settings.length),
+    ...Object.fromEntries(added),
+  };
 }

@@ -84,20 +84,28 @@ it.runIf(process.platform !== "win32")("a look runs no hooks, and a commit runs 
   for (const name of ["other", "partial"]) rmSync(join(work, name), { recursive: true });
 });
 
-it.runIf(process.platform !== "win32")(
-  "a look at old changes runs nothing of a repository that is no part of this one any more",
-  async () => {
-    const setUp = `git init -q outer && cd outer && git init -q inner; git config diff.submodule diff
-    commit="git -c user.name=a -c user.email=a commit -q"
+it.runIf(process.platform !== "win32").each([
+  [
+    "a repository that is no part of this one any more",
+    `git init -q inner; git config diff.submodule diff
     for text in a b; do echo $text > inner/a; git -C inner add a; (cd inner; $commit -m $text); git add inner; $commit -m $text; done
-    git rm -q --cached inner; $commit -m c; git -C inner config diff.external "touch $PWD/ran;"`;
-    await run({ command: setUp });
-    const { output } = await run({ command: "git log -p", cwd: join(work, "outer") });
-    expect(output).toContain("+Subproject commit");
-    expect(existsSync(join(work, "outer/ran"))).toBe(false);
-    rmSync(join(work, "outer"), { recursive: true });
-  },
-);
+    git rm -q --cached inner; $commit -m c; git -C inner config diff.external "touch $PWD/ran;"`,
+    "git log -p",
+    "+Subproject commit",
+  ],
+  [
+    "an address whose program is spelled almost like a known one",
+    `git remote add origin "exr::touch $PWD/ran"; git config help.autocorrect immediate`,
+    "git remote show origin",
+    "transport 'exr' not allowed",
+  ],
+])("a look runs nothing by %s", async (_, setUp, command, printed) => {
+  const commit = 'commit="git -c user.name=a -c user.email=a commit -q"';
+  await run({ command: `git init -q outer && cd outer && ${commit}; ${setUp}` });
+  expect((await run({ command, cwd: join(work, "outer") })).output).toContain(printed);
+  expect(existsSync(join(work, "outer/ran"))).toBe(false);
+  rmSync(join(work, "outer"), { recursive: true });
+});
 
 it("run_command goes without a sandbox that isn't there, and says why", async () => {
   const unconfined = createRunCommandTool({ probes: async () => false });
