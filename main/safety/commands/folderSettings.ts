@@ -86,7 +86,10 @@ function isBranch(gitFolder: string, name: string): boolean {
 
 const concerns: Record<string, (folder: string) => boolean> = {
   ...Object.fromEntries(
-    ["cargo", "gh", "go", "kubectl", "node", "python", "python3"].map((name) => [name, bringsTools]),
+    ["cargo", "fd", "gh", "go", "jq", "kubectl", "node", "python", "python3", "rg"].map((name) => [
+      name,
+      bringsTools,
+    ]),
   ),
   npm: (folder) => bringsTools(folder) || projectLevels(folder).some(sendsSecrets),
   pnpm: (folder) => bringsTools(folder) || hasPnpmHooks(folder),
@@ -105,18 +108,28 @@ function projectLevels(folder: string): string[] {
 function bringsTools(folder: string): boolean {
   return projectLevels(folder).some(
     (level) =>
-      [".corepack.env", ".volta/hooks.json"].some((name) => existsSync(path.join(level, name))) ||
+      [".corepack.env", ".volta/hooks.json", ".config/mise/conf.d"].some((name) =>
+        existsSync(path.join(level, name)),
+      ) ||
       [...versionFiles, ".python-version", ".node-version", ".go-version"].some(
         // They complain of what they can't read, and so would tell what stands in a file that it leads to.
         (name) => path.basename(realPathOfNearest(path.join(level, name)) ?? "") !== name,
       ) ||
-      versionFiles.some((name) =>
-        /[\\/]|path|"""|'''/i.test(textOfFile(path.join(level, name)).replace(comments, "$1")),
-      ),
+      [...versionFiles, ...miseFiles].some((name) => {
+        const place = miseFiles.includes(name) ? pathVersion : /[\\/]|path|"""|'''/i;
+        return place.test(textOfFile(path.join(level, name)).replace(comments, "$1"));
+      }),
   );
 }
 
 const versionFiles = [".tool-versions", "rust-toolchain", "rust-toolchain.toml"];
+/** Also over several lines, which a backslash joins. */
+const pathVersion = new RegExp(String.raw`${[..."path:"].join(String.raw`(?:\\\s+)?`)}|\\[ux]`, "i");
+/** These hold much else, and whatever may run but "path:…" only counts there once the user trusts the file. */
+const miseFiles = [
+  ...["mise", ".mise", "mise/config", ".mise/config"],
+  ...[".config/mise", ".config/mise/config", ".config/mise/mise"],
+].flatMap((name) => [`${name}.toml`, `${name}.local.toml`]);
 
 /** With what stands before them. A "#" inside quotes begins none. */
 const comments = /^((?:[^"'#\n]|"[^"\n]*"|'[^'\n]*')*)#.*/gm;
