@@ -12,7 +12,7 @@ import { credentialEnvAllowed } from "../../core/process/contractEnv.ts";
 import { readProbeFile } from "../paths/secretProbes.ts";
 import type { EffectRecord } from "./commandClassification.ts";
 import { type PlacedCommand, startFolder, unknownPlace } from "./commandPlaces.ts";
-import { harmlessVariables } from "./commandVocabulary.ts";
+import { harmlessVariables, words } from "./commandVocabulary.ts";
 
 /** What was asked about the folders of a line, by folder. */
 export type Repositories = ReadonlyMap<string, RepositoryReport>;
@@ -45,10 +45,9 @@ export function folderConcern(
     return found ?? shown.find(Boolean) ?? "";
   }
   const name = command.pieces[command.program] ?? "";
-  const concern = Object.hasOwn(concerns, name) ? concerns[name] : undefined;
   const isConcerned = (folder: string) =>
-    folder === unknownPlace || orUnreadable(() => concern?.(folder) === true);
-  return concern && folders.some(isConcerned)
+    folder === unknownPlace || orUnreadable(() => decides(name, projectLevels(folder)));
+  return managedPrograms.has(name) && folders.some(isConcerned)
     ? "a file of its own names programs to run, or secrets to send along"
     : "";
 }
@@ -84,16 +83,25 @@ function isBranch(gitFolder: string, name: string): boolean {
   );
 }
 
-const concerns: Record<string, (folder: string) => boolean> = {
-  ...Object.fromEntries(
-    ["cargo", "fd", "gh", "go", "jq", "kubectl", "node", "python", "python3", "rg"].map((name) => [
-      name,
-      bringsTools,
-    ]),
-  ),
-  npm: (folder) => bringsTools(folder) || projectLevels(folder).some(sendsSecrets),
-  pnpm: (folder) => bringsTools(folder) || hasPnpmHooks(folder),
-};
+/** What people install with version managers, and some of them bring. */
+const managedPrograms = words("cargo fd gh go jq kubectl node npm pnpm python python3 rg");
+
+/** Whether the files of these folders decide what a program starts or sends. */
+function decides(name: string, levels: readonly string[]): boolean {
+  return (
+    bringsTools(levels) ||
+    (name === "npm" && textsOf(levels, [".npmrc"]).some(sendsSecrets)) ||
+    (name === "pnpm" && hasPnpmHooks(levels))
+  );
+}
+
+const filesOf = (levels: readonly string[], names: readonly string[]) =>
+  levels.flatMap((level) => names.map((name) => path.join(level, name)));
+const areThere = (...of: Parameters<typeof filesOf>) => filesOf(...of).some((file) => existsSync(file));
+const textsOf = (...of: Parameters<typeof filesOf>) =>
+  filesOf(...of)
+    .map(textOfFile)
+    .filter(Boolean);
 
 /** The folder and those above it, where it really lies. The user's own settings, in the home folder, are no project's. */
 function projectLevels(folder: string): string[] {
@@ -105,20 +113,18 @@ function projectLevels(folder: string): string[] {
 }
 
 /** Version managers start what such a file names, and that may lie beside it or be fetched from anywhere. */
-function bringsTools(folder: string): boolean {
-  return projectLevels(folder).some(
-    (level) =>
-      [".corepack.env", ".volta/hooks.json", ".config/mise/conf.d"].some((name) =>
-        existsSync(path.join(level, name)),
-      ) ||
-      [...versionFiles, ".python-version", ".node-version", ".go-version"].some(
-        // They complain of what they can't read, and so would tell what stands in a file that it leads to.
-        (name) => path.basename(realPathOfNearest(path.join(level, name)) ?? "") !== name,
-      ) ||
-      [...versionFiles, ...miseFiles].some((name) => {
-        const place = miseFiles.includes(name) ? pathVersion : /[\\/]|path|"""|'''/i;
-        return place.test(textOfFile(path.join(level, name)).replace(comments, "$1"));
-      }),
+function bringsTools(levels: readonly string[]): boolean {
+  const named = [...versionFiles, ".python-version", ".node-version", ".go-version"];
+  const names = (files: readonly string[], place: RegExp) =>
+    textsOf(levels, files).some((text) => place.test(text.replace(comments, "$1")));
+  return (
+    areThere(levels, [".corepack.env", ".volta/hooks.json", ".config/mise/conf.d"]) ||
+    // They complain of what they can't read, and so would tell what stands in a file that it leads to.
+    filesOf(levels, named).some(
+      (file) => path.basename(realPathOfNearest(file) ?? "") !== path.basename(file),
+    ) ||
+    names(versionFiles, /[\\/]|path|"""|'''/i) ||
+    names(miseFiles, pathVersion)
   );
 }
 
@@ -140,10 +146,9 @@ const plainKey =
 const publicRegistry = /^\/\/(?:registry\.npmjs\.org|npm\.pkg\.github\.com)\/$/;
 
 /** A registry that the project names is sent what the project says. Only logins for those of the user are meant for it. */
-function sendsSecrets(folder: string): boolean {
-  const lines = textOfFile(path.join(folder, ".npmrc")).split(/[\r\n]+/);
+function sendsSecrets(settings: string): boolean {
   const own = textOfFile(path.join(homedir(), ".npmrc"));
-  return lines.some((line) => {
+  return settings.split(/[\r\n]+/).some((line) => {
     if (/^[ \t]*(?:[;#]|$)/.test(line)) return false;
     const [, registry = ""] = /^[ \t]*(\/\/[^=]+\/):_/.exec(line) ?? [];
     const isMeant = (name: string) =>
@@ -159,21 +164,16 @@ function sendsSecrets(folder: string): boolean {
 }
 
 /** Its settings may stand in other folders than what they act on. */
-function hasPnpmHooks(folder: string): boolean {
-  const levels = projectLevels(folder);
-  const textsOf = (...names: string[]) =>
-    levels.flatMap((level) => names.map((name) => textOfFile(path.join(level, name)))).filter(Boolean);
-  const projects = textsOf("package.json").map((text) => parseJson(text));
-  const others = textsOf("package.json5", "package.yaml");
-  const own = projects.map((project) => (isRecord(project) ? JSON.stringify(project.pnpm) : ""));
-  const settings = [...textsOf(".npmrc", "pnpm-workspace.yaml"), ...others, ...own].join("\n");
+function hasPnpmHooks(levels: readonly string[]): boolean {
+  const projects = textsOf(levels, ["package.json"]).map((text) => parseJson(text));
   const managers = projects.map((project) =>
     isRecord(project) ? textOf(project.packageManager) : "unreadable:",
   );
+  const others = textsOf(levels, ["package.json5", "package.yaml"]);
+  const own = projects.map((project) => (isRecord(project) ? JSON.stringify(project.pnpm) : ""));
+  const settings = [...textsOf(levels, [".npmrc", "pnpm-workspace.yaml"]), ...others, ...own].join("\n");
   return (
-    levels.some((level) =>
-      [".pnpmfile.cjs", ".pnpmfile.mjs"].some((name) => existsSync(path.join(level, name))),
-    ) ||
+    areThere(levels, [".pnpmfile.cjs", ".pnpmfile.mjs"]) ||
     // A backslash may hide any of these words.
     /pnpmfile|configDependencies|\\/i.test(settings) ||
     // Another version of itself is fetched from there and run.
