@@ -251,6 +251,11 @@ test.each<[string, () => string | Promise<string>]>([
 test.each([
   ["a clone", "git clone -q other it"],
   ["a further working tree", "git -C other worktree add -q ../it"],
+  ["a clone that borrows from the other one", "git clone -q --shared other it"],
+  [
+    "a folder that shares another one's settings and branches",
+    "mkdir -p it/.git; cd it/.git; for name in config refs logs objects info packed-refs; do ln -s ../../other/.git/$name; done; cp ../../other/.git/HEAD .",
+  ],
   [
     "a clone with submodules",
     "git clone -q other it; git -C it -c protocol.file.allow=always submodule --quiet add ../other sub",

@@ -114,7 +114,7 @@ function projectLevels(folder: string): string[] {
 
 /** Version managers start what such a file names, and that may lie beside it or be fetched from anywhere. */
 function bringsTools(levels: readonly string[]): boolean {
-  const named = [...versionFiles, ".python-version", ".node-version", ".go-version"];
+  const named = [...versionFiles, ...miseFiles, ".python-version", ".node-version", ".go-version"];
   const names = (files: readonly string[], place: RegExp) =>
     textsOf(levels, files).some((text) => place.test(text.replace(comments, "$1")));
   return (
