@@ -146,15 +146,15 @@ function plainForm({ text, pieces, program }: Command): string[] {
   return [[name, ...words.slice(at)].join(" ")];
 }
 
-/** Whether a line only looks, but for commands that start no others. */
+/** Whether a line only looks, so that what it looks at needn't run anything either. */
 export function onlyLooks(line: string): boolean {
   const commands = readCommands(line);
-  return (
-    dangerOf(line, commands) === null &&
-    commands.every(
-      (part) => /^(?:cd|mkdir|touch|cp|ln)$/.test(part.key) || harmlessEffect(part).effect === "read",
-    )
-  );
+  return dangerOf(line, commands) === null && commands.every(startsNothing);
+}
+
+/** Whether a command only looks, or changes files itself. */
+export function startsNothing(command: Command): boolean {
+  return /^(?:cd|mkdir|touch|cp|ln)$/.test(command.key) || harmlessEffect(command).effect === "read";
 }
 
 /** What the model should do instead of writing a file through the shell. */

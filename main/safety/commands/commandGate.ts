@@ -20,11 +20,12 @@ import {
   harmlessEffect,
   isSuspendedKey,
   type ReadConsent,
+  startsNothing,
 } from "./commandClassification.ts";
-import { doubtOf } from "./commandDoubts.ts";
-import { type PlacedCommand, placedSubcommands } from "./commandPlaces.ts";
+import { type Doubt, doubtOf } from "./commandDoubts.ts";
+import { type PlacedCommand, placedSubcommands, startFolder } from "./commandPlaces.ts";
 import { commandText, hasOddBlanks, unbalancedQuotes } from "./commandText.ts";
-import { type Repositories, repositoryFolders } from "./folderSettings.ts";
+import { isGit, type Repositories, repositoryFolders } from "./folderSettings.ts";
 import * as texts from "./gateTexts.ts";
 import { namesPlaceOutside, operandsArePlaces } from "./namedPlaces.ts";
 
@@ -126,6 +127,15 @@ function judge(
   const granted = grantedEffect(allowlist, cwd);
   const consented = consentedDisclosures(consent);
   let wasRuled = false;
+  /** Where the user lets the line do more than to look. Hooks may run on such a line, also those of what it looks at. */
+  const trusted = commands
+    .filter((command) => !startsNothing(command))
+    .flatMap((command) => command.folders.map((folder) => startFolder(command, folder)));
+  const strays = (command: PlacedCommand) =>
+    trusted.length > 0 &&
+    isGit(command) &&
+    startsNothing(command) &&
+    command.folders.some((cwd) => namesPlaceOutside(command, { cwd, folders: trusted, runsFiles: true }));
 
   /** What a grant allows in its folder, it doesn't allow elsewhere, wherever a `cd` may have led. */
   function isGranted(command: PlacedCommand, wanted: CommandEffect): boolean {
@@ -147,7 +157,8 @@ function judge(
     const undisclosed = effect.discloses.find((kind) => !consented.includes(kind));
     /** The effect is granted where the line begins, and consented to. */
     const passes = !undisclosed && effect.effect !== "" && effectAllowed(granted, effect.effect);
-    const doubt = doubtOf(command, effect, { repositories, platform });
+    const doubt =
+      doubtOf(command, effect, { repositories, platform }) ?? (strays(command) ? strayDoubt : null);
     const hasRule = key !== "" && holds(key);
     /** A rule of the user's describes it. */
     const ruled =
@@ -163,6 +174,12 @@ function judge(
     return { command, effect, undisclosed, passes, doubt, ruled, settled, ignoredRule: hasRule && !settled };
   });
 }
+
+const strayDoubt: Doubt = {
+  reason:
+    "This looks at another repository on a line that does more than look, so that repository may run programs of its own. On a line by itself it may not.",
+  isRulable: false,
+};
 
 /** Why the first unsettled sub-command needs somebody's word. */
 function explain(

@@ -389,6 +389,22 @@ test("git isn't asked where it would tell what stands in files elsewhere", async
   }
 });
 
+test("a line that may change something here looks at no other repository, whose hooks would run with it", async () => {
+  for (const name of ["mine", "other"]) git(folder, "init", "-q", name);
+  const cwd = join(folder, "mine");
+  const allowlist = [`write commands (in ${cwd})`, `./run (in ${cwd})`];
+  for (const [line, verdict] of [
+    ["git add a; git -C ../other status", "ask"],
+    ["./run && git -C ../other log", "ask"],
+    ["git add a; git status", "auto"],
+    ["./run && git -C . log", "auto"],
+    ["touch a; git -C ../other status", "auto"],
+  ] as const) {
+    const { decision } = await judge(line, { ...(await asked(line, cwd)), allowlist });
+    expect([line, decision]).toEqual([line, verdict]);
+  }
+});
+
 test("a checkout that takes back the changes of files asks, one of a branch doesn't", async () => {
   git(folder, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "-m", "x");
   git(folder, "branch", "docs");

@@ -22,7 +22,7 @@ export function repositoryFolders(commands: readonly PlacedCommand[]): string[] 
   return commands.filter(isGit).flatMap(runFolders);
 }
 
-const isGit = ({ pieces, program }: PlacedCommand) => pieces[program] === "git";
+export const isGit = ({ pieces, program }: PlacedCommand) => pieces[program] === "git";
 
 /** Where a command may run, with and without its own options, which may mean something else behind an operation. */
 function runFolders(command: PlacedCommand): string[] {
