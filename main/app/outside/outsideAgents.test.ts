@@ -94,7 +94,11 @@ test("a published client calls every tool", async () => {
     mivo_remote_status: [{}, { enabled: false, devices: [] }],
     mivo_memories: [
       { limit: 0 },
-      { episodes: [{ tools: ["write_file"] }], workingDirectories: [], facts: [] },
+      {
+        episodes: [{ tools: ["write_file"] }],
+        workingDirectories: [{ value: expect.stringMatching(/project$/) }],
+        facts: [],
+      },
     ],
     mivo_personal_brief: [{}, { enabled: false, scanned: false }],
     mivo_get_settings: [{}, { speculation: false, apiKeySet: true }],
