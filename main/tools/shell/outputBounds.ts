@@ -26,13 +26,13 @@ export function clipMiddle(text: string, budget: number, spillPath = ""): string
   return `${text.slice(0, keep)}\n…[${text.length - 2 * keep} chars elided${note}]…\n${tail}`;
 }
 
-/** Leaves out whole lines of a text that shows `lines`, and says how to read them; characters where lines are too long. */
-export function clipLines(text: string, budget: number, lines: FileLines): string {
+/** Leaves out whole lines of a text that shows `lines`, and says how to read them. Null where no whole line fits. */
+export function clipLines(text: string, budget: number, lines: FileLines): string | null {
   if (text.length <= budget) return text;
   const { path, first, last } = lines;
   const room = Math.max(0, Math.floor((budget - lineNoteRoom - path.length) / 2));
   const front = text.slice(0, text.lastIndexOf("\n", room - 1) + 1);
-  if (room === 0 || front === "") return clipMiddle(text, budget, path);
+  if (room === 0 || front === "") return null;
   const backStart = text.indexOf("\n", text.length - room - 1) + 1;
   const back = backStart > 0 ? text.slice(backStart) : "";
   const [shownFirst, shownLast] = [countLines(front), countLines(back)];
@@ -40,6 +40,12 @@ export function clipLines(text: string, budget: number, lines: FileLines): strin
   // As many as there was room for now.
   const atOnce = Math.min(to - from + 1, shownFirst + shownLast);
   return `${front}…[lines ${from} to ${to} are left out here; read them in ${path} with read_file, first_line ${from} and line_count ${atOnce}]…\n${back}`;
+}
+
+/** So that each part of a text can be read by the number of its line, as with a web page that is one long line. */
+export function breakLongLines(text: string): string {
+  const broken = text.replace(/(?:.{1000,1999}[\s>,;]|.{2000})(?=.)/gu, "$&\n");
+  return broken === text ? text : `(lines of more than 2000 characters are broken here)\n${broken}`;
 }
 
 /** What a text says of itself that is kept whole in a file. */

@@ -86,3 +86,17 @@ it.each<[string, number, () => Promise<{ output: string; shownLines?: object }>]
     .slice(Number(first) - 1, Number(last));
   expect(cut.replace(note, () => `${left.join("\n")}\n`).trimEnd()).toBe(`[head]\n${lines.join("\n")}`);
 });
+
+it("a page of one long line is read on in a copy whose lines are short", async () => {
+  const path = join(folder, "page.html");
+  const page = Array.from({ length: 4000 }, (_, number) => `<p>Paragraph ${number}</p>`).join("");
+  writeFileSync(path, page);
+  const { output, shownLines } = await createReadFileTool().run({ path }, {});
+  const result = { tool: "read_file", content: `[head]\n${output}`, output, failed: false, shownLines };
+  const { contents, bounds } = await boundRoundResults([result], { workspaceDir: folder, budget: 2500 });
+  const copy = bounds[0]?.spillPath ?? "";
+  expect(contents[0]).toContain(`are left out here; read them in ${copy} with read_file, first_line`);
+  const lines = readFileSync(copy, "utf8").split("\n");
+  expect(Math.max(...lines.map(({ length }) => length))).toBeLessThanOrEqual(2000);
+  expect(lines.slice(2).join("")).toBe(page);
+});

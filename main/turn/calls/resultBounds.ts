@@ -2,8 +2,10 @@
 import type { FileLines } from "../../../common/tools/shellRun.ts";
 import { contextWindow } from "../../core/model/contextWindow.ts";
 import { apportionTextBudget } from "../../core/model/requestBudget.ts";
+import { countLines } from "../../tools/files/lineEndings.ts";
 import {
   allLines,
+  breakLongLines,
   clipLines,
   clipMiddle,
   truncateOutput,
@@ -64,22 +66,26 @@ export async function boundRoundResults(
     const result = results[index] as RoundResult;
     const { tool, content } = result;
     const shown = cutShownLines(result, limit);
-    const spillPath = shown === null ? writeSpillFile(workspaceDir, tool || "tool-result", content) : "";
-    const cut =
-      shown ??
-      truncateOutput(content, limit, spillPath, (text, budget) =>
-        spillPath ? clipLines(text, budget, allLines(spillPath, text)) : clipMiddle(text, budget),
-      );
+    const kept = result.shownLines ? breakLongLines(content) : content;
+    const spillPath = shown === null ? writeSpillFile(workspaceDir, tool || "tool-result", kept) : "";
+    const clip = (text: string, budget: number) =>
+      (spillPath && clipLines(text, budget, allLines(spillPath, text))) ||
+      clipMiddle(text, budget, spillPath);
+    const cut = shown ?? truncateOutput(kept, limit, spillPath, clip);
     contents[index] = cut;
     return { index, tool, fromChars: content.length, toChars: cut.length, spillPath };
   });
   return { contents, bounds };
 }
 
-/** What shows lines of a file needs no copy. Null for everything else. */
+/** What shows lines of a file needs no copy, unless they are too long. Null for everything else. */
 function cutShownLines({ content, output = "", shownLines }: RoundResult, limit: number): string | null {
   const start = output && shownLines ? content.indexOf(output) : -1;
   if (!shownLines || start < 0) return null;
   const [head, rest] = [content.slice(0, start), content.slice(start + output.length)];
-  return head + clipLines(output, limit - head.length - rest.length, shownLines) + rest;
+  const room = limit - head.length - rest.length;
+  const { path, first, last } = shownLines;
+  const isWhole = countLines(output) === last - first + 1;
+  const clipped = clipLines(output, room, shownLines) ?? (isWhole ? null : clipMiddle(output, room, path));
+  return clipped === null ? null : head + clipped + rest;
 }
