@@ -91,13 +91,13 @@ function firstStep(switches: MethodSwitches): string {
     return `Relative paths and commands start in the working directory named above. For another place,
 ${hasDestinations ? knownPlaces(hasTool) : likelyPlaces(hasScreenshot)}`;
   }
-  if (!hasDestinations) return noFolder;
+  if (!hasDestinations) return noFolder(hasTool);
   const passing = hasTool("run_command") ? ": pass it as `cwd` in every run_command call" : "";
   const fromTitle = `. A terminal or editor window title that looks
 like a path is the working directory${passing}. Otherwise`;
   return `Decide the working directory first${hasWindowTitle ? fromTitle : ":"}
 ${knownPlaces(hasTool)}
-${noFolderButPlaces}`;
+${noFolderButPlaces(hasTool)}`;
 }
 
 function knownPlaces(hasTool: HasTool): string {
@@ -113,13 +113,20 @@ function likelyPlaces(hasScreenshot: boolean): string {
 read-only tools. Never enumerate home itself.`;
 }
 
-const fullPaths = `Pass full paths: those
-that you were given, and those that follow from the ask and Home, like ~/Downloads for "my downloads".`;
+/** A command that needs no folder, such as a download, would be refused after the user was asked about it. */
+function fullPaths(hasTool: HasTool): string {
+  const commands = `
+A command needs a full \`cwd\`, too: the system's temporary folder where it works on none.`;
+  return `Pass full paths: those
+that you were given, and those that follow from the ask and Home, like ~/Downloads for "my downloads".${hasTool("run_command") ? commands : ""}`;
+}
 
-const noFolderButPlaces = `No working directory is set, so every relative path is refused until one is. ${fullPaths}
+const noFolderButPlaces = (hasTool: HasTool) =>
+  `No working directory is set, so every relative path is refused until one is. ${fullPaths(hasTool)}
 Ask which folder when none is clearly right. Home is never the answer.`;
 
-const noFolder = `There is no working directory, and Mivo will not treat the home folder as one: every relative path is
-refused, "." and bare names too. ${fullPaths}
+const noFolder = (hasTool: HasTool) =>
+  `There is no working directory, and Mivo will not treat the home folder as one: every relative path is
+refused, "." and bare names too. ${fullPaths(hasTool)}
 When the task needs a folder that these do not tell, ask which and stop. Asking is right for "this
 project", "the current folder", "this repo" or "here".`;
