@@ -43,7 +43,11 @@ const magnitudes = new Map(
     trillions: 12,
   }),
 );
-const currencies = /[$€£¥₹]/g;
+/** Signs, and codes as in "12,50 EUR". */
+const currencies = new RegExp(
+  `[$€£¥₹]|(?<!\\p{L})(?:${Intl.supportedValuesOf("currency").join("|")})(?!\\p{L})`,
+  "gu",
+);
 
 /** Null for whatever doesn't say one plain amount. `usualMark` is for figures that don't tell theirs. */
 export function parseFigure(value: unknown, usualMark: DecimalMark = "."): Figure | null {
