@@ -141,6 +141,9 @@ describe("grep", () => {
     };
     expect(await linesOf("^key")).toEqual({ notices: "", found: [1, 20_001, 70_000] });
     expect((await linesOf("key")).found).toEqual([1, 20_001, 30_001, 70_000]);
+    // Of a long line, what stands around the match.
+    const { output } = (await grepping({ pattern: "key z", path: "a.log" })).result;
+    expect(output).toBe(`a.log:30001: …${"y".repeat(100)}key ${"z".repeat(396)}…`);
     const slow = await linesOf("^(a+)+$|^key");
     expect(slow.found).toEqual([1, 20_001, 70_000]);
     expect(slow.notices).toMatch(

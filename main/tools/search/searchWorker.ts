@@ -53,6 +53,8 @@ export type SkipReason = "credential" | "large" | "binary" | "slow" | "unreadabl
 const maxFileBytes = 1024 * 1024;
 const maxLineBytes = 128 * maxFileBytes;
 const maxLineLength = 500;
+/** Shown before a match. */
+const contextLength = 100;
 const maxFileMs = 1000;
 const pieceBytes = 128 * 1024;
 /** With room to notice that there is more. */
@@ -278,7 +280,7 @@ function findLineByLine(text: string, pattern: RegExp, most: number): MatchingLi
   // After the end of the last line there is no other.
   if (lines.at(-1) === "") lines.pop();
   for (const [index, line] of lines.entries()) {
-    if (matches(pattern, line)) found.push(shownLine(index + 1, line));
+    if (matches(pattern, line)) found.push(shownLine(index + 1, line, pattern));
     if (found.length === most) break;
   }
   return found;
@@ -307,7 +309,7 @@ function findOverLines(
     }
     const end = lineEnd(text, match.index);
     const content = text.slice(lineStart, end);
-    if (matches(pattern, content)) found.push(shownLine(line, content));
+    if (matches(pattern, content)) found.push(shownLine(line, content, pattern));
     if (end === text.length) break;
     overLines.lastIndex = afterEnding(text, end);
   }
@@ -319,8 +321,13 @@ function matches(pattern: RegExp, line: string): boolean {
   return pattern.test(line) || (line.startsWith("\ufeff") && pattern.test(line.slice(1)));
 }
 
-function shownLine(line: number, text: string): MatchingLine {
-  return { line, text: text.length > maxLineLength ? `${text.slice(0, maxLineLength)}…` : text };
+/** Of a long line its beginning, or what stands around a match that lies behind that. */
+function shownLine(line: number, text: string, pattern: RegExp): MatchingLine {
+  if (text.length <= maxLineLength) return { line, text };
+  const match = text.search(pattern);
+  const start = match > maxLineLength - contextLength ? match - contextLength : 0;
+  const end = start + maxLineLength;
+  return { line, text: `${start > 0 ? "…" : ""}${text.slice(start, end)}${end < text.length ? "…" : ""}` };
 }
 
 /** Where the line ends that a position lies in. */
