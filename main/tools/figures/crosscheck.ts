@@ -4,6 +4,7 @@ import { errorText, oneOf, textOf, trimmed } from "../../../common/records.ts";
 import { countOf } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath } from "../files/callFolder.ts";
+import { decodeFileText } from "../files/fileText.ts";
 import { readingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "../files/toolResults.ts";
 import {
@@ -114,7 +115,7 @@ export function createCrosscheckTool({
 /** A pipe or a device might never end. */
 async function readRegularFile(path: string): Promise<string> {
   if (!(await stat(path)).isFile()) throw new Error(`not a regular file: ${path}`);
-  return readFile(path, "utf8");
+  return decodeFileText(await readFile(path));
 }
 
 const parameters = {

@@ -1,5 +1,6 @@
 /** Reads lines from anywhere in a file of any size. No more of it is held than they need. */
 import type { FileHandle } from "node:fs/promises";
+import { decodeFileText } from "./fileText.ts";
 
 export interface WantedLines {
   /** From 1. */
@@ -51,7 +52,7 @@ export async function readLineRange(
     end = most;
   }
   return {
-    text: bytes.toString("utf8", 0, end),
+    text: decodeFileText(bytes.subarray(0, end)),
     range: {
       first,
       last: first + lines - 1,

@@ -4,6 +4,7 @@ import { fenceToolOutput, fileAuthor } from "../../../common/text/fences.ts";
 import { cleanText, countOf } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath } from "./callFolder.ts";
+import { decodeFileText } from "./fileText.ts";
 import { countLines } from "./lineEndings.ts";
 import { type LineRange, readFully, readLineRange, type WantedLines } from "./lineRange.ts";
 import { nonTextProblem, probedBytes } from "./nonText.ts";
@@ -157,7 +158,7 @@ function startOf(read: Buffer, size: number): { text: string; verdict: ReadVerdi
   const lastLineFeed = truncated ? start.lastIndexOf("\n") : -1;
   const bytes = lastLineFeed < 0 ? start : start.subarray(0, lastLineFeed + 1);
   return {
-    text: bytes.toString(),
+    text: decodeFileText(bytes),
     verdict: {
       bytes: fileBytes,
       readBytes: bytes.length,
