@@ -31,6 +31,9 @@ const aggregates = {
 export type Aggregate = keyof typeof aggregates;
 export const aggregateNames = Object.keys(aggregates) as Aggregate[];
 
+/** Of those that make up one value. */
+const maxRowsNamed = 50;
+
 export interface TruthGroup {
   /** As it was first written. */
   label: string;
@@ -125,7 +128,8 @@ export function aggregateSourceRows(
   const labelAt = columnOf(labelColumn, 0, rows, hasHeader);
   const valueAt = columnOf(valueColumn, 1, rows, hasHeader);
   const values = rows.slice(hasHeader ? 1 : 0).map((cells) => cells[valueAt]);
-  const decimalMark = values.map((cell) => parseFigure(cell)?.decimalMark).find(Boolean) ?? usualMark;
+  const telling = values.find((cell) => parseFigure(cell)?.decimalMark);
+  const decimalMark = parseFigure(telling)?.decimalMark ?? usualMark;
   const groups = new Map<string, ReturnType<typeof emptyGroup>>();
   rows.forEach((cells, index) => {
     const label = cells[labelAt]?.trim();
@@ -170,7 +174,9 @@ function columnOf(column: unknown, fallback: number, rows: readonly string[][], 
 }
 
 function provenanceOf({ rows, skipped, aggregate }: TruthGroup): string {
-  const source = rows.length > 1 ? `${aggregates[aggregate].verb} rows ${rows.join(", ")}` : `row ${rows[0]}`;
+  const more = rows.length - maxRowsNamed;
+  const named = rows.slice(0, maxRowsNamed).join(", ") + (more > 0 ? ` and ${more} more` : "");
+  const source = rows.length > 1 ? `${aggregates[aggregate].verb} rows ${named}` : `row ${rows[0]}`;
   const left = skipped > 0 ? ` (${skipped} non-numeric skipped)` : "";
   return (rows.length > 0 ? source : "no numeric rows") + left;
 }
