@@ -128,6 +128,11 @@ describe("grep", () => {
     expect(result.output).toBe(matching.join("\n"));
   });
 
+  it("finds the beginning of the first line behind a byte-order mark", async () => {
+    make({ "a.csv": "\ufeffMonth;Sales\nMay;1\n" });
+    expect((await grepping({ pattern: "^M\\w+;S" })).result.matches).toMatchObject([{ line: 1 }]);
+  });
+
   it("searches a file of any size that is named, piece by piece", async () => {
     const lines = Array.from({ length: 70_000 }, (_, number) => `${number} ${"x".repeat(number % 100)}`);
     // Longer than a piece, with what could pass for the beginning of a line in its middle.

@@ -261,9 +261,9 @@ function matchingLines(
     const piece = bytes.subarray(start, end);
     if (!mayMatch(piece)) continue;
     const text = piece.toString();
-    // These end a line for `^` and `$`, but not in a file.
+    // For `^` and `$` two of these end a line, and a byte-order mark begins it, but not in a file.
     const inPiece =
-      overLines && !(/[$^]/.test(pattern.source) && /[\u2028\u2029]/.test(text))
+      overLines && !(/[$^]/.test(pattern.source) && /[\u2028\u2029\ufeff]/.test(text))
         ? findOverLines(text, { pattern, overLines }, most - found.length)
         : findLineByLine(text, pattern, most - found.length);
     // Most pieces hold nothing, so that their lines needn't be counted before another one does.
