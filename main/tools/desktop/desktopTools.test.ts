@@ -61,6 +61,10 @@ test.each([
   [{ format: "webp" }, "cannot write webp — this can write png or jpeg"],
   [{ width: -5 }, "width and height must be positive"],
   [{ output: "photo.jpg" }, "refusing to write over the original — pass a different `output`"],
+  [
+    { width: 60_000, height: 60_000, enlarge: true },
+    "60000×60000 is too large — this writes up to 100 million pixels",
+  ],
 ])("no plan for %j", (args, error) => {
   expect(planImageTransform({ path: "photo.jpg", ...args }, { width: 4000, height: 3000 })).toEqual({
     error,

@@ -19,6 +19,8 @@ const formatsByName: Readonly<Record<string, ImageWrite["format"]>> = {
 };
 const extensions = { png: "png", jpeg: "jpg" } as const;
 const defaultQuality = 82;
+/** More take minutes and all of the memory. */
+const maxPixels = 100_000_000;
 
 export function planImageTransform(
   args: ToolArguments,
@@ -41,6 +43,11 @@ export function planImageTransform(
   const wanted = { width: numberFrom(args.width, 0), height: numberFrom(args.height, 0) };
   if (wanted.width < 0 || wanted.height < 0) return { error: "width and height must be positive" };
   const size = targetSize(wanted, base, args.enlarge === true);
+  if (size.width * size.height > Math.max(maxPixels, source.width * source.height)) {
+    return {
+      error: `${size.width}×${size.height} is too large — this writes up to ${maxPixels / 1e6} million pixels`,
+    };
+  }
 
   const isResized = size.width !== base.width || size.height !== base.height;
   const extension = extensionOf(path);
