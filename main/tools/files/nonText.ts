@@ -1,6 +1,7 @@
 /** Tells files that aren't text from those that are, and how their text can be had all the same. */
 import { extname } from "node:path";
 import { cleanText, lineBreakPattern } from "../../../common/text/text.ts";
+import { wideEncoding } from "./fileText.ts";
 import { formatBytes, inShellQuotes } from "./readVerdict.ts";
 
 /** Of a file's beginning. A stray NUL further on, as in the log of a program that broke off, makes no other kind of it. */
@@ -30,8 +31,7 @@ export function nonTextProblem(
   { path, size, hasBin = () => false }: ProbedFile,
 ): string | null {
   const isPdf = start.toString("latin1", 0, 5) === "%PDF-";
-  const isUtf16 = ["fffe", "feff"].includes(start.toString("hex", 0, 2));
-  if (!isPdf && (isUtf16 || !start.includes(0))) return null;
+  if (!isPdf && (wideEncoding(start) || !start.includes(0))) return null;
   const ending = extname(path).toLowerCase();
   const kind = isPdf ? "PDF" : cleanText(ending.slice(1)).toUpperCase() || "binary";
   const problem = `this is a ${kind} file of ${formatBytes(size)}, not text`;

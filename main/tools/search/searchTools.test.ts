@@ -133,6 +133,15 @@ describe("grep", () => {
     expect((await grepping({ pattern: "^M\\w+;S" })).result.matches).toMatchObject([{ line: 1 }]);
   });
 
+  it.each(["latin1", "utf16le"] as const)("finds text that a file holds in %s", async (encoding) => {
+    make({ "a.csv": "" });
+    writeFileSync(
+      join(folder, "a.csv"),
+      Buffer.from(`${encoding === "latin1" ? "" : "\ufeff"}a\nMärz;1\n`, encoding),
+    );
+    expect((await grepping({ pattern: "^März" })).result.output).toBe("a.csv:2: März;1");
+  });
+
   it("searches a file of any size that is named, piece by piece", async () => {
     const lines = Array.from({ length: 70_000 }, (_, number) => `${number} ${"x".repeat(number % 100)}`);
     // Longer than a piece, with what could pass for the beginning of a line in its middle.

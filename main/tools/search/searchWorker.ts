@@ -3,6 +3,7 @@ import { closeSync, fstatSync, openSync, readdirSync, readSync } from "node:fs";
 import { Script } from "node:vm";
 import { parentPort } from "node:worker_threads";
 import { isSensitivePath } from "../../safety/paths/sensitivePaths.ts";
+import { inUtf8, wideEncoding } from "../files/fileText.ts";
 import { newWalkLimit, type ReadDirectory, type WalkLimit, walkFiles } from "../files/fileWalk.ts";
 import { splitLines } from "../files/lineEndings.ts";
 import { boundToLines, requiredTexts } from "./linePattern.ts";
@@ -193,9 +194,11 @@ function lineFinder({ source, flags, skipCredentials, anySize }: PatternSearch):
       }
       if (!bytes) return { skipped: "large" };
       // Further on, it is no more than a stray character in a long log.
-      if (byte === 0 && bytes.includes(0)) return { skipped: "binary" };
+      const isText = byte > 0 || !bytes.includes(0) || (!rest && wideEncoding(bytes));
+      if (!isText) return { skipped: "binary" };
+      const text = inUtf8(bytes);
       // Most files don't hold the text at all, and needn't be taken apart.
-      return { rest, ...(mayMatch(bytes) && { text: bytes }) };
+      return { rest, ...(mayMatch(text) && { text }) };
     },
     find(bytes, { linesBefore }, maxLines) {
       const lines = matchingLines(bytes as Buffer, { pattern, overLines, mayMatch }, maxLines);
