@@ -21,6 +21,7 @@ test.each([
   ["1.234", 1.234],
   ["($1,500)", -1500],
   ["-1,500", -1500],
+  ["\u22121.5", -1.5],
   ["+.5", 0.5],
   ["12.5%", 12.5],
   ["12.345,50 EUR", 12_345.5],
@@ -121,6 +122,8 @@ test("what can't be compared is told, and foreign files are asked about", async 
   expect(await outputOf({ claims })).toMatch(/^error: provide truth_source/);
   expect(await outputOf({ claims: [], truth_data: "a" })).toMatch(/^error: claims must be/);
   expect(await outputOf({ claims, truth_source: "." })).toMatch(/^error: not a regular file/);
+  writeFileSync(join(folder, "sales.xlsx"), "PK\0");
+  expect(await outputOf({ claims, truth_source: "sales.xlsx" })).toMatch(/a XLSX file .* CSV, TSV or JSON/);
   const place = { root: folder, cwd: folder };
   expect(tool.classify?.({ truth_source: "sales.csv" }, place)).toBe("safe");
   expect(tool.classify?.({ truth_source: "/etc/hosts" }, place)).toMatchObject({ tier: "prompt" });

@@ -5,6 +5,7 @@ import { countOf } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callPath } from "../files/callFolder.ts";
 import { decodeFileText } from "../files/fileText.ts";
+import { nonTextProblem, probedBytes } from "../files/nonText.ts";
 import { readingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "../files/toolResults.ts";
 import {
@@ -115,7 +116,10 @@ export function createCrosscheckTool({
 /** A pipe or a device might never end. */
 async function readRegularFile(path: string): Promise<string> {
   if (!(await stat(path)).isFile()) throw new Error(`not a regular file: ${path}`);
-  return decodeFileText(await readFile(path));
+  const bytes = await readFile(path);
+  const problem = nonTextProblem(bytes.subarray(0, probedBytes), { path, size: bytes.length });
+  if (problem) throw new Error(`${problem}; a CSV, TSV or JSON file is needed`);
+  return decodeFileText(bytes);
 }
 
 const parameters = {

@@ -61,7 +61,7 @@ export function parseFigure(value: unknown, usualMark: DecimalMark = "."): Figur
   const written = inside ?? raw;
   const bare = written.replace(currencies, "").trim();
   const hasCurrency = bare.length < written.trim().length;
-  const [, sign = "", rest = ""] = /^([-+]?)\s*(.*)$/s.exec(bare) ?? [];
+  const [, sign = "", rest = ""] = /^([-+\u2212]?)\s*(.*)$/s.exec(bare) ?? [];
   const percent = rest.endsWith("%");
   const amount = percent ? rest.slice(0, -1).trim() : rest;
   const word = /\p{L}+$/u.exec(amount)?.[0] ?? "";
@@ -72,7 +72,7 @@ export function parseFigure(value: unknown, usualMark: DecimalMark = "."): Figur
   const digits = plainDigits(number, decimalMark ?? usualMark);
   if (digits === null) return null;
   const decimals = digits.split(".")[1]?.length ?? 0;
-  const isNegative = (inside !== undefined) !== (sign === "-");
+  const isNegative = (inside !== undefined) !== /[-\u2212]/.test(sign);
   // Read in one piece: 4.1 times a million isn't 4,100,000 to a computer.
   const size = Number(`${digits}e${power}`);
   return {

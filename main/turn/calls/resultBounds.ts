@@ -66,7 +66,7 @@ export async function boundRoundResults(
     const result = results[index] as RoundResult;
     const { tool, content } = result;
     const shown = cutShownLines(result, limit);
-    const kept = result.shownLines ? breakLongLines(content) : content;
+    const kept = shown === null && result.shownLines ? breakLongLines(content) : content;
     const spillPath = shown === null ? writeSpillFile(workspaceDir, tool || "tool-result", kept) : "";
     const clip = (text: string, budget: number) =>
       (spillPath && clipLines(text, budget, allLines(spillPath, text))) ||
