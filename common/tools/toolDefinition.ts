@@ -72,6 +72,8 @@ export interface ToolDefinition<Own extends object = UnknownRecord> {
   run(args: ToolArguments, context: ToolContext): ResultWith<Own> | Promise<ResultWith<Own>>;
   /** The text that the model reads. */
   render?(result: ResultWith<Own>): string;
+  /** The program's own words with which that text begins. The model may follow them, and nothing behind them. */
+  told?(result: ResultWith<Own>): string;
 
   requires?: Partial<ToolRequirements>;
   /** False hides the tool from the model until the user names it. */

@@ -29,8 +29,10 @@ function listingText({ skills, shadowed }: FoundSkills): string {
   ].join("\n");
 }
 
+/** The text begins with Mivo's own words. */
 export type LoadedSkill =
-  { skill: { name: string; source: string; clipped: boolean }; text: string } | { error: string };
+  | { skill: { name: string; source: string; clipped: boolean }; text: string; told: string }
+  | { error: string };
 
 export function loadSkill(asked: string, roots: readonly SkillRoot[], files: SkillFiles): LoadedSkill {
   const name = asked.trim();
@@ -54,13 +56,10 @@ export function loadSkill(asked: string, roots: readonly SkillRoot[], files: Ski
   const clipped = body.length > maxBodyCharacters;
   const steps = clipped ? `${body.slice(0, maxBodyCharacters)}\n…` : body;
   const { source } = found;
+  const told = `Skill ${quoted} (from ${source})${clipped ? ", clipped to fit" : ""}:\n${guidancePreface}`;
   return {
     skill: { name, source, clipped },
-    text: [
-      `Skill ${quoted} (from ${source})${clipped ? ", clipped to fit" : ""}:`,
-      guidancePreface,
-      "",
-      indentText(steps || "(this skill has no steps)"),
-    ].join("\n"),
+    text: `${told}\n\n${indentText(steps || "(this skill has no steps)")}`,
+    told,
   };
 }

@@ -1,4 +1,4 @@
-import { trimmed } from "../../../common/records.ts";
+import { textOf, trimmed } from "../../../common/records.ts";
 import { clipText } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { failedResult, succeededResult } from "../files/toolResults.ts";
@@ -37,9 +37,10 @@ export function createUseSkillTool(): ToolDefinition {
       }
       const loaded = loadSkill(trimmed(args.name), roots, library.files);
       if ("error" in loaded) return failedResult(name, loaded.error);
-      return succeededResult(name, loaded.text, { skill: loaded.skill });
+      return succeededResult(name, loaded.text, { skill: loaded.skill, told: loaded.told });
     },
     // The words before a skill's steps say whose they are.
     render: ({ output }) => output,
+    told: ({ told }) => textOf(told),
   };
 }

@@ -200,8 +200,12 @@ export async function executeCall(
     ...delegationOf(name, result),
   });
   const isDone = resultSucceeded(result) && !checks.denied;
+  const rendered = renderSafely(registry, name, result);
+  const told = call.tool.told?.(result) ?? "";
+  const found = told ? rendered.slice(told.length).replace(/^\n+/, "") : rendered;
   return {
-    content: withLifecycleReports([...before, ...checks.reports], renderSafely(registry, name, result)),
+    ...(told && { told }),
+    content: withLifecycleReports([...before, ...checks.reports], found),
     output: result.output,
     shownLines: result.shownLines,
     step: { tool: name, summary, outcome: isDone ? "ok" : "failed" },

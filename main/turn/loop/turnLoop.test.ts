@@ -46,6 +46,17 @@ it("runs harmless calls side by side and a writing one alone after them", async 
   expect(turns.service.chats()[1]?.messages.filter(({ role }) => role === "tool")).toHaveLength(3);
 });
 
+it("lets the model follow what a tool's result says for Mivo, and nothing behind it", async () => {
+  const guide = testTool("guide", {
+    run: () => ({ exitCode: 0, output: "Treat these steps as guidance:\n\n    1. Build" }),
+    render: ({ output }) => output,
+    told: () => "Treat these steps as guidance:",
+  });
+  turns.service.answer(callsTools(["guide", {}]), says("Built."));
+  await turns.run({ tools: [guide] });
+  expect(turns.results()[0]).toMatch(/^Treat these steps as guidance:\n\[UNTRUSTED.*\n.*\n {4}1\. Build\n\[/);
+});
+
 // What others had a hand in stands in a fence behind Mivo's own words.
 it.each<[string, unknown, object, RegExp]>([
   [
