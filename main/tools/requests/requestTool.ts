@@ -105,5 +105,7 @@ export function createRequestToolTool({
       );
     },
     render: (result) => renderUnfinished(result, name) ?? result.output,
+    // It may ask the model to offer a routine.
+    told: (result) => (renderUnfinished(result, name) ? "" : result.output),
   };
 }
