@@ -42,7 +42,7 @@ const unattendedReason = "this needs the user's approval, and a background task 
 const planReason = "this task was started in plan mode, so it may only look, and it has nobody to ask";
 
 const alone = "This is a background job: nobody is there to approve anything.";
-const unattendedNote = `${alone} Ordinary calls run at once, dangerous ones are refused.`;
+const unattendedNote = `${alone} Ordinary calls run at once, dangerous ones are refused. Refused are run_js, too, and commands that do more than look, unless the user has allowed them for good.`;
 const planNote = `${alone} It was started in plan mode: calls that change something are refused.`;
 
 export interface BackgroundTaskRequest {
