@@ -62,9 +62,9 @@ export function createGlobTool({
       const glob = given.replace(/^(?:\.\/)+/, "");
       // These would match nothing, which would pass for a result.
       if (glob === "") return fail("invalid glob: the pattern is empty");
-      if (/^(?:\.\.)?\//.test(glob)) {
+      if (/^(?:\.\.|~)?\//.test(glob)) {
         return fail(
-          "invalid glob: the pattern is matched against paths relative to the search directory, so it can't begin with `/` or `../`. Name the directory to search under as `path`.",
+          "invalid glob: the pattern is matched against paths relative to the search directory, so it can't begin with `/`, `~/` or `../`. Name the directory to search under as `path`.",
         );
       }
       let pattern: RegExp;
@@ -94,6 +94,7 @@ export function createGlobTool({
           walk,
           matches,
           notices: [
+            ...(all.length === 0 && /\[.*\]|\{[^}]*[*?]/s.test(glob) ? [literalNotice] : []),
             ...ignoredNotices(ignored, path, args.path),
             ...incompleteNotices(slowNames, walk, signal),
           ].join("\n"),
@@ -108,6 +109,10 @@ export function createGlobTool({
     },
   };
 }
+
+/** Elsewhere they mean more, so that the model may have meant other names. */
+const literalNotice =
+  "(`[` and `]` stand for themselves in this pattern, and so do `*` and `?` between `{` and `}`)";
 
 /** Matches whole relative paths. Wildcards are `*`, `**`, `?` and `{a,b}`; everything else stands for itself. */
 export function globToRegExp(glob: string): RegExp {

@@ -274,11 +274,23 @@ test.each<[unknown, string | RegExp]>([
   [{ name: "*" }, "error: invalid glob: the pattern must be a text"],
   ["/work/a/*", /^error: invalid glob: .*Name the directory/],
   ["../a/*", /^error: invalid glob: .*Name the directory/],
+  ["~/a/*", /^error: invalid glob: .*Name the directory/],
   ["", "error: invalid glob: the pattern is empty"],
 ])("glob understands or refuses %j", async (pattern, output) => {
   make({ "a/b.ts": "", "a/IMG.JPG": "", "a/img.jpg": "" });
   const result = await glob.run({ pattern }, { defaultCwd: folder });
   expect(result.output).toMatch(output);
+});
+
+test.each([
+  ["{*.ts,*.js}", true],
+  ["[ab].ts", true],
+  ["{b,c}.js", false],
+  ["[id].ts", false],
+])("glob tells that wildcards in %j were taken for names where none is found: %s", async (pattern, tells) => {
+  make({ "a.ts": "", "[id].ts": "" });
+  const result = await glob.run({ pattern }, { defaultCwd: folder });
+  expect(result.notices?.includes("stand for themselves")).toBe(tells);
 });
 
 describe("a walk", () => {
