@@ -42,9 +42,12 @@ export function clipLines(text: string, budget: number, lines: FileLines): strin
   return `${front}…[lines ${from} to ${to} are left out here; read them in ${path} with read_file, first_line ${from} and line_count ${atOnce}]…\n${back}`;
 }
 
-/** So that each part of a text can be read by the number of its line, as with a web page that is one long line. */
+/**
+ * So that each part of a text can be read by the number of its line, as with a web page that is one long line, or a
+ * progress that writes over itself.
+ */
 export function breakLongLines(text: string): string {
-  const broken = text.replace(/(?:.{1000,1999}[\s>,;]|.{2000})(?=.)/gu, "$&\n");
+  const broken = text.replace(/\r(?!\n)/g, "\n").replace(/(?:.{1000,1999}[\s>,;]|.{2000})(?=.)/gu, "$&\n");
   return broken === text ? text : `(lines of more than 2000 characters are broken here)\n${broken}`;
 }
 

@@ -29,6 +29,9 @@ const name = "run_command";
 /** Nobody sees the editor in which git would wait for the user: it takes the message that it has. */
 const env = { GIT_EDITOR: "true" };
 
+/** "How full is my disk?" needs no question about folders. */
+const folderlessAdvice = "A command that works on no folder runs with the system's temporary one as `cwd`.";
+
 export interface RunCommandOptions {
   exec?: ShellRunner;
   confinement?: typeof confineLaunch;
@@ -82,7 +85,7 @@ export function createRunCommandTool({
         );
       }
       const cwd = contractDestination(context) || callFolder(args, context);
-      if (!cwd) return refuse(noWorkingFolderText(args.cwd));
+      if (!cwd) return refuse(`${noWorkingFolderText(args.cwd)} ${folderlessAdvice}`);
 
       const { commandSandboxEnabled, commandSandboxExcludedCommands = [], stdin } = context;
       const options = { ...commandOptions(context), stdin };

@@ -87,10 +87,13 @@ it.each<[string, number, () => Promise<{ output: string; shownLines?: object }>]
   expect(cut.replace(note, () => `${left.join("\n")}\n`).trimEnd()).toBe(`[head]\n${lines.join("\n")}`);
 });
 
-it("a page of one long line is read on in a copy whose lines are short", async () => {
+it.each([
+  ["a page of one long line", ""],
+  ["a progress that writes over itself", "\r"],
+])("%s is read on in a copy whose lines are short", async (_, between) => {
   const path = join(folder, "page.html");
-  const page = Array.from({ length: 4000 }, (_, number) => `<p>Paragraph ${number}</p>`).join("");
-  writeFileSync(path, page);
+  const parts = Array.from({ length: 4000 }, (_, number) => `<p>Paragraph ${number}</p>`);
+  writeFileSync(path, parts.join(between));
   const { output, shownLines } = await createReadFileTool().run({ path }, {});
   const result = { tool: "read_file", content: `[head]\n${output}`, output, failed: false, shownLines };
   const { contents, bounds } = await boundRoundResults([result], { workspaceDir: folder, budget: 2500 });
@@ -98,5 +101,5 @@ it("a page of one long line is read on in a copy whose lines are short", async (
   expect(contents[0]).toContain(`are left out here; read them in ${copy} with read_file, first_line`);
   const lines = readFileSync(copy, "utf8").split("\n");
   expect(Math.max(...lines.map(({ length }) => length))).toBeLessThanOrEqual(2000);
-  expect(lines.slice(2).join("")).toBe(page);
+  expect(lines.slice(2).join("")).toBe(parts.join(""));
 });
