@@ -1,12 +1,13 @@
 /** Tells of the files that appear in a folder, each once it is whole. */
-import { readdirSync, type Stats, statSync } from "node:fs";
+import { type Dirent, readdirSync, type Stats, statSync } from "node:fs";
 import { opendir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { hookSourceKinds } from "../../../common/hooks/hookSource.ts";
 import { errorText } from "../../../common/records.ts";
 import { compositeKey } from "../../../common/text/text.ts";
+import { WorkQueues } from "../../core/files/workQueues.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
-import { folderIdentity } from "./folderIdentity.ts";
+import { diskOf, folderIdentity } from "./folderIdentity.ts";
 import type { HookEvent } from "./hookEvent.ts";
 import { isPassing, keepsName } from "./passingFiles.ts";
 import { watchFolder } from "./watchFolder.ts";
@@ -42,6 +43,8 @@ const maxKnownFiles = 20_000;
 const maxAnswerMs = 1000;
 /** The times of files may be a little behind. */
 const clockStepMs = 20;
+/** A disk that doesn't answer keeps one of the few threads for files, and not one for each hook on it. */
+const disks = new WorkQueues();
 
 export interface CloseOptions {
   /** Tells at once of the files that have appeared but may not be whole yet. */
@@ -68,6 +71,8 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   let isFolderInDoubt = false;
   /** When the look began that is under way. */
   let lookedAt = Number.POSITIVE_INFINITY;
+  const ask = <Answer>(question: () => Promise<Answer>) => disks.run(diskOf(identity), question);
+  const statusOf = (name: string) => ask(() => stat(resolve(directory, name))).catch(() => null);
 
   const endWatch = watchFolder({
     directory,
@@ -94,16 +99,27 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
 
   async function noteKnown(folder: string, before: number): Promise<void> {
     try {
-      for await (const entry of await opendir(join(directory, folder))) {
+      for await (const entry of entriesOf(join(directory, folder))) {
         if (isClosed || known.size === maxKnownFiles) return;
         const name = join(folder, entry.name);
         if (recursive && entry.isDirectory()) await noteKnown(name, before);
         if (!name.endsWith(pattern)) continue;
-        const status = await statusOf(resolve(directory, name));
+        const status = await statusOf(name);
         if (status && status.ctimeMs < before) known.set(name, stateOf(status));
       }
     } catch {
       // A file that can't be read now may pass for a new one when its rights change.
+    }
+  }
+
+  async function* entriesOf(folder: string): AsyncGenerator<Dirent> {
+    const entries = await ask(() => opendir(folder));
+    try {
+      for (let entry = await ask(() => entries.read()); entry; entry = await ask(() => entries.read())) {
+        yield entry;
+      }
+    } finally {
+      await entries.close();
     }
   }
 
@@ -121,7 +137,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
       if (found !== identity) return lose(`${directory} is gone`);
     }
     for (const [name, arrival] of arrivals) {
-      const status = await statusOf(resolve(directory, name));
+      const status = await statusOf(name);
       if (isClosed) return;
       // It was written to just while it was looked at.
       if (arrivals.get(name) !== arrival) continue;
@@ -129,7 +145,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
       if (state !== arrival.state) Object.assign(arrival, { state, since: performance.now() });
       else if (performance.now() - arrival.since >= settleMs) {
         const path = resolve(directory, name);
-        const siblings = status?.size === 0 ? await readdir(dirname(path)).catch(() => []) : [];
+        const siblings = status?.size === 0 ? await ask(() => readdir(dirname(path))).catch(() => []) : [];
         if (isClosed) return;
         if (arrivals.get(name) !== arrival) continue;
         arrivals.delete(name);
@@ -200,11 +216,3 @@ export function fileCreatedEvent({
 
 /** Changes with each write. */
 const stateOf = ({ mtimeMs, size }: Stats) => `${mtimeMs} ${size}`;
-
-async function statusOf(path: string): Promise<Stats | null> {
-  try {
-    return await stat(path);
-  } catch {
-    return null;
-  }
-}

@@ -2,8 +2,11 @@ import { execFile } from "node:child_process";
 import { stat } from "node:fs/promises";
 
 /** Tells a folder from another in its place. The number alone is soon given to the next one. */
-export const identityOf = ({ ino, birthtimeMs }: { ino: number; birthtimeMs: number }) =>
-  `${ino} ${birthtimeMs}`;
+export const identityOf = ({ dev, ino, birthtimeMs }: { dev: number; ino: number; birthtimeMs: number }) =>
+  `${dev} ${ino} ${birthtimeMs}`;
+
+/** The disk on which a folder lies. */
+export const diskOf = (identity: string) => identity.slice(0, identity.indexOf(" "));
 
 const asked = new Map<string, Promise<string>>();
 

@@ -9,7 +9,8 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { stat } from "node:fs/promises";
+import files, { stat } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { setImmediate as turnOfOthers } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -354,4 +355,32 @@ test("what other programs put beside the user's files isn't told of, but the fin
   renameSync(file("Unconfirmed 1.crdownload"), file("photo.jpg"));
   await vi.waitFor(() => expect(names.toSorted()).toEqual(["bill.pdf", "done", "photo.jpg"]), 5000);
   close();
+});
+
+test("a disk that fails while files arrive is asked once at a time, whatever number of hooks it has", async () => {
+  const { stat: statOf } = files;
+  let unanswered = 0;
+  const spy = vi.spyOn(files, "stat").mockImplementation((path, ...options) => {
+    if (!String(path).endsWith("share.txt")) return statOf(path, ...(options as []));
+    unanswered++;
+    return new Promise(() => {});
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    spy.mockRestore();
+    syncBuiltinESMExports();
+  });
+  const told = vi.fn();
+  const watched = (identity: string, name: string) => {
+    const directory = temporaryFolder();
+    const common = { recursive: false, pattern: ".txt", settleMs: 20, onLost: told };
+    onTestFinished(openFileCreatedSource({ ...common, directory, identity, onEvent: told }));
+    writeFileSync(join(directory, name), "1");
+  };
+  for (let folder = 0; folder < 4; folder++) watched(`share ${folder}`, "share.txt");
+  watched("local 1", "local.txt");
+  await vi.waitFor(() => {
+    expect(told).toHaveBeenCalledWith(expect.objectContaining({ summary: "File created: local.txt" }));
+  });
+  expect([unanswered, told.mock.calls.length]).toEqual([1, 1]);
 });
