@@ -1,9 +1,8 @@
 /** Reads and changes the settings for the pages. */
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsChanges } from "./settingsChanges.ts";
-import { sanitizeSettingsPatch, type UpperChecks } from "./settingsPatch.ts";
+import { privacyPatch, sanitizeSettingsPatch, type UpperChecks } from "./settingsPatch.ts";
 
 export interface SettingsHandlersOptions extends Pick<Program, "pages" | "tell"> {
   changes: SettingsChanges;
@@ -13,13 +12,6 @@ export interface SettingsHandlersOptions extends Pick<Program, "pages" | "tell">
 
 /** Saves what a page, or somebody else outside, wants changed, as far as they may. */
 export type SaveSettingsPatch = (given: unknown) => Promise<SettingsSnapshot>;
-
-const privacyKeys = [
-  "shareModelImprovement",
-  "shareProductAnalytics",
-  "shareToolSafety",
-  "useCommunityInstincts",
-] as const;
 
 export function registerSettingsHandlers({
   pages,
@@ -37,9 +29,7 @@ export function registerSettingsHandlers({
   pages.handle("getSettings", currentSettingsView);
   pages.handle("saveSettings", (_, given) => saveSettingsPatch(given));
   pages.handle("setPrivacy", async (_, choice) => {
-    const given: UnknownRecord = isRecord(choice) ? choice : {};
-    const chosen = privacyKeys.filter((key) => typeof given[key] === "boolean");
-    const patch = { telemetryPrompted: true, ...Object.fromEntries(chosen.map((key) => [key, given[key]])) };
+    const patch = privacyPatch(choice, currentSettingsView().settingsSources);
     // No notice: the page that asks has the answer.
     await changes.change(patch, ["telemetry", "model client", "suggestions"]);
     return currentSettingsView();

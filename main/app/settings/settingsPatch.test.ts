@@ -1,6 +1,12 @@
 import { expect, onTestFinished, test } from "vitest";
 import { setGateOverrides } from "../../safety/commands/commandClassification.ts";
-import { baseChecks, checkedAllowlist, onboardingPatch, sanitizeSettingsPatch } from "./settingsPatch.ts";
+import {
+  baseChecks,
+  checkedAllowlist,
+  onboardingPatch,
+  privacyPatch,
+  sanitizeSettingsPatch,
+} from "./settingsPatch.ts";
 
 test.each([
   [{ voiceSpeakRate: 5 }, { voiceSpeakRate: 3 }],
@@ -69,4 +75,17 @@ test.each([
   ],
 ])("of the first start's answers %j is kept %j", (answers, kept) => {
   expect(onboardingPatch(answers)).toEqual({ onboarded: true, ...kept });
+});
+
+test("what the organisation decides about sharing isn't stored as the user's choice", () => {
+  const given = {
+    shareToolSafety: false,
+    shareProductAnalytics: true,
+    useCommunityInstincts: "no",
+    apiKey: "k",
+  };
+  expect(privacyPatch(given, { shareToolSafety: "policy", shareProductAnalytics: "user" })).toEqual({
+    telemetryPrompted: true,
+    shareProductAnalytics: true,
+  });
 });

@@ -1,5 +1,6 @@
 /** What a window may change of the settings, each value as it may be stored. Everything else is dropped. */
-import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, recordOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import type { Settings } from "../../../common/settings/settings.ts";
 import type { SettingsPatch } from "../../core/settings/settingsStore.ts";
 import { type PageCheck, settingRow } from "../../core/settings/settingsTable.ts";
 import { cleanAllowlistRules } from "../../safety/commands/allowlistRules.ts";
@@ -66,6 +67,23 @@ export function onboardingPatch(answers: unknown): SettingsPatch {
       telemetryPrompted: true,
     }),
   };
+}
+
+const privacyKeys = [
+  "shareModelImprovement",
+  "shareProductAnalytics",
+  "shareToolSafety",
+  "useCommunityInstincts",
+] as const;
+
+/**
+ * The choices about sharing come together, also what the organisation decides: that never becomes the user's own, which
+ * holds again once the policy is gone.
+ */
+export function privacyPatch(choice: unknown, sources: Settings["settingsSources"]): SettingsPatch {
+  const given = recordOf(choice);
+  const chosen = privacyKeys.filter((key) => typeof given[key] === "boolean" && sources[key] !== "policy");
+  return { telemetryPrompted: true, ...Object.fromEntries(chosen.map((key) => [key, given[key]])) };
 }
 
 function isListOrText(value: unknown): boolean {

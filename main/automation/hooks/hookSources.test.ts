@@ -374,7 +374,8 @@ test("a disk that fails while files arrive is asked once at a time, whatever num
   const watched = (identity: string, name: string) => {
     const directory = temporaryFolder();
     const common = { recursive: false, pattern: ".txt", settleMs: 20, onLost: told };
-    onTestFinished(openFileCreatedSource({ ...common, directory, identity, onEvent: told }));
+    const close = openFileCreatedSource({ ...common, directory, identity, onEvent: told });
+    onTestFinished(() => close());
     writeFileSync(join(directory, name), "1");
   };
   for (let folder = 0; folder < 4; folder++) watched(`share ${folder}`, "share.txt");

@@ -5,6 +5,8 @@ import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsScope } from "../../../common/settings/settings.ts";
 import { canonicalJson } from "../../../common/text/canonicalJson.ts";
 import { fileFingerprint } from "../files/fileFingerprint.ts";
+import { readAutoApproveReads } from "./settingValues.ts";
+import { sharingConsent } from "./sharing.ts";
 
 export const settingsSizeCeiling = 8_388_608;
 
@@ -146,7 +148,21 @@ function scope(name: SettingsScope, all: UnknownRecord, file: string | null): Sc
         (trusted || (projectKeys.includes(key) && typeof value === "string")),
     ),
   );
-  return { name, values, path: file, trusted };
+  return { name, values: withNewerNames(values), path: file, trusted };
+}
+
+/**
+ * Scopes win over each other by what they decide, whichever name they have for it. That sharing is allowed by its older
+ * name leaves the choice to the user.
+ */
+function withNewerNames({ autoApprove, ...values }: UnknownRecord): UnknownRecord {
+  return {
+    ...values,
+    ...(autoApprove !== undefined && {
+      autoApproveReads: readAutoApproveReads({ ...values, autoApprove }),
+    }),
+    ...(values.telemetryEnabled === false && sharingConsent(values)),
+  };
 }
 
 function merge(sources: readonly ScopeRecord[]): Pick<SettingsLayers, "values" | "sourceByKey"> {
@@ -164,9 +180,6 @@ function merge(sources: readonly ScopeRecord[]): Pick<SettingsLayers, "values" |
       sourceByKey.set(key, name);
     }
   }
-  // An older key must not undo what a stronger scope decided with the newer one.
-  const rank = (key: string) => sources.findIndex(({ name }) => name === sourceByKey.get(key));
-  if (rank("autoApproveReads") > rank("autoApprove")) values.delete("autoApprove");
   return { values: Object.fromEntries(values), sourceByKey: Object.fromEntries(sourceByKey) };
 }
 

@@ -238,6 +238,18 @@ test("other scopes add to the user's settings, each only what it may", () => {
   expect(stored()).toMatchObject({ allowlist: ["u", "a", "n"] });
 });
 
+test.each([
+  [{ autoApprove: true }, { autoApproveReads: false }, { autoApproveReads: true }],
+  [{ autoApprove: false }, { autoApproveReads: true }, { autoApproveReads: false }],
+  [{ telemetryEnabled: false }, { shareProductAnalytics: true }, { shareProductAnalytics: false }],
+])("the policy %j holds over the user's %j", (policy, own, held) => {
+  const policyFile = join(folder, "policy.json");
+  fs.writeFileSync(policyFile, JSON.stringify(policy));
+  store(own);
+  const settingsSources = Object.fromEntries(Object.keys(held).map((key) => [key, "policy"]));
+  expect(storeOf({ policyFile }).load()).toMatchObject({ ...held, settingsSources });
+});
+
 test("what other people's files hold, or where they lie, never stops the settings from loading", () => {
   const project = join(folder, "repo");
   fs.mkdirSync(join(project, ".mivo"), { recursive: true });
