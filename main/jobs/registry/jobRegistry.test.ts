@@ -133,6 +133,9 @@ test("where no chats are kept, only what the next start needs is stored", () => 
   const stored = () => readFileSync(join(folder, "jobs.json"), "utf8");
   jobs.add({ id: "t", label: "Call the doctor", kind: "task" });
   jobs.appendTail("t", "The doctor said");
+  const process = { pid: 1, start: "x" };
+  jobs.add({ id: "a", label: "Write to the doctor", kind: "agent", destination: "/doctor" });
+  jobs.update("a", { process, status: "waiting", question: "Which doctor?" });
   keeps = false;
   jobs.followRetention();
   expect([stored(), readdirSync(join(folder, "tails"))]).toEqual([expect.not.stringContaining("doctor"), []]);
@@ -142,8 +145,11 @@ test("where no chats are kept, only what the next start needs is stored", () => 
     kind: "watch",
     watch: { condition: "They are in", deadlineAt: 9000 },
   });
-  expect(registry().list()).toMatchObject([{ id: "w" }]);
+  expect(registry().list()).toMatchObject([
+    { id: "w", label: "Results" },
+    { id: "a", process },
+  ]);
   jobs.update("w", { status: "done", resultText: "They are in." });
   expect(stored()).not.toContain("They are in");
-  expect(jobs.list()).toHaveLength(2);
+  expect(jobs.list()).toHaveLength(3);
 });

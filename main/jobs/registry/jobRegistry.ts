@@ -101,10 +101,8 @@ export function createJobRegistry({
   const left = jobs.filter((job) => job.kind !== "watch" && !hasEnded(job));
   const unfinished = new Set(left.map(({ id }) => id));
 
-  /** Where no chats are kept, only what the next start needs: watches to go on with, and agents that a crash left. */
   function save(next: JobRecord[]): void {
-    const isNeeded = (job: JobRecord) => job.kind !== "task" && !hasEnded(job);
-    writeJsonFile(file, { jobs: canPersist() ? next : next.filter(isNeeded) });
+    writeJsonFile(file, { jobs: canPersist() ? next : next.flatMap(neededNextTime) });
   }
 
   /** What is true is told, also when it can't be stored. */
@@ -204,6 +202,17 @@ export function createJobRegistry({
       return count;
     },
   };
+}
+
+/**
+ * Of a job, where no chats are kept: watches go on, for which they need their condition, and agents that a crash leaves
+ * are found again and ended, whatever they were about.
+ */
+function neededNextTime(job: JobRecord): JobRecord[] {
+  if (job.kind === "task" || hasEnded(job)) return [];
+  if (job.kind === "watch") return [job];
+  const { id, kind, origin, sessionId, status, startedAt, tailPath, process } = job;
+  return [{ id, kind, label: "", origin, sessionId, status, startedAt, tailPath, process }];
 }
 
 /** Work that still goes on is the last to be forgotten. */
