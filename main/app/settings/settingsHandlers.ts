@@ -1,8 +1,9 @@
 /** Reads and changes the settings for the pages. */
+import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type { SettingsSnapshot } from "../../../common/settings/settingsSnapshot.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsChanges } from "./settingsChanges.ts";
-import { privacyPatch, sanitizeSettingsPatch, type UpperChecks } from "./settingsPatch.ts";
+import { sanitizeSettingsPatch, type UpperChecks, withoutHeld } from "./settingsPatch.ts";
 
 export interface SettingsHandlersOptions extends Pick<Program, "pages" | "tell"> {
   changes: SettingsChanges;
@@ -13,6 +14,13 @@ export interface SettingsHandlersOptions extends Pick<Program, "pages" | "tell">
 /** Saves what a page, or somebody else outside, wants changed, as far as they may. */
 export type SaveSettingsPatch = (given: unknown) => Promise<SettingsSnapshot>;
 
+const privacyKeys = [
+  "shareModelImprovement",
+  "shareProductAnalytics",
+  "shareToolSafety",
+  "useCommunityInstincts",
+] as const;
+
 export function registerSettingsHandlers({
   pages,
   tell,
@@ -22,16 +30,22 @@ export function registerSettingsHandlers({
 }: SettingsHandlersOptions): SaveSettingsPatch {
   const saveSettingsPatch: SaveSettingsPatch = async (given) => {
     const { patch, userToolErrors } = sanitizeSettingsPatch(given, checks);
-    await changes.change(patch, undefined, { userToolErrors });
+    await changes.change(withoutHeld(patch, currentSettingsView()), undefined, { userToolErrors });
     return { ...currentSettingsView(), userToolErrors };
   };
 
   pages.handle("getSettings", currentSettingsView);
   pages.handle("saveSettings", (_, given) => saveSettingsPatch(given));
   pages.handle("setPrivacy", async (_, choice) => {
-    const patch = privacyPatch(choice, currentSettingsView().settingsSources);
+    const given: UnknownRecord = isRecord(choice) ? choice : {};
+    const chosen = privacyKeys.filter((key) => typeof given[key] === "boolean");
+    const patch = { telemetryPrompted: true, ...Object.fromEntries(chosen.map((key) => [key, given[key]])) };
     // No notice: the page that asks has the answer.
-    await changes.change(patch, ["telemetry", "model client", "suggestions"]);
+    await changes.change(withoutHeld(patch, currentSettingsView()), [
+      "telemetry",
+      "model client",
+      "suggestions",
+    ]);
     return currentSettingsView();
   });
   pages.handle("setTriggerBarHidden", async (_, hidden) => {

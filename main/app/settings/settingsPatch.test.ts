@@ -1,11 +1,12 @@
 import { expect, onTestFinished, test } from "vitest";
+import type { Settings } from "../../../common/settings/settings.ts";
 import { setGateOverrides } from "../../safety/commands/commandClassification.ts";
 import {
   baseChecks,
   checkedAllowlist,
   onboardingPatch,
-  privacyPatch,
   sanitizeSettingsPatch,
+  withoutHeld,
 } from "./settingsPatch.ts";
 
 test.each([
@@ -77,15 +78,9 @@ test.each([
   expect(onboardingPatch(answers)).toEqual({ onboarded: true, ...kept });
 });
 
-test("what the organisation decides about sharing isn't stored as the user's choice", () => {
-  const given = {
-    shareToolSafety: false,
-    shareProductAnalytics: true,
-    useCommunityInstincts: "no",
-    apiKey: "k",
-  };
-  expect(privacyPatch(given, { shareToolSafety: "policy", shareProductAnalytics: "user" })).toEqual({
-    telemetryPrompted: true,
-    shareProductAnalytics: true,
-  });
+test("what the organisation decides isn't stored as the user's choice, but lists are", () => {
+  const settingsSources = { shareToolSafety: "policy", allowlist: "policy", model: "project" } as const;
+  const chosen = { shareToolSafety: false, allowlist: ["make"], model: "m", roundBudget: 8 };
+  const { shareToolSafety: _, ...own } = chosen;
+  expect(withoutHeld(chosen, { ...chosen, settingsSources } as object as Settings)).toEqual(own);
 });

@@ -1,5 +1,6 @@
 /** What a window may change of the settings, each value as it may be stored. Everything else is dropped. */
-import { isRecord, recordOf, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
+import { isHeldByPolicy } from "../../../common/settings/heldByPolicy.ts";
 import type { Settings } from "../../../common/settings/settings.ts";
 import type { SettingsPatch } from "../../core/settings/settingsStore.ts";
 import { type PageCheck, settingRow } from "../../core/settings/settingsTable.ts";
@@ -69,21 +70,15 @@ export function onboardingPatch(answers: unknown): SettingsPatch {
   };
 }
 
-const privacyKeys = [
-  "shareModelImprovement",
-  "shareProductAnalytics",
-  "shareToolSafety",
-  "useCommunityInstincts",
-] as const;
-
 /**
- * The choices about sharing come together, also what the organisation decides: that never becomes the user's own, which
- * holds again once the policy is gone.
+ * Some choices come together, also those that the organisation makes. These never become the user's own, which hold again
+ * once the policy is gone.
  */
-export function privacyPatch(choice: unknown, sources: Settings["settingsSources"]): SettingsPatch {
-  const given = recordOf(choice);
-  const chosen = privacyKeys.filter((key) => typeof given[key] === "boolean" && sources[key] !== "policy");
-  return { telemetryPrompted: true, ...Object.fromEntries(chosen.map((key) => [key, given[key]])) };
+export function withoutHeld(
+  patch: SettingsPatch,
+  settings: Pick<Settings, "settingsSources">,
+): SettingsPatch {
+  return Object.fromEntries(Object.entries(patch).filter(([key]) => !isHeldByPolicy(settings, key)));
 }
 
 function isListOrText(value: unknown): boolean {

@@ -2,6 +2,7 @@
 import type { PageApi } from "../../../../../common/pages/channels/pageChannels.ts";
 import { isOneOf, textOf, type UnknownRecord } from "../../../../../common/records.ts";
 import type { RemotePatch } from "../../../../../common/remote/remoteStatus.ts";
+import { isHeldByPolicy } from "../../../../../common/settings/heldByPolicy.ts";
 import { settingLimits } from "../../../../../common/settings/settingDefaults.ts";
 import type { CustomModel, SettingsRecovery } from "../../../../../common/settings/settings.ts";
 import type { SettingsSnapshot } from "../../../../../common/settings/settingsSnapshot.ts";
@@ -414,13 +415,9 @@ export function markFor(
   { form, baseline, saving, settings }: SettingsPanelState,
   key: FieldKey,
 ): Omit<RowMark, "onReset"> {
-  const modified = isFieldModified(form, baseline, key) && !isHeldByPolicy(settings, key);
+  const isHeld = settings !== null && isHeldByPolicy(settings, key);
+  const modified = isFieldModified(form, baseline, key) && !isHeld;
   return { modified, saving: saving.includes(key) };
-}
-
-/** Whether the organisation's policy decides a setting. Its lists are only added to those of the user. */
-export function isHeldByPolicy(settings: SettingsSnapshot | null, key: keyof SettingsSnapshot): boolean {
-  return settings?.settingsSources[key] === "policy" && !Array.isArray(settings[key]);
 }
 
 /** What the rows say about the values beside them. */

@@ -15,7 +15,7 @@ import {
 } from "../model/delegation.ts";
 import { createDelegationPanel, type DelegationPanel } from "../model/delegationPanel.ts";
 import { otherLabels, settingLabels } from "../model/settingLabels.tsx";
-import { useSetting, useSettingsPanel } from "../rows/panelContext.ts";
+import { useHeldSetting, useSetting, useSettingsPanel } from "../rows/panelContext.ts";
 import { SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./DelegationPage.module.css";
 
@@ -93,6 +93,7 @@ function ModelsRow({ delegation }: { delegation: DelegationPanel }) {
           ? "Tick every model you're happy for Mivo to use. Untick them all to turn delegation off."
           : "Pick one. Choosing another replaces it — Fixed means exactly one model handles every delegated task. Untick it to turn delegation off."
       }
+      inactive={useHeldSetting("frontier")}
     >
       {isSmart && (
         <p className={styles.note}>

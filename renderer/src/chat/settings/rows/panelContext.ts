@@ -1,5 +1,6 @@
 /** Hands the settings' state to their rows, so that each row reads only its own part. */
 import { createContext, useContext, useState } from "react";
+import { isHeldByPolicy } from "../../../../../common/settings/heldByPolicy.ts";
 import type { SettingsSnapshot } from "../../../../../common/settings/settingsSnapshot.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import {
@@ -8,7 +9,7 @@ import {
   isVoiceSettingActive,
   type SettingsForm,
 } from "../model/settingsForm.ts";
-import { isHeldByPolicy, markFor, type RowMark, type SettingsPanel } from "../model/settingsPanel.ts";
+import { markFor, type RowMark, type SettingsPanel } from "../model/settingsPanel.ts";
 import type { ShownSettings } from "../model/settingsSearch.ts";
 
 const PanelContext = createContext<SettingsPanel | null>(null);
@@ -52,7 +53,10 @@ export function useSetting<Key extends FieldKey>(
 
 /** Also for settings that aren't edited as fields of the form. */
 export function useHeldSetting(key: keyof SettingsSnapshot): InactiveReason | undefined {
-  const isHeld = useStore(useSettingsPanel().store, ({ settings }) => isHeldByPolicy(settings, key));
+  const isHeld = useStore(
+    useSettingsPanel().store,
+    ({ settings }) => settings !== null && isHeldByPolicy(settings, key),
+  );
   return isHeld ? "Set by your organisation" : undefined;
 }
 
