@@ -51,8 +51,10 @@ export interface CloseOptions {
   tellsRest?: boolean;
 }
 
-/** Returns the way to stop. Throws when the folder can't be watched. */
-export function openFileCreatedSource(options: FileCreatedOptions): (how?: CloseOptions) => void {
+/** Answers the way to stop. Rejects when the folder can't be watched. */
+export async function openFileCreatedSource(
+  options: FileCreatedOptions,
+): Promise<(how?: CloseOptions) => void> {
   const {
     directory,
     identity,
@@ -63,9 +65,11 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     settleMs = 2000,
     checkMs = 60_000,
   } = options;
+  const openedAt = Date.now();
   const arrivals = new Map<string, Arrival>();
-  /** The files that were there before, as they looked then. */
+  /** The files that were there before or have been told of, as they looked then. */
   const known = new Map<string, string>();
+  let endWatch = () => {};
   let cancel: (() => void) | null = null;
   let isClosed = false;
   let isFolderInDoubt = false;
@@ -74,38 +78,50 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
   const ask = <Answer>(question: () => Promise<Answer>) => disks.run(diskOf(identity), question);
   const statusOf = (name: string) => ask(() => stat(resolve(directory, name))).catch(() => null);
 
-  const endWatch = watchFolder({
-    directory,
-    recursive,
-    onNotice(notice, name) {
-      // What happens to the folder itself is told of under its own name.
-      isFolderInDoubt ||= name === null || name === basename(directory);
-      if (name?.endsWith(pattern) && !isPassing(name)) {
-        const hasCome = notice === "rename" || arrivals.get(name)?.hasCome === true;
-        arrivals.set(name, { notice, hasCome, state: "", since: performance.now() });
-      }
-      lookSoon();
-    },
-    onError: (error) => lose(errorText(error)),
-  });
-
   // Nothing tells when a drive was put in anew, or a folder above this one has another name.
   const check = setInterval(() => {
     isFolderInDoubt = true;
     lookSoon();
   }, checkMs).unref();
 
-  void noteKnown("", Date.now() - clockStepMs);
+  try {
+    endWatch = await watchFolder({
+      directory,
+      recursive,
+      ask,
+      onNotice,
+      onError: (error) => lose(errorText(error)),
+    });
+  } catch (error) {
+    close();
+    throw error;
+  }
+  // It may have been lost meanwhile.
+  if (isClosed) endWatch();
+  void noteKnown("");
 
-  async function noteKnown(folder: string, before: number): Promise<void> {
+  function onNotice(notice: string, name: string | null): void {
+    // What happens to the folder itself is told of under its own name.
+    isFolderInDoubt ||= name === null || name === basename(directory);
+    if (name?.endsWith(pattern) && !isPassing(name)) {
+      const hasCome = notice === "rename" || arrivals.get(name)?.hasCome === true;
+      arrivals.set(name, { notice, hasCome, state: "", since: performance.now() });
+    }
+    lookSoon();
+  }
+
+  async function noteKnown(folder: string): Promise<void> {
     try {
       for await (const entry of entriesOf(join(directory, folder))) {
         if (isClosed || known.size === maxKnownFiles) return;
         const name = join(folder, entry.name);
-        if (recursive && entry.isDirectory()) await noteKnown(name, before);
+        if (recursive && entry.isDirectory()) await noteKnown(name);
         if (!name.endsWith(pattern)) continue;
         const status = await statusOf(name);
-        if (status && status.ctimeMs < before) known.set(name, stateOf(status));
+        if (!status) continue;
+        if (status.ctimeMs < openedAt - clockStepMs) known.set(name, stateOf(status));
+        // It may have come before its folder was watched.
+        else onNotice("change", name);
       }
     } catch {
       // A file that can't be read now may pass for a new one when its rights change.
@@ -161,6 +177,7 @@ export function openFileCreatedSource(options: FileCreatedOptions): (how?: Close
     if (status?.isDirectory()) return;
     // Only its rights have changed, or what else is noted of it.
     if (!hasCome && status && known.get(name) === stateOf(status)) return;
+    if (status && known.size < maxKnownFiles) known.set(name, stateOf(status));
     const event = fileCreatedEvent({ path: resolve(directory, name), notice, status });
     if (event) onEvent(event);
   }

@@ -170,7 +170,7 @@ test("a file is told of once it is whole, and a lost folder at once", async () =
   mkdirSync(directory);
   const events: HookEvent[] = [];
   const lost = vi.fn();
-  const close = openFileCreatedSource({
+  const close = await openFileCreatedSource({
     directory,
     identity: await folderIdentity(directory),
     recursive: false,
@@ -209,7 +209,7 @@ test("below the folder, too, only what is new or replaced is told of, also besid
   // What was written just before counts as new.
   await new Promise((resolve) => setTimeout(resolve, 50));
   const paths: string[] = [];
-  const close = openFileCreatedSource({
+  const opening = openFileCreatedSource({
     directory,
     identity: await folderIdentity(directory),
     recursive: true,
@@ -218,9 +218,12 @@ test("below the folder, too, only what is new or replaced is told of, also besid
     onEvent: ({ payload }) => void paths.push((payload as { path: string }).path),
     onLost: (reason) => void paths.push(reason),
   });
+  const tells = (path: string) => vi.waitFor(() => expect(paths.splice(0)).toEqual([file(path)]));
+  writeFileSync(file("z/early.txt"), "1");
+  const close = await opening;
+  await tells("z/early.txt");
   // Until it knows the old files, for which it looks at the disk some ten times.
   for (let look = 0; look < 100; look++) await stat(directory);
-  const tells = (path: string) => vi.waitFor(() => expect(paths.splice(0)).toEqual([file(path)]));
   writeFileSync(file("new.txt"), "1");
   await tells("new.txt");
   chmodSync(file("a"), 0o700);
@@ -250,7 +253,7 @@ test("a folder is lost as well when one above it has another name", async () => 
   const directory = join(above, "in");
   mkdirSync(directory, { recursive: true });
   const onLost = vi.fn();
-  openFileCreatedSource({
+  await openFileCreatedSource({
     directory,
     identity: await folderIdentity(directory),
     recursive: false,
@@ -330,7 +333,7 @@ test("a disk that doesn't answer holds up neither the start nor other hooks, and
 test("what other programs put beside the user's files isn't told of, but the finished download is", async () => {
   const directory = temporaryFolder();
   const names: string[] = [];
-  const close = openFileCreatedSource({
+  const close = await openFileCreatedSource({
     directory,
     identity: await folderIdentity(directory),
     recursive: false,
@@ -371,15 +374,15 @@ test("a disk that fails while files arrive is asked once at a time, whatever num
     syncBuiltinESMExports();
   });
   const told = vi.fn();
-  const watched = (identity: string, name: string) => {
+  const watched = async (identity: string, name: string) => {
     const directory = temporaryFolder();
     const common = { recursive: false, pattern: ".txt", settleMs: 20, onLost: told };
-    const close = openFileCreatedSource({ ...common, directory, identity, onEvent: told });
+    const close = await openFileCreatedSource({ ...common, directory, identity, onEvent: told });
     onTestFinished(() => close());
     writeFileSync(join(directory, name), "1");
   };
-  for (let folder = 0; folder < 4; folder++) watched(`share ${folder}`, "share.txt");
-  watched("local 1", "local.txt");
+  for (let folder = 0; folder < 4; folder++) await watched(`share ${folder}`, "share.txt");
+  await watched("local 1", "local.txt");
   await vi.waitFor(() => {
     expect(told).toHaveBeenCalledWith(expect.objectContaining({ summary: "File created: local.txt" }));
   });

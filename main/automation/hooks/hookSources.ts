@@ -75,7 +75,7 @@ export function createHookSources({
           if (!directory) throw new Error(`${source.directory} is not an absolute path`);
           const identity = await identify(directory);
           if (!isWanted()) return;
-          opened.close = openFileCreatedSource({
+          const close = await openFileCreatedSource({
             ...source,
             directory,
             identity,
@@ -86,6 +86,8 @@ export function createHookSources({
               void syncHookSources();
             },
           });
+          if (!isWanted()) return close();
+          opened.close = close;
         }
       }
     } catch (error) {
