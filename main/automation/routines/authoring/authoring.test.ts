@@ -24,6 +24,7 @@ test("a session's calls become steps as far as they worked and the log kept them
     call("post", { token: "[redacted]", text: "from [redacted:email]", to: "me" }),
     call("write_file", { path: "b", content: `${"x".repeat(200)}…[truncated]` }),
     call("write_file", { _truncated: true, preview: "" }),
+    call("transform_image", { path: "/a.jpg", output: "b.jpg" }),
   ].flat();
   const { routine, notes } = draftRoutineFromTrace(traceDigest(rows), {
     name: "it",
@@ -35,6 +36,7 @@ test("a session's calls become steps as far as they worked and the log kept them
     { id: "s3", tool: "post", args: { to: "me" } },
     { id: "s4", tool: "write_file", args: { path: "b", cwd: "/work" } },
     { id: "s5", tool: "write_file", args: { cwd: "/work" } },
+    { id: "s6", tool: "transform_image", args: { path: "/a.jpg", output: "b.jpg", cwd: "/work" } },
   ]);
   expect(notes.map(({ step }) => step)).toEqual([undefined, undefined, undefined, "s3", "s3", "s4", "s5"]);
   const long = draftRoutineFromTrace(traceDigest(Array.from({ length: 30 }, () => call("look", {})).flat()), {

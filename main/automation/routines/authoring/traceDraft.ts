@@ -51,8 +51,9 @@ export function draftRoutineFromTrace(
 }
 
 /** In another folder, what a call names would mean something else, unless it says wholly where it is. */
-function folderOf(cwd: unknown, { path }: UnknownRecord): UnknownRecord {
-  return textOf(cwd) && !isAbsolute(textOf(path)) ? { cwd } : {};
+function folderOf(cwd: unknown, { path, output = path }: UnknownRecord): UnknownRecord {
+  const isPlaced = [path, output].every((named) => isAbsolute(textOf(named)));
+  return textOf(cwd) && !isPlaced ? { cwd } : {};
 }
 
 function hasSucceeded({ exitCode, error, aborted }: StoredEvent): boolean {
