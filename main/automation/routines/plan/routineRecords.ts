@@ -87,7 +87,7 @@ function normalizeParameters(value: unknown): RoutineParameter[] {
     const { name, description, required } = entry;
     if (!isParameterName(name) || parameters.has(name)) continue;
     const example =
-      finite(entry.example) ?? (cleanRoutineText(entry.example, maxDescriptionCharacters) || undefined);
+      finite(entry.example) ?? (cleanRoutineProse(entry.example, maxDescriptionCharacters) || undefined);
     parameters.set(name, {
       name,
       description: cleanRoutineText(description, maxDescriptionCharacters),

@@ -45,7 +45,12 @@ test("only what can be true is kept of a record", () => {
     { id: "mine", tool: "look", args: [] },
     ...Array(30).fill({ tool: "look" }),
   ];
-  const parameters = [{ name: "repo", required: true, example: 4 }, { name: "repo" }, { name: "Bad" }];
+  const parameters = [
+    { name: "repo", required: true, example: 4 },
+    { name: "repo" },
+    { name: "Bad" },
+    { name: "text", example: "One\nTwo" },
+  ];
   const given = { steps, parameters, graduated: true, cleanRuns: 2.9, check: { kind: "output_contains" } };
   const made = routine({ ...given, prose: "One \t\r\n\n\n\n\nTwo" });
   expect(made.steps.slice(0, 2)).toEqual([
@@ -53,7 +58,10 @@ test("only what can be true is kept of a record", () => {
     { id: "mine", tool: "look", args: {} },
   ]);
   expect(made).toMatchObject({
-    parameters: [{ name: "repo", description: "", required: true, example: 4 }],
+    parameters: [
+      { name: "repo", description: "", required: true, example: 4 },
+      { name: "text", description: "", required: false, example: "One\nTwo" },
+    ],
     check: { kind: "steps_succeeded" },
     cleanRuns: 2,
     graduated: false,

@@ -14,7 +14,7 @@ test("a text of several lines keeps them while it is edited, and a failed run sa
     id: "note",
     name: "note",
     steps: [{ id: "s1", tool: "write_file", args: { path: "a.txt", content } }],
-    parameters: [],
+    parameters: [{ name: "ending", description: "", required: true, example: "Yours,\nAda" }],
     derived: { tier: "prompt", effect: "write", missing: [] },
   } as unknown as ListedRoutine;
   const steps = [{ id: "s1", tool: "write_file", ok: false, error: "the disk is full" }];
@@ -24,8 +24,11 @@ test("a text of several lines keeps them while it is edited, and a failed run sa
   const root = createRoot(document.body);
   onTestFinished(() => act(() => root.unmount()));
   act(() => root.render(<SkillCard panel={panel} skill={skill} />));
-  const field = document.querySelector<HTMLTextAreaElement>("[aria-label='write_file content']");
-  expect([field?.tagName, field?.value]).toEqual(["TEXTAREA", content]);
+  const boxes = [...document.querySelectorAll("textarea")].map((box) => [box.getAttribute("aria-label"), box.value]);
+  expect(boxes).toEqual([
+    ["Parameter ending", ""],
+    ["write_file content", content],
+  ]);
   await act(() => panel.attempt(skill, { dryRun: false }));
   expect(document.body.textContent).toContain("a step failedthe disk is full");
 });

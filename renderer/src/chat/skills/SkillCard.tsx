@@ -60,9 +60,11 @@ function SkillArguments({ panel, skill }: { panel: SkillsPanel; skill: ListedRou
     <div className={styles.arguments}>
       <small>Arguments for this run. Change a literal between runs to let Mivo spot a parameter.</small>
       {parameters.map(({ name, example }) => (
-        <label key={name}>
+        <label key={name} htmlFor={`${id}-${name}`}>
           <span>{name}</span>
-          <input
+          <ArgumentBox
+            id={`${id}-${name}`}
+            usual={example}
             aria-label={`Parameter ${name}`}
             placeholder={example === undefined ? undefined : `e.g. ${example}`}
             value={params[name] ?? ""}
@@ -84,17 +86,29 @@ function SkillArguments({ panel, skill }: { panel: SkillsPanel; skill: ListedRou
             <span>
               {tool}.{key}
             </span>
-            {String(value).includes("\n") ? (
-              // A box of one line would drop the line breaks.
-              <textarea rows={5} {...field} />
-            ) : (
-              <input type={typeof value === "number" ? "number" : "text"} step="any" {...field} />
-            )}
+            <ArgumentBox usual={value} type={typeof value === "number" ? "number" : "text"} {...field} />
           </label>
         );
       })}
     </div>
   );
+}
+
+interface ArgumentBoxProps {
+  /** What stood there before. */
+  usual: string | number | undefined;
+  type?: "text" | "number";
+  id: string;
+  "aria-label": string;
+  placeholder?: string;
+  value: string | number;
+  onChange(event: { target: { value: string } }): void;
+}
+
+function ArgumentBox({ usual, type = "text", ...field }: ArgumentBoxProps) {
+  // A box of one line would drop the line breaks.
+  if (String(usual).includes("\n")) return <textarea rows={5} {...field} />;
+  return <input type={type} step="any" {...field} />;
 }
 
 function AttemptResult({
