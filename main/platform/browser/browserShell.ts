@@ -22,6 +22,7 @@ import { BrowserWindow, type WindowHost, type WindowKind } from "./browserWindow
 import { createClipboard } from "./clipboard.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createDisplays } from "./displays.ts";
+import { endProcess } from "./endProcess.ts";
 import { createFolders } from "./folders.ts";
 import { createImages } from "./images.ts";
 import { takeInstanceLock } from "./instanceLock.ts";
@@ -67,7 +68,7 @@ export function createBrowserShell({
   handedOver = [],
   log = console.log,
   openAddress = (address) => openWithSystem(process.platform, address),
-  exit = process.exit,
+  exit = endProcess,
   prepare = async () => {},
 }: BrowserShellOptions): DesktopHost {
   const { platform, arch, argv, execPath } = process;

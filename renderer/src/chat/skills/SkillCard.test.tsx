@@ -24,7 +24,10 @@ test("a text of several lines keeps them while it is edited, and a failed run sa
   const root = createRoot(document.body);
   onTestFinished(() => act(() => root.unmount()));
   act(() => root.render(<SkillCard panel={panel} skill={skill} />));
-  const boxes = [...document.querySelectorAll("textarea")].map((box) => [box.getAttribute("aria-label"), box.value]);
+  const boxes = [...document.querySelectorAll("textarea")].map((box) => [
+    box.getAttribute("aria-label"),
+    box.value,
+  ]);
   expect(boxes).toEqual([
     ["Parameter ending", ""],
     ["write_file content", content],
