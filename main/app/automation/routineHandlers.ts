@@ -104,7 +104,8 @@ export function registerRoutineIpc(
     const read = readRoutineBundle(bundle, engine.facts, { now: Date.now() });
     if (!read.routine) return refuse(read.reason);
     const { derived, missing } = read;
-    const routine = engine.save(read.routine);
+    // The user may have one of this name that has nothing to do with it.
+    const routine = engine.saveNew(read.routine);
     if (!routine) return refuse("the imported routine could not be saved");
     return changed({ routine, derived, missing });
   }

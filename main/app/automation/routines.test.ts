@@ -78,7 +78,7 @@ test("what a chat did runs as a tool after three clean runs, until a run fails",
   });
 });
 
-test("a sentence becomes a routine, which others can have, and no draft replaces another", async () => {
+test("a sentence becomes a routine, which others can have, and none replaces another", async () => {
   const page = await program.start();
   const plan = {
     name: "look",
@@ -103,6 +103,7 @@ test("a sentence becomes a routine, which others can have, and no draft replaces
   const steps = [{ tool: "read_file" }, { tool: "far_away" }];
   const foreign = { ...bundle, routine: { name: "far", steps, graduated: true, cleanRuns: 9 } };
   expect(await page.importRoutine(bundle)).toMatchObject({ routine: { id: "look" }, missing: [] });
+  expect(await page.importRoutine(bundle)).toMatchObject({ routine: { id: "look_3" } });
   expect(await page.importRoutine(foreign)).toMatchObject({
     ok: true,
     routine: { cleanRuns: 0, graduated: false },
