@@ -120,8 +120,8 @@ export async function openFileCreatedSource(
         const status = await statusOf(name);
         if (!status) continue;
         if (status.ctimeMs < openedAt - clockStepMs) known.set(name, stateOf(status));
-        // It may have come before its folder was watched.
-        else onNotice("change", name);
+        // It may have come before its folder was watched. The clock of a share can be far ahead.
+        else if (status.ctimeMs <= Date.now()) onNotice("change", name);
       }
     } catch {
       // A file that can't be read now may pass for a new one when its rights change.
