@@ -88,7 +88,11 @@ export function createHookSources({
           });
           if (!isWanted()) return close();
           opened.close = close;
+          break;
         }
+        default:
+          // A kind that nothing opens doesn't compile.
+          source satisfies never;
       }
     } catch (error) {
       if (!isWanted()) return;
