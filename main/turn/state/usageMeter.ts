@@ -7,7 +7,7 @@ import { defaultMaxTokens } from "../../core/model/requestBudget.ts";
 import { countRedundantToolRuns } from "./redundantRuns.ts";
 import { generatedTokens } from "./turnBudget.ts";
 
-export interface ToolUsage {
+interface MeteredTool {
   tool: string;
   runs: number;
   redundant: number;
@@ -27,7 +27,7 @@ export interface UsageSnapshot {
   toolRuns: number;
   planCalls: number;
   redundantToolRuns: number;
-  tools: ToolUsage[];
+  tools: MeteredTool[];
   model: string | null;
   tokens: { prompt: number | null; completion: number | null; total: number | null } | null;
   tokenRounds: number;
@@ -102,7 +102,7 @@ export function createUsageMeter(): UsageMeter {
     waitedMs: () => (times.approvalMs ?? 0) + (toolTimes.get("delegate") ?? 0) + longAnswersMs,
     snapshot() {
       const redundancy = countRedundantToolRuns(runs);
-      const tools = [...toolTimes].map(([tool, ms]): ToolUsage => {
+      const tools = [...toolTimes].map(([tool, ms]): MeteredTool => {
         const own = redundancy.byTool[tool.trim()];
         const count = runs.filter((run) => run.tool === tool).length;
         return { tool, runs: count, redundant: own?.redundant ?? 0, ms };

@@ -12,7 +12,7 @@ import type { ActivityHistoryView } from "./model/activityHistory.ts";
 import { createArchivedChats } from "./model/archivedChats.ts";
 import { settingsPageLabels, toolsSectionOf } from "./model/settingsNav.ts";
 import type { SettingsPanel } from "./model/settingsPanel.ts";
-import type { ShownSettings } from "./model/settingsSearch.ts";
+import type { SettingsInView } from "./model/settingsSearch.ts";
 import { AccountPage } from "./pages/AccountPage.tsx";
 import { ArchivePage } from "./pages/ArchivePage.tsx";
 import { CustomizationPage } from "./pages/CustomizationPage.tsx";
@@ -25,14 +25,14 @@ import { ShortcutsPage } from "./pages/ShortcutsPage.tsx";
 import { SkillsSearchEntry, ToolsSearchEntry } from "./pages/ToolsSearchEntry.tsx";
 import { TriggersPage } from "./pages/TriggersPage.tsx";
 import { VoicePage } from "./pages/VoicePage.tsx";
-import { SettingsPanelProvider, ShownSettingsProvider } from "./rows/panelContext.ts";
+import { SettingsInViewProvider, SettingsPanelProvider } from "./rows/panelContext.ts";
 import { SettingsRecoveryBanner } from "./SettingsRecoveryBanner.tsx";
 import styles from "./SettingsScreen.module.css";
 
 export interface SettingsPagesProps extends ToolActions {
   panel: SettingsPanel;
   history: ActivityHistoryView;
-  shown: ShownSettings;
+  shown: SettingsInView;
   signIn: SignIn;
   /** A yes/no question. */
   ask(question: string): Promise<boolean>;
@@ -66,7 +66,7 @@ export function SettingsPages({ panel, history, shown, signIn, ask, ...toolActio
         {/* Nothing can be changed before it is known what there is. */}
         <fieldset disabled={!loaded} className={styles.pages} aria-busy={!loaded}>
           <SettingsPanelProvider value={panel}>
-            <ShownSettingsProvider value={shown}>
+            <SettingsInViewProvider value={shown}>
               <AccountPage signIn={signIn} />
               <RemotePage />
               <SafetyPage />
@@ -82,7 +82,7 @@ export function SettingsPages({ panel, history, shown, signIn, ask, ...toolActio
               <PrivacyPage history={history} />
               <CustomModelsPage />
               <LocalDataPage />
-            </ShownSettingsProvider>
+            </SettingsInViewProvider>
           </SettingsPanelProvider>
         </fieldset>
         {page === "routines" && !searching && <SkillsPage panel={skills} />}

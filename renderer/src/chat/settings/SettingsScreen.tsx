@@ -11,7 +11,7 @@ import { createActivityHistoryView } from "./model/activityHistory.ts";
 import { announcementSettingKeys } from "./model/settingsForm.ts";
 import type { SettingsOpening } from "./model/settingsNav.ts";
 import { createSettingsPanel } from "./model/settingsPanel.ts";
-import { shownSettings } from "./model/settingsSearch.ts";
+import { settingsInView } from "./model/settingsSearch.ts";
 import { Tooltip } from "./rows/Tooltip.tsx";
 import { SettingsNav } from "./SettingsNav.tsx";
 import { SettingsPages } from "./SettingsPages.tsx";
@@ -64,7 +64,7 @@ export function SettingsScreen({
   }));
   const shown = useMemo(
     () =>
-      shownSettings(page, search, { pages: missing, rows: announcesOthers ? [] : announcementSettingKeys }),
+      settingsInView(page, search, { pages: missing, rows: announcesOthers ? [] : announcementSettingKeys }),
     [page, search, missing, announcesOthers],
   );
 

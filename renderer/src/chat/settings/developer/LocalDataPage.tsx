@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { DevDataReport, GlobalDevDataReport } from "../../../../../common/devData.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
-import { useShownSettings } from "../rows/panelContext.ts";
+import { useSettingsInView } from "../rows/panelContext.ts";
 import { SettingsSection } from "../rows/SettingRows.tsx";
 import { DataTable, FindingList, numberOrDash, numberText, StatTile, timeText } from "./DataPieces.tsx";
 import styles from "./DeveloperPages.module.css";
@@ -22,7 +22,7 @@ export type Loaded<Report> = Report | "idle" | "loading" | "unavailable";
 
 export function LocalDataPage() {
   const api = usePageApi();
-  const isShown = useShownSettings().shown("dev:data");
+  const isShown = useSettingsInView().shown("dev:data");
   const [tab, setTab] = useState<Tab>("health");
   const [local, setLocal] = useState<Loaded<DevDataReport>>("loading");
   const [global, setGlobal] = useState<Loaded<GlobalDevDataReport>>("idle");

@@ -11,8 +11,8 @@ import {
   type SettingsRowId,
   type SettingsSectionId,
   settingsFieldKeywords,
+  settingsInView,
   settingsSearchIndex,
-  shownSettings,
 } from "./settingsSearch.ts";
 
 test("stored values become texts and switches, and what is missing its default", () => {
@@ -63,7 +63,7 @@ test.each([
   ["Keep detailed local model", ["privacy"], ["sessionModelTrace"]],
   ["project's AGENTS.md — the", ["customization"], ["includeProjectAgentsMd"]],
 ])("a search for %j finds %j", (query, sections, rows) => {
-  const shown = shownSettings("privacy", query, { pages: developerPages, rows: announcementSettingKeys });
+  const shown = settingsInView("privacy", query, { pages: developerPages, rows: announcementSettingKeys });
   const allSections = Object.keys(settingsSearchIndex) as SettingsSectionId[];
   const allRows = Object.values(settingsFieldKeywords).flatMap((of) => Object.keys(of) as SettingsRowId[]);
   expect(allSections.filter(shown.shown)).toEqual(sections);

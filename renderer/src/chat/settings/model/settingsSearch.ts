@@ -221,7 +221,7 @@ export const rowLabels: Readonly<Partial<Record<SettingsRowId, ReactNode>>> = {
   ...Object.fromEntries(modeHotkeys.map(({ field, label }) => [field, label])),
 };
 
-export interface ShownSettings {
+export interface SettingsInView {
   /** A search shows its hits from all pages. */
   searching: boolean;
   /** Whether a section is drawn now. */
@@ -238,7 +238,11 @@ export interface MissingSettings {
 }
 
 /** What is drawn: one page whole, or the rows of all pages that hold the searched words as they stand. */
-export function shownSettings(page: SettingsPageId, search: string, missing: MissingSettings): ShownSettings {
+export function settingsInView(
+  page: SettingsPageId,
+  search: string,
+  missing: MissingSettings,
+): SettingsInView {
   const query = search.trim().toLowerCase();
   const sections = new Set<SettingsSectionId>();
   const rows = new Set<SettingsRowId>();

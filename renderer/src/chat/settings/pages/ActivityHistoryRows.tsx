@@ -4,14 +4,14 @@ import { Button } from "../../../../shared/controls/controls.tsx";
 import { useStore } from "../../../../shared/state/store.ts";
 import { type ActivityHistoryView, activityHistoryText } from "../model/activityHistory.ts";
 import { otherLabels } from "../model/settingLabels.tsx";
-import { useSetting, useShownSettings, useTypedList } from "../rows/panelContext.ts";
+import { useSetting, useSettingsInView, useTypedList } from "../rows/panelContext.ts";
 import rows from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SettingField } from "../rows/SettingRows.tsx";
 import styles from "./PrivacyPage.module.css";
 
 export function ActivityHistoryRows({ history }: { history: ActivityHistoryView }) {
   const isLocked = useStore(history.store, ({ status, loading }) => loading || !status.available);
-  const { row } = useShownSettings();
+  const { row } = useSettingsInView();
   const statusRow = row("activityHistoryEnabled") ? "activityHistoryEnabled" : "activityHistoryApps";
   useEffect(() => void history.read(), [history]);
   return (

@@ -9,7 +9,7 @@ import { nowTicker, relativeTime } from "../../../../shared/text/relativeTime.ts
 import { EventAnswers } from "../../personal/EventAnswers.tsx";
 import { createPersonalPanel, type PersonalPanel } from "../../personal/personalPanel.ts";
 import { personalBriefItem } from "../model/settingsNav.ts";
-import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useSetting, useSettingsInView, useSettingsPanel } from "../rows/panelContext.ts";
 import rows from "../rows/SettingRows.module.css";
 import { SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./PersonalBrief.module.css";
@@ -21,7 +21,7 @@ export function PersonalBrief() {
   const { view, error } = useStore(panel.store, (state) => state);
   const { value: isOn } = useSetting("personalAgentEnabled");
   const now = useSyncExternalStore(nowTicker.subscribe, nowTicker.now);
-  const { row } = useShownSettings();
+  const { row } = useSettingsInView();
   const isAskedFor = useStore(useSettingsPanel().store, ({ item }) => item === personalBriefItem);
   const isLoaded = view !== null;
   const place = useRef<HTMLDivElement>(null);

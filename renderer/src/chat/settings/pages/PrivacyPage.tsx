@@ -1,14 +1,14 @@
 /** What the program shares and what it keeps. */
 import type { ActivityHistoryView } from "../model/activityHistory.ts";
 import { retentionChoices, retentionLabel } from "../model/settingsPanel.ts";
-import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useSettingsInView, useSettingsPanel } from "../rows/panelContext.ts";
 import { CheckboxSetting, SelectSetting, SettingsSection } from "../rows/SettingRows.tsx";
 import { ActivityHistoryRows } from "./ActivityHistoryRows.tsx";
 import styles from "./PrivacyPage.module.css";
 
 export function PrivacyPage({ history }: { history: ActivityHistoryView }) {
   const panel = useSettingsPanel();
-  const { searching } = useShownSettings();
+  const { searching } = useSettingsInView();
   return (
     <SettingsSection id="privacy" subtitle="What Mivo shares, and what stays on your computer.">
       {!searching && (

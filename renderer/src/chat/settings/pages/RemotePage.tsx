@@ -2,7 +2,7 @@
 import { useRemoteStatus } from "../../../../shared/slices/remoteStatus.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { deviceLabel, relayHostLabel } from "../../../../shared/text/deviceLabels.ts";
-import { useHeldSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useHeldSetting, useSettingsInView, useSettingsPanel } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
 import { CheckboxRow, SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import { Tooltip } from "../rows/Tooltip.tsx";
@@ -11,7 +11,7 @@ import own from "./RemotePage.module.css";
 export function RemotePage() {
   const panel = useSettingsPanel();
   const status = useRemoteStatus();
-  const { row } = useShownSettings();
+  const { row } = useSettingsInView();
   const { deviceName, relayUrl, usualRelay } = useStore(panel.store, ({ remote }) => remote);
   const isStoredAsOn = useStore(panel.store, ({ settings }) => settings?.remoteEnabled === true);
   return (

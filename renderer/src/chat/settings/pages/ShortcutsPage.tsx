@@ -18,7 +18,7 @@ import { ShortcutRecorder } from "../../../../shared/shortcuts/ShortcutRecorder.
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { settingLabels } from "../model/settingLabels.tsx";
-import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useSetting, useSettingsInView, useSettingsPanel } from "../rows/panelContext.ts";
 import rowStyles from "../rows/SettingRows.module.css";
 import { SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./ShortcutsPage.module.css";
@@ -39,7 +39,7 @@ const captureHotkeyRows = [
 ] as const;
 
 export function ShortcutsPage({ onOpenTool }: { onOpenTool(name: string): void }) {
-  return useShownSettings().shown("shortcut") && <Shortcuts onOpenTool={onOpenTool} />;
+  return useSettingsInView().shown("shortcut") && <Shortcuts onOpenTool={onOpenTool} />;
 }
 
 function Shortcuts({ onOpenTool }: { onOpenTool(name: string): void }) {

@@ -2,11 +2,11 @@
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { type SettingsPageId, settingsPageLabels, toolsPages } from "../model/settingsNav.ts";
 import { settingsPageIcons } from "../rows/pageIcons.ts";
-import { useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useSettingsInView, useSettingsPanel } from "../rows/panelContext.ts";
 import { SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 
 export function ToolsSearchEntry() {
-  if (!useShownSettings().searching) return null;
+  if (!useSettingsInView().searching) return null;
   return (
     <SettingsSection id="tools" subtitle="What Mivo can do, and what it can be given.">
       {toolsPages.map(([page]) => (
@@ -19,7 +19,7 @@ export function ToolsSearchEntry() {
 }
 
 export function SkillsSearchEntry() {
-  if (!useShownSettings().searching) return null;
+  if (!useSettingsInView().searching) return null;
   return (
     <SettingsSection id="routines" subtitle="Tools you grew.">
       <SettingField>

@@ -7,13 +7,13 @@ import { displayAccelerator } from "../../../../shared/shortcuts/chordDisplay.ts
 import { usePageApi } from "../../../../shared/state/pageApi.ts";
 import { TriggerEditor } from "../../triggers/TriggerEditor.tsx";
 import { triggerMetaLine } from "../../triggers/triggerEditing.ts";
-import { useShownSettings } from "../rows/panelContext.ts";
+import { useSettingsInView } from "../rows/panelContext.ts";
 import rowStyles from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./TriggersPage.module.css";
 
 export function TriggersPage() {
-  return useShownSettings().shown("triggers") && <Triggers />;
+  return useSettingsInView().shown("triggers") && <Triggers />;
 }
 
 function Triggers() {

@@ -2,7 +2,7 @@
 import { settingLimits } from "../../../../../common/settings/settingDefaults.ts";
 import { formatSpeakRate, speakRateOptions } from "../../../../../common/settings/speakRate.ts";
 import { useStore } from "../../../../shared/state/store.ts";
-import { useSetting, useSettingsPanel, useShownSettings } from "../rows/panelContext.ts";
+import { useSetting, useSettingsInView, useSettingsPanel } from "../rows/panelContext.ts";
 import styles from "../rows/SettingRows.module.css";
 import { CheckboxSetting, SelectSetting, SettingRow, SettingsSection } from "../rows/SettingRows.tsx";
 
@@ -86,7 +86,7 @@ function SpeakVoiceRow() {
 }
 
 function LiveHeading() {
-  const { row } = useShownSettings();
+  const { row } = useSettingsInView();
   const hasRows =
     row("liveAutoApproveReads") || row("liveIdleTimeoutMins") || row("liveAnnounceExternalJobs");
   return hasRows && <p className={`${styles.category} ${styles.row}`}>Live</p>;

@@ -11,7 +11,7 @@ import {
   type SettingsSectionId,
   settingsSearchIndex,
 } from "../model/settingsSearch.ts";
-import { type InactiveReason, useSetting, useSettingsPanel, useShownSettings } from "./panelContext.ts";
+import { type InactiveReason, useSetting, useSettingsInView, useSettingsPanel } from "./panelContext.ts";
 import styles from "./SettingRows.module.css";
 import { Tooltip } from "./Tooltip.tsx";
 
@@ -34,7 +34,7 @@ export function SettingsSection({
   bare?: boolean;
   children: ReactNode;
 }) {
-  const { shown, searching } = useShownSettings();
+  const { shown, searching } = useSettingsInView();
   if (!shown(id)) return null;
   const { page, title: sectionTitle } = settingsSearchIndex[id];
   const showCategory = searching && !part;
@@ -88,7 +88,7 @@ function LabeledRow({
   isStacked,
   children,
 }: SettingRowProps & { isStacked: boolean }) {
-  const shown = useShownSettings();
+  const shown = useSettingsInView();
   if (row && !shown.row(row)) return null;
   return (
     <RowFrame mark={mark} inactive={inactive} isStacked={isStacked}>
@@ -127,7 +127,7 @@ export function CheckboxRow({
   onChange,
   children,
 }: CheckboxRowProps) {
-  const shown = useShownSettings();
+  const shown = useSettingsInView();
   if (!shown.row(row)) return null;
   return (
     <RowFrame mark={mark} inactive={inactive}>

@@ -10,19 +10,19 @@ import {
   type SettingsForm,
 } from "../model/settingsForm.ts";
 import { markFor, type RowMark, type SettingsPanel } from "../model/settingsPanel.ts";
-import type { ShownSettings } from "../model/settingsSearch.ts";
+import type { SettingsInView } from "../model/settingsSearch.ts";
 
 const PanelContext = createContext<SettingsPanel | null>(null);
 export const SettingsPanelProvider = PanelContext.Provider;
 
-const ShownContext = createContext<ShownSettings>({
+const InViewContext = createContext<SettingsInView>({
   searching: false,
   shown: () => false,
   row: () => false,
   anyShown: false,
 });
-export const ShownSettingsProvider = ShownContext.Provider;
-export const useShownSettings = () => useContext(ShownContext);
+export const SettingsInViewProvider = InViewContext.Provider;
+export const useSettingsInView = () => useContext(InViewContext);
 
 export function useSettingsPanel(): SettingsPanel {
   const panel = useContext(PanelContext);
