@@ -3,16 +3,17 @@ import { readdirSync } from "node:fs";
 import type { Command } from "./commandKeys.ts";
 import { type PlacedCommand, unknownPlace } from "./commandPlaces.ts";
 import type { ShellWord } from "./commandText.ts";
-import { beyondBuild, globalRows, type Row, rows } from "./knownCommands.ts";
+import { beyondBuild, type CommandRow, commandRows, globalOptionRows } from "./knownCommands.ts";
 
 export function isKnownForm(command: PlacedCommand): boolean {
   const { words, program, operation, read, key, folders } = command;
   const name = words[program]?.value ?? "";
   const before = operation < command.pieces.length ? words.slice(program + 1, operation) : [];
-  const globals = globalRows.get(name);
+  const globals = globalOptionRows.get(name);
   if (before.length > 0 && !(globals && fits(globals, withoutColours(name, before)))) return false;
   const args = expandedWords(withoutRedirections(words.slice(read)));
-  const row = rows.get(key) ?? rows.get(`${name} ${words[operation]?.value}`) ?? rows.get(name);
+  const row =
+    commandRows.get(key) ?? commandRows.get(`${name} ${words[operation]?.value}`) ?? commandRows.get(name);
   // Git's manual is shown by a program of the repository's choice.
   const isFree = name !== "git" && row?.all?.([]);
   if (!isFree && args.some((word) => word.value === "--help" || mayHideOption(word, folders))) return false;
@@ -40,7 +41,7 @@ function withoutColours(name: string, words: readonly ShellWord[]): readonly She
   return words.filter((_, at) => !isSetting(at) && !isSetting(at - 1));
 }
 
-function fits(row: Row, args: readonly ShellWord[]): boolean {
+function fits(row: CommandRow, args: readonly ShellWord[]): boolean {
   if (row.all) return row.all(args);
   const operands: ShellWord[] = [];
   const given = new Map<string, string>();
@@ -67,7 +68,7 @@ function fits(row: Row, args: readonly ShellWord[]): boolean {
 }
 
 /** The options in a word, with the value of the last one when it stands there, too; null when any isn't known. */
-function readOption({ options }: Row, word: string) {
+function readOption({ options }: CommandRow, word: string) {
   const name = word.split("=", 1)[0] as string;
   const whole = options.get(name);
   if (whole !== undefined && name === word) return { names: [name], takesNext: /[:_]/.test(whole) };

@@ -12,7 +12,7 @@ import {
 
 type Given = ReadonlyMap<string, string>;
 
-export interface Row {
+export interface CommandRow {
   options: ReadonlyMap<string, string>;
   /** Whether the operands, with the options given, only choose what is shown. */
   operands?: (operands: readonly ShellWord[], options: Given) => boolean;
@@ -47,11 +47,11 @@ const showing = optionsOf(
    --sort-by: --since-time: --tail: --timestamps --all-containers --prefix --previous --container: --request-timeout:`,
 );
 
-function row(options: string, more: Omit<Row, "options"> = {}): Row {
+function row(options: string, more: Omit<CommandRow, "options"> = {}): CommandRow {
   return { ...more, options: optionsOf(options) };
 }
 /** With all that only chooses what is shown. */
-function shown(...[options, more]: Parameters<typeof row>): Row {
+function shown(...[options, more]: Parameters<typeof row>): CommandRow {
   const own = row(options, more);
   return { ...own, options: new Map([...showing, ...own.options]) };
 }
@@ -113,8 +113,8 @@ const anything =
     /,\s*/,
   );
 
-export const rows = new Map<string, Row>([
-  ...anything.map((name): [string, Row] => [name, row("", { all: () => true })]),
+export const commandRows = new Map<string, CommandRow>([
+  ...anything.map((name): [string, CommandRow] => [name, row("", { all: () => true })]),
   ...Object.entries({
     wc: shown("cmlLw"),
     du: shown("abcDhHkLlmsSxPg0d:t:B:I:"),
@@ -214,7 +214,7 @@ export const rows = new Map<string, Row>([
 ]);
 
 /** What may stand before the operation. Others name programs, configurations or machines. */
-export const globalRows = new Map<string, Row>(
+export const globalOptionRows = new Map<string, CommandRow>(
   Object.entries({
     git: row("C:P --paginate --no-pager --no-optional-locks --literal-pathspecs --no-replace-objects"),
     gh: row("R: --repo:", github),

@@ -17,7 +17,7 @@ import {
   routeGap,
 } from "../state/connectorOffers.ts";
 import { addGeneratedTokens, checkTurnBudget, turnBudget } from "../state/turnBudget.ts";
-import { answer, exhaustionReply, stopReply, tellHeldAnswer } from "../state/turnEnds.ts";
+import { answerReply, exhaustionReply, stopReply, tellHeldAnswer } from "../state/turnEnds.ts";
 import type { TurnRequest, TurnResult, TurnRunner } from "../state/turnRequest.ts";
 import { findStall } from "../state/turnSteps.ts";
 import { compactConversation, compactionPrompt, compactionSystemText, isAbortError } from "./compaction.ts";
@@ -97,7 +97,7 @@ async function runRounds(request: TurnRequest, setup: TurnSetup): Promise<TurnRe
         // What was done in the user's own files needed no connector.
         const hasWritten = turn.steps.some(({ tool, outcome }) => outcome === "ok" && fileTools.has(tool));
         const offerNotes = joinPromptParts(...told, !hasWritten && notes.offer, notes.gap);
-        return answer(turn, reply, { round, open, offerNotes, said: said.text });
+        return answerReply(turn, reply, { round, open, offerNotes, said: said.text });
       }
       isNudged = true;
       turn.heldAnswer = said.text;

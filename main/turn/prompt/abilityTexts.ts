@@ -14,7 +14,7 @@ attached this turn — work from the instruction and your tools, and do not clai
 attached this turn — work from the instruction alone, and do not claim to see their screen.`,
 };
 
-export const job = {
+export const jobText = {
   withTools: "Your job is to carry out that instruction on their machine using the tools you are given.",
   withoutTools: "Your job is to answer that instruction as well as you can in words alone.",
 };

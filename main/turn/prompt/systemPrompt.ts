@@ -3,7 +3,14 @@
 import { textOf } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
 import { cleanText, joinPromptParts } from "../../../common/text/text.ts";
-import { job, methodText, noToolsText, plainOpening, planText, screenshotOpening } from "./abilityTexts.ts";
+import {
+  jobText,
+  methodText,
+  noToolsText,
+  plainOpening,
+  planText,
+  screenshotOpening,
+} from "./abilityTexts.ts";
 import { customInstructionsBlock } from "./customInstructions.ts";
 import { dateLine } from "./dateLine.ts";
 import { type McpPromptTemplate, mcpPromptsBlock } from "./promptTemplates.ts";
@@ -42,7 +49,7 @@ export function buildSystemPrompt(context: DesktopContext = {}, switches: Prompt
   const { hasTools = true, hasScreenshot = true, customInstructions = "", mcpPrompts = [] } = switches;
   const ability = hasTools ? "withTools" : "withoutTools";
   const main = joinPromptParts(
-    `${hasScreenshot ? screenshotOpening : plainOpening[ability]}\n${job[ability]}`,
+    `${hasScreenshot ? screenshotOpening : plainOpening[ability]}\n${jobText[ability]}`,
     surroundings(context, switches),
     hasTools ? toolsParagraph(switches) : noToolsText,
     mcpPromptsBlock(mcpPrompts),

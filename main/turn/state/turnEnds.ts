@@ -23,7 +23,7 @@ interface AnswerEnd {
   said: string;
 }
 
-export function answer(
+export function answerReply(
   turn: TurnScope,
   { message, finishReason }: { message: ChatMessage; finishReason: string | null },
   { round, open, offerNotes, said }: AnswerEnd,
