@@ -1,7 +1,7 @@
 /** Who understands the documents of each feed. */
 
 import { parseModelRegistry, setRegistryEntries } from "../../core/model/modelRegistry.ts";
-import { installSafetyPack, parseSafetyPack } from "../../safety/commands/safetyPack.ts";
+import { installSafetyPack, parseSafetyPack } from "../../safety/pack/safetyPack.ts";
 import { parseCatalogFeedDocument, setDeliveredConnectors } from "./deliveredConnectors.ts";
 import type { FeedHandler } from "./deliveryFeeds.ts";
 import { gather } from "./feedFields.ts";

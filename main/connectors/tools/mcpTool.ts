@@ -16,7 +16,7 @@ import type {
 import { requiresWithCredentials } from "../../../common/tools/toolRequirements.ts";
 import { trustRank } from "../../../common/tools/trust.ts";
 import { argumentPathVerdict } from "../../safety/commands/argumentPaths.ts";
-import { toolRemedy } from "../../safety/commands/safetyPack.ts";
+import { toolRemedy } from "../../safety/pack/safetyPack.ts";
 import { cancelledResult, failedResult } from "../../tools/files/toolResults.ts";
 import { connectorToolPrefix } from "../../tools/registry/connectorToolPrefix.ts";
 import { effectFromFlags, maxTier } from "../../tools/registry/toolLevels.ts";

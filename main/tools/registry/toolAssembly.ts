@@ -11,7 +11,7 @@ import type {
 import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import type { ToolRegistry } from "../../../common/tools/toolRegistry.ts";
-import { toolGuidance } from "../../safety/commands/safetyPack.ts";
+import { toolGuidance } from "../../safety/pack/safetyPack.ts";
 import { createDelegateTool } from "../agents/delegate.ts";
 import { frontierTarget } from "../agents/delegation.ts";
 import { createDispatchAgentTool } from "../agents/dispatchAgent.ts";

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import type { ClassifyResult } from "../../../common/tools/toolAssessment.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { builtInToolNames } from "../../../common/tools/toolNames.ts";
-import { installSafetyPack, parseSafetyPack } from "../../safety/commands/safetyPack.ts";
+import { installSafetyPack, parseSafetyPack } from "../../safety/pack/safetyPack.ts";
 import { assessToolCall } from "../../turn/approval/toolCallAssessment.ts";
 import { resolveToolMentions } from "../../turn/prompt/toolMentions.ts";
 import { callPlace } from "../files/callFolder.ts";

@@ -23,7 +23,7 @@ import {
 } from "../../../common/tools/toolRegistry.ts";
 import { normalizeRequires } from "../../../common/tools/toolRequirements.ts";
 import { normalizeTrust } from "../../../common/tools/trust.ts";
-import { toolRemedy } from "../../safety/commands/safetyPack.ts";
+import { toolRemedy } from "../../safety/pack/safetyPack.ts";
 import { checkRequirements } from "./requirements.ts";
 import { effectOf, maxTier, tierOf } from "./toolLevels.ts";
 import { toolVersion } from "./toolVersion.ts";

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { compareVersions } from "../../../common/text/versions.ts";
-import { destructiveReason } from "./commandClassification.ts";
+import { destructiveReason } from "../commands/commandClassification.ts";
 import { installSafetyPack, parseSafetyPack, toolGuidance, toolRemedy } from "./safetyPack.ts";
 
 afterEach(() => installSafetyPack(null));

@@ -2,7 +2,7 @@
 import { isRecord, textOf } from "../../../common/records.ts";
 import { shortField } from "../../../common/text/text.ts";
 import { compareVersions } from "../../../common/text/versions.ts";
-import { type DangerPhrase, setGateOverrides } from "./commandClassification.ts";
+import { type DangerPhrase, setGateOverrides } from "../commands/commandClassification.ts";
 
 export interface SafetyPack {
   format: 1;
