@@ -31,13 +31,17 @@ const pull = (number: number, title: string, days = 0) => ({
 /** The program with the user's own `gh` and `bd`, and a way to let the next hour come. */
 async function started({ settings = {}, rules = [] as object[] } = {}) {
   const [gh, bd] = [programStandIn("gh"), programStandIn("bd")];
-  const asked = JSON.stringify([pull(1, "Checkout fails\nfor guests"), pull(2, "New logo")]);
-  gh.answer(
-    ["search prs --review-requested=@me", asked],
-    ["search prs --author=@me", JSON.stringify([pull(7, "Old idea", 20)])],
-    ["pr view 1 --repo acme/shop --json files", "src/checkout.ts +12 -3\n"],
-    ["pr view", ""],
-  );
+  /** Somebody writes something below each. */
+  const change = () => {
+    const asked = JSON.stringify([pull(1, "Checkout fails\nfor guests"), pull(2, "New logo")]);
+    gh.answer(
+      ["search prs --review-requested=@me", asked],
+      ["search prs --author=@me", JSON.stringify([pull(7, "Old idea", 20)])],
+      ["pr view 1 --repo acme/shop --json files", "src/checkout.ts +12 -3\n"],
+      ["pr view", ""],
+    );
+  };
+  change();
   bd.answer(
     ["ready --help", "--json"],
     ["ready --json", '[{"id":"bd-4","title":"Write the notes","priority":1}]'],
@@ -75,7 +79,7 @@ async function started({ settings = {}, rules = [] as object[] } = {}) {
     };
     return { page, notices, scan };
   };
-  return { start, gh };
+  return { start, gh, change };
 }
 
 test("an hourly brief tells what waits, with what was made ready for it", async () => {
@@ -156,7 +160,7 @@ test("what the user's rule makes an interrupt reaches the bell and the other dev
 });
 
 test("a notice brings only news, also after a restart, and one event that was useful lets others interrupt", async () => {
-  const { start, gh } = await started({ settings: { personalSessionsEphemeral: undefined } });
+  const { start, gh, change } = await started({ settings: { personalSessionsEphemeral: undefined } });
   const first = await start();
   const { brief } = await first.scan();
   const item = brief?.attention.find(({ title }) => title.startsWith("acme/shop#2"));
@@ -167,6 +171,7 @@ test("a notice brings only news, also after a restart, and one event that was us
   expect(answered?.attention.find(({ id }) => id === item?.id)?.answer).toBe("engaged");
   program.shell.app.quit();
 
+  change();
   const { page, notices, scan } = await start();
   program.service.answer(({ messages }) => {
     const id = /github:pull_request.review_requested:acme\/shop#1@\d+/.exec(JSON.stringify(messages))?.[0];

@@ -16,6 +16,11 @@ export function createToldThings(path: string, policy: RetentionPolicy) {
   }
 
   return {
+    /** The user knows it already. */
+    note(thing: string, now: number): void {
+      told ??= load();
+      told.set(thing, now);
+    },
     /** Of the things worth telling, those that the user doesn't know yet; they count as told from now on. */
     newsOf(worthTelling: readonly string[], allThere: readonly string[], now: number): Set<string> {
       told ??= load();

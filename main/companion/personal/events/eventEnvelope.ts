@@ -25,7 +25,7 @@ export const serviceName = (source: string) => serviceNames[source] ?? source;
 
 /** What an event is about, by its id: a pull request stays the same one, though each change of it is a new event. */
 export function thingOf(eventId: string): string {
-  return eventId.replace(/^(github:pull_request\..+)@\d+$/, "$1");
+  return eventId.replace(/^github:pull_request\.\w+:(.+)@\d+$/, "pr:$1");
 }
 
 /** Where nothing could be looked at, and why. */

@@ -9,19 +9,23 @@ import { createPersonalAgent, type PersonalAgentOptions } from "./personalAgent.
 type Services = PersonalAgentOptions["services"];
 
 /** One review is asked for, and the user's rule makes an interrupt of it. */
-function newAgent(chat: (prompt: string, signal?: AbortSignal) => Promise<string>, services = {}) {
+function newAgent(
+  chat: (prompt: string, signal?: AbortSignal) => Promise<string>,
+  services = {},
+  effect: object = { classOverride: "interrupt" },
+) {
   const folder = temporaryFolder();
   const gh = programStandIn("gh");
   /** Somebody writes something below it. */
-  const change = () => {
+  const change = (number = 1, own = {}) => {
     const pull = {
-      number: 1,
+      number,
       title: "Checkout fails",
       repository: { nameWithOwner: "acme/shop" },
       updatedAt: new Date().toISOString(),
       author: { login: "kim" },
     };
-    const old = { ...pull, number: 7, title: "Old idea", updatedAt: "2020-01-01T00:00:00Z" };
+    const old = { ...pull, number: 7, title: "Old idea", updatedAt: "2020-01-01T00:00:00Z", ...own };
     gh.answer(
       ["search prs --review-requested=@me", JSON.stringify([pull])],
       ["search prs", JSON.stringify([old])],
@@ -29,7 +33,7 @@ function newAgent(chat: (prompt: string, signal?: AbortSignal) => Promise<string
     );
   };
   change();
-  const rule = { id: "all", tier: "stated", effect: { classOverride: "interrupt" } };
+  const rule = { id: "all", tier: "stated", effect };
   mkdirSync(join(folder, "personal"));
   writeFileSync(join(folder, "personal/rules.json"), JSON.stringify({ rules: [rule] }));
   const notify = vi.fn<PersonalAgentOptions["notify"]>();
@@ -93,6 +97,44 @@ test("a pull request in which much is said interrupts once a day, and is told on
     told.push(notify.mock.calls.splice(0).map(([{ kind }]) => kind));
   }
   expect(told).toEqual([["PERSONAL_INTERRUPT", "PERSONAL_BRIEF"], [], [], ["PERSONAL_INTERRUPT"]]);
+  agent.dispose();
+});
+
+test("what the user knows from a brief, or put off, doesn't interrupt them", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  let verdict = "digest";
+  const judge = async (prompt: string) => (await judged(prompt)).replace("interrupt", verdict);
+  const { agent, notify, change } = newAgent(judge, {}, { gateThresholdDelta: -1 });
+  const toldAfter = async (hours: number) => {
+    vi.setSystemTime(Date.now() + hours * 3_600_000);
+    await agent.scan();
+    return notify.mock.calls.splice(0).map(([{ kind }]) => kind);
+  };
+  const items = () => {
+    const { attention = [], quiet = [] } = agent.view().brief ?? {};
+    return [...attention, ...quiet];
+  };
+  const answer = (given: "engaged" | "dismissed") =>
+    agent.answerEvent(items().find(({ id }) => id.includes("review_requested"))?.id ?? "", given);
+  change(2, { updatedAt: new Date().toISOString() });
+  await toldAfter(0);
+  // The user's own pull request is open, and something happened in it: that is one thing.
+  expect(items().map(({ title }) => title)).toEqual([
+    "acme/shop#2: Checkout fails (kim)",
+    "acme/shop#7: Old idea (kim)",
+  ]);
+  answer("engaged");
+  change();
+  await toldAfter(1);
+  verdict = "interrupt";
+  expect(await toldAfter(1)).toEqual([]);
+  answer("dismissed");
+  change();
+  expect(await toldAfter(1)).toEqual([]);
+  vi.setSystemTime(Date.now() + 24 * 3_600_000);
+  change();
+  expect(await toldAfter(0)).toEqual(["PERSONAL_INTERRUPT"]);
   agent.dispose();
 });
 

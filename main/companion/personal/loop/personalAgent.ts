@@ -139,6 +139,8 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
         ...(retentionPolicy.canPersist() && { eventId: signal.id }),
       }),
     );
+    // The brief's notice needn't tell it again.
+    toldThings.note(thingOf(signal.id), now());
     const salient = [{ id: signal.id, reason: rationale }];
     attempt("interrupt remote publish", () =>
       publish(
@@ -184,8 +186,10 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
       }),
     );
     const unseen = [...(observed.unseen ?? []), ...(happened.unseen ?? [])];
+    // An open pull request in which something happened is one thing, not two.
+    const changed = new Set(happened.signals.map(({ id }) => thingOf(id)));
     return {
-      signals: [...observed.signals, ...happened.signals],
+      signals: [...observed.signals.filter(({ id }) => !changed.has(id)), ...happened.signals],
       notes: [...observed.notes, ...happened.notes, ...skillMaintenanceNotes()],
       // One missing program leaves several questions without an answer.
       unseen: unseen.filter(
@@ -261,12 +265,12 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
   function newsOf(result: ScanResult): ScanResult {
     const { signals, unseen, triage } = result;
     // A pull request that was told as an open one is news when it has gone stale.
-    const keys = new Map(signals.map(({ id, kind }) => [id, `${kind} ${thingOf(id)}`]));
-    const keyOf = ({ id }: { id: string }) => keys.get(id) ?? id;
+    const stale = new Set(signals.filter(({ kind }) => kind === "stale-pr").map(({ id }) => id));
+    const keyOf = ({ id }: { id: string }) => (stale.has(id) ? `stale ${id}` : thingOf(id));
     const places = unseen.map(({ place }) => `unseen ${place}`);
     const news = toldThings.newsOf(
       [...triage.salient.map(keyOf), ...places],
-      [...keys.values(), ...places],
+      [...signals.map(keyOf), ...places],
       now(),
     );
     attempt("notices", toldThings.save);
@@ -316,6 +320,10 @@ export function createPersonalAgent(options: PersonalAgentOptions): PersonalAgen
     },
     scan: personalScanRunner.scan,
     ...answers,
+    answerEvent(eventId, answer) {
+      toldThings.note(thingOf(eventId), now());
+      answers.answerEvent(eventId, answer);
+    },
     view: () => view(lastPersonalBrief, skillProposals),
     personalBriefStatus() {
       if (!lastPersonalBrief) return { enabled: isEnabled(), scanned: false };

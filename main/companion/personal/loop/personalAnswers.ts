@@ -47,7 +47,7 @@ export function createPersonalAnswers({ decisionLog, triageRuleStore, now }: Per
     ): PersonalAgentView {
       const decisions = decisionsByThing();
       const item = (signal: ScanSignal, reason = ""): BriefItem => {
-        const decision = decisions.get(thingOf(signal.id));
+        const decision = signal.source.startsWith("event:") && decisions.get(thingOf(signal.id));
         return {
           id: signal.id,
           title: signal.title,

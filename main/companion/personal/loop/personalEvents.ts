@@ -55,6 +55,8 @@ interface ScanState {
   rules: readonly TriageRule[];
   backoffs: readonly BurstBackoff[];
   coldStart: ColdStartState;
+  /** Events, and what they are about, that interrupt only by the user's own rule. */
+  known: ReadonlySet<string>;
 }
 
 const dayMs = 24 * 3_600_000;
@@ -111,18 +113,20 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
   function decide(
     judgement: TriageDecision,
     { envelope, gateScore }: TriageInput,
-    { records, rules, backoffs, coldStart }: ScanState,
+    { records, rules, backoffs, coldStart, known }: ScanState,
   ): DecidedEvent {
     const { eventId, source, kind, actor } = envelope;
     const actorRelationship = actor.relationship;
     const resolved = resolveRules(rules, envelope);
     // Where the user's rule decides, an interrupt mustn't say that it was held back.
     const judged = resolved.effect.classOverride ? judgement : applyColdStart(judgement, coldStart);
-    const held = applyBurstBackoff(judged, backoffs, patternKey({ source, kind, actorRelationship }), now());
+    const isKnown = judged.class === "interrupt" && [eventId, thingOf(eventId)].some((it) => known.has(it));
+    const news: TriageDecision = isKnown ? { ...judged, class: "digest" } : judged;
+    const held = applyBurstBackoff(news, backoffs, patternKey({ source, kind, actorRelationship }), now());
     const decision = { ...held, ...applyRuleEffect(held, resolved) };
     const rulesApplied = [
       ...resolved.matched.map(({ id }) => id),
-      ...(held === judged ? [] : ["burst-backoff"]),
+      ...(held === news ? [] : ["burst-backoff"]),
     ];
     const { urgency, confidence, rationale, effortClass, decidedBy } = decision;
     const fields = {
@@ -156,6 +160,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
       const at = outcome?.deliveredAt;
       if (verdict === "interrupt" && at !== undefined) noteInterrupt(eventId, at);
     }
+    const known = knownThings(records, now() - dayMs);
     const nothing: Learned = { proposals: [], backoffs: [] };
     const { proposals, backoffs } = attempt("fast loop", () => learnedRuleProposals(records, now()), nothing);
     const rules = triageRuleStore.list();
@@ -170,7 +175,7 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
     for (const judgement of judged.decisions) {
       const input = inputs.get(judgement.eventId);
       if (!input) continue;
-      const decided = decide(judgement, input, { records, rules, backoffs, coldStart });
+      const decided = decide(judgement, input, { records, rules, backoffs, coldStart, known });
       const { envelope, decision, decisionId } = decided;
       if (decision.class === "silent") continue;
       if (decision.class === "interrupt") {
@@ -183,6 +188,16 @@ export function createPersonalEvents(options: PersonalEventsOptions): () => Prom
     }
     return { signals, notes: [...notes, ...judged.notes], unseen };
   };
+}
+
+/** What a brief has told already, and what the user put off since a time. */
+function knownThings(records: readonly DecisionRecord[], since: number): Set<string> {
+  return new Set(
+    records.flatMap(({ eventId, class: verdict, ts, outcome }) => [
+      ...(verdict === "digest" ? [eventId] : []),
+      ...(outcome?.userResponse === "dismissed" && ts > since ? [thingOf(eventId)] : []),
+    ]),
+  );
 }
 
 export function eventSignal(
