@@ -9,6 +9,9 @@ import type { Program } from "../process/programFrame.ts";
 import { keepOverlayDuring } from "../windows/overlayWindow.ts";
 import { createSpeakers } from "./speakers.ts";
 
+/** The speech service answers all the time that it hears. When it has stopped, it won't end the sentence any more. */
+const maxStallMs = 5000;
+
 export interface DictationsOptions {
   settings: SettingsStore;
   /** Hears every event besides the window that dictates. */
@@ -24,7 +27,7 @@ export interface DictationRequest {
 interface Dictation extends DeepgramStream {
   owner: ShellWindow;
   /** What is being said. */
-  words: Pick<ReturnType<typeof createUtteranceSegmenter>, "visible">;
+  words: ReturnType<typeof createUtteranceSegmenter>;
   tellOwner(event: DictationEvent): void;
 }
 
@@ -40,6 +43,7 @@ export function createDictations(
   /** At the latest piece of sound. */
   let wasSpeaking = false;
   let awaitingQuiet: (() => void)[] = [];
+  let stall: NodeJS.Timeout | undefined;
   const speakers = createSpeakers({
     async quiet() {
       while (activeDictation?.words.visible()) {
@@ -56,7 +60,15 @@ export function createDictations(
   });
 
   function noteQuiet(): void {
-    if (activeDictation?.words.visible()) return;
+    clearTimeout(stall);
+    const words = activeDictation?.words;
+    if (words?.visible()) {
+      stall = setTimeout(() => {
+        words.reset();
+        noteQuiet();
+      }, maxStallMs).unref();
+      return;
+    }
     for (const resolve of awaitingQuiet) resolve();
     awaitingQuiet = [];
   }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { next, programForTests } from "../../../testing/runningProgram.ts";
 import { says } from "../../../testing/services/modelService.ts";
 import { type SpeechService, startSpeechService } from "../../../testing/services/speechService.ts";
@@ -76,6 +76,23 @@ test("while a window speaks, nobody is heard, and whoever wants to speak has it 
   page.dictationAudio(new Uint8Array(32));
   page.dictationAudio(new Uint8Array(64));
   await vi.waitFor(() => expect(speech.streams[0]?.received).toBe(64));
+});
+
+test("a speech service that falls silent in the middle of a sentence doesn't silence the program, too", async () => {
+  const page = await started();
+  await page.dictationStart();
+  await vi.waitFor(() => expect(speech.streams).toHaveLength(1));
+  const heard = next(page.onDictation, ({ type }) => type === "transcript");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  speech.streams[0]?.hear("What I want", { is_final: false });
+  await heard;
+  const mayBegin = vi.fn();
+  const begun = page.beginSpeaking().then(mayBegin);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(mayBegin).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  await begun;
 });
 
 test("the overlay stays while the system asks whether it may listen", async () => {
