@@ -1,5 +1,6 @@
 import type { QuestionAnswers } from "../../../../common/jobs/agentQuestion.ts";
 import { errorText, isOneOf, type UnknownRecord } from "../../../../common/records.ts";
+import { compositeKey } from "../../../../common/text/text.ts";
 import { makeFrame, newCallId, type RelayFrame, requestFrameTypes } from "../protocol/frames.ts";
 import { type RemoteVerdict, type RequestFrame, validateExecutorFrame } from "../protocol/requestFrames.ts";
 
@@ -62,6 +63,8 @@ export function createExecutor({
   const running = new Map<string, RunningSession>();
   /** When each session ended, the oldest first. */
   const ended = new Map<string, number>();
+  /** The answers to jobs that were taken: one that comes again was no failure. */
+  const taken = new Set<string>();
 
   function hasEnded(sid: string): boolean {
     for (const [known, endedAt] of ended) {
@@ -136,10 +139,12 @@ export function createExecutor({
 
   async function answerJob({ from, ...given }: Extract<RequestFrame, { t: "jobs.answer" }>): Promise<void> {
     const { jobId, requestId, answer } = given;
+    const key = compositeKey(from, jobId, requestId);
     const isTaken = await Promise.resolve({ jobId, requestId, answer })
       .then(onJobAnswer)
       .catch(() => false);
-    if (from) send(makeFrame("jobs.answer.result", { to: from, jobId, requestId, ok: isTaken === true }));
+    if (isTaken === true) taken.add(key);
+    if (from) send(makeFrame("jobs.answer.result", { to: from, jobId, requestId, ok: taken.has(key) }));
   }
 
   return {
