@@ -66,12 +66,17 @@ function answersLast(seconds: number): void {
 const speak = (...words: [Word, number][]) =>
   program.chat.evaluate(`speak(${JSON.stringify(words.map(([word, seconds]) => [tones[word], seconds]))})`);
 
+/** Until so many bytes of sound more were heard; a second has some 100,000. */
+async function isHeard(bytes: number): Promise<void> {
+  const before = speech.streams.at(-1)?.received ?? 0;
+  await until(() => (speech.streams.at(-1)?.received ?? 0) > before + bytes, "more sound");
+}
+
 /** Begins a word that ends while the program speaks. */
 async function beginToSpeak(word: Word): Promise<void> {
-  const before = speech.streams.at(-1)?.received ?? 0;
   answersLast(3);
   await speak([word, 2.5]);
-  await until(() => (speech.streams.at(-1)?.received ?? 0) > before + 50_000, "half a second of it");
+  await isHeard(50_000);
 }
 
 const press = (button: string) => program.chat.locator(`aria/${button}[role='button']`).click();
@@ -80,6 +85,7 @@ const shows = (text: string) => program.chat.waitForSelector(`::-p-text(${text})
 async function isPlayed(): Promise<void> {
   await shows("Live — Speaking");
   await shows("Live — Listening");
+  await isHeard(20_000);
 }
 const prompts = () => program.service.chats().map(({ messages }) => JSON.stringify(messages.at(-1)));
 
@@ -145,7 +151,11 @@ test("a word approves only what had been asked before it", async () => {
   await beginToSpeak("go ahead");
   second();
   await shows("b.txt. Approve, deny, or report?");
+  // The end of "don't go ahead", whose beginning nobody heard.
+  await shows("Live — Speaking");
+  await speak(["go ahead", 4]);
   await isPlayed();
+  await isHeard(200_000);
   await speak(["no", 0.3]);
   await until(
     () => speech.spoken.at(-1)?.text.includes("write file was not approved") === true,

@@ -42,6 +42,7 @@ export function createDictations(
   let spokeAt = 0;
   /** At the latest piece of sound. */
   let wasSpeaking = false;
+  let wasHeard = true;
   let awaitingQuiet: (() => void)[] = [];
   let stall: NodeJS.Timeout | undefined;
   const speakers = createSpeakers({
@@ -104,6 +105,7 @@ export function createDictations(
       if (!owner || owner.destroyed) return { ok: false, reason: "window-closed" };
 
       activeDictation?.stop();
+      wasHeard = true;
       const session = ++dictationCounter;
       const tellOwner = (event: DictationEvent) => tell("dictation", { ...event, session }, owner);
       const words = createUtteranceSegmenter({ onUtterance: () => {} });
@@ -112,7 +114,7 @@ export function createDictations(
           apiKey: resolveVoiceKey(saved, env).apiKey,
           sampleRate: Number.isFinite(sampleRate) && sampleRate ? sampleRate : undefined,
           onEvent(given) {
-            const isCut = given.type === "transcript" && given.spokenAt < spokeAt;
+            const isCut = given.type === "transcript" && given.spokenAt <= spokeAt;
             const event: DictationEvent = isCut ? { ...given, isCut } : given;
             words.handle(event);
             tellOwner(event);
@@ -142,7 +144,8 @@ export function createDictations(
       // The piece that comes first after the program has spoken was begun before.
       const isHeard = !speakers.isSpeaking() && !wasSpeaking;
       wasSpeaking = speakers.isSpeaking();
-      if (isHeard) activeDictation.sendAudio(chunk);
+      if (isHeard) activeDictation.sendAudio(chunk, wasHeard ? undefined : spokeAt);
+      wasHeard = isHeard;
     },
 
     /** Ends it, whichever window dictates. */

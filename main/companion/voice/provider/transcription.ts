@@ -19,7 +19,8 @@ export interface TranscriptionOptions {
 }
 
 export interface DeepgramStream {
-  sendAudio(chunk: Uint8Array): void;
+  /** `unheardSince` tells from when on nothing was sent before it, though somebody may have spoken. */
+  sendAudio(chunk: Uint8Array, unheardSince?: number): void;
   /** Has all that was sent recognised now, as if the speaker had paused. */
   finalize(): void;
   /** What was sent is still recognised. */
@@ -83,8 +84,8 @@ export function startTranscription({
   }
 
   return {
-    sendAudio(chunk) {
-      clock.note(chunk);
+    sendAudio(chunk, unheardSince) {
+      clock.note(chunk, unheardSince);
       send(chunk);
     },
     finalize: () => send('{"type":"Finalize"}'),
