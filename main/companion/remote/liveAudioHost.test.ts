@@ -4,6 +4,9 @@ import type { DictationEvent } from "../../../common/voice/voiceRecords.ts";
 import { createLiveAudioHost, type LiveConversation } from "./liveAudioHost.ts";
 import { makeFrame } from "./protocol/frames.ts";
 
+/** Five seconds at 48 kilobits a second. */
+const sound = Buffer.concat([Buffer.from("fff360c4", "hex"), Buffer.alloc(30_000 - 4)]);
+
 test("a device approves only what it can have played", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
@@ -16,7 +19,7 @@ test("a device approves only what it can have played", async () => {
       tell = onEvent;
       return { sendAudio: () => {}, finalize: () => {}, stop: () => {} };
     },
-    synthesize: async () => ({ audio: new Uint8Array(1), contentType: "audio/mpeg" }),
+    synthesize: async () => ({ audio: sound, contentType: "audio/mpeg" }),
     makeTaskRunner(given) {
       conversation = given;
       return { startTask: vi.fn(), stopNewest: () => {}, stopAll: () => {} };
@@ -36,9 +39,10 @@ test("a device approves only what it can have played", async () => {
   for (const what of ["delete x", "delete y"]) {
     void conversation?.ask(what).then((verdict) => verdicts.push(verdict));
   }
-  await vi.advanceTimersByTimeAsync(1000);
+  // The greeting comes first.
+  await vi.advanceTimersByTimeAsync(9900);
   say("yes");
-  await vi.advanceTimersByTimeAsync(4000);
+  await vi.advanceTimersByTimeAsync(100);
   expect(verdicts).toEqual([]);
   say("yes");
   say("go ahead");

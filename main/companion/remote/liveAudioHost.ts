@@ -7,6 +7,7 @@ import { createConversationJobs } from "../voice/live/conversationJobs.ts";
 import { createLive, type Live, type LiveOptions } from "../voice/live/live.ts";
 import { createLiveDigest } from "../voice/live/liveDigest.ts";
 import type { SpeechItem } from "../voice/live/speechQueue.ts";
+import { mp3Length } from "../voice/provider/soundLength.ts";
 import type { SpeechSound } from "../voice/provider/speechSynthesis.ts";
 import type { DeepgramStream } from "../voice/provider/transcription.ts";
 import { frameId, makeFrame, type RelayFrame, senderId } from "./protocol/frames.ts";
@@ -24,7 +25,7 @@ const endSettleMaxMs = 15_000;
 /** Devices send what they hear without a pause. */
 const lostAfterMs = 10_000;
 
-/** Nobody speaks faster. Devices don't tell when they have played a reply. */
+/** Nobody speaks faster, where a sound doesn't tell its length. Devices don't tell when they have played a reply. */
 const minMsPerCharacter = 50;
 
 /** One that another device holds. */
@@ -236,7 +237,8 @@ function startConversation(
           }),
         );
       });
-      playsUntil = Math.max(playsUntil, Date.now()) + text.length * minMsPerCharacter;
+      const lengthMs = mp3Length(sound.audio) || text.length * minMsPerCharacter;
+      playsUntil = Math.max(playsUntil, Date.now()) + lengthMs;
       return playsUntil;
     } finally {
       speechBusy--;
