@@ -129,6 +129,21 @@ test("an approval counts only when it was begun after its question had been hear
   expect(await third).toBe("deny");
 });
 
+test("what may be cut off never runs anything, and still holds back", async () => {
+  const requestStop = vi.fn();
+  const { live, tasks } = converse({ requestStop });
+  live.handleRemnant("delete the photos");
+  expect(tasks).toEqual([]);
+  const asked = live.handleApprovalRequest("delete x");
+  await vi.advanceTimersByTimeAsync(0);
+  live.handleRemnant("do it");
+  expect(live.state().pendingApproval).toBe(true);
+  live.handleRemnant("no");
+  expect(await asked).toBe("deny");
+  live.handleRemnant("stop");
+  expect(requestStop).toHaveBeenCalledOnce();
+});
+
 test("a stopped task asks nothing more, and what it asked needs no answer", async () => {
   const { live, tasks } = converse();
   const task = new AbortController();

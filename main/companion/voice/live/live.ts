@@ -137,6 +137,13 @@ export function createLive({
     else enqueue(text);
   }
 
+  /** The end of "don't do it" isn't what the user said, but a "stop" among such words can only spare them something. */
+  function handleRemnant(text: string): void {
+    const said = classifyUtterance(text, { pendingApproval: approvals.question() !== "" });
+    const isStop = said.kind === "control" && said.action === "stop";
+    if (isStop || (said.kind === "verdict" && said.verdict === "deny")) handleUtterance(text);
+  }
+
   function correct(correction: Correction, prompt: string): void {
     const isCalledOff = correction === "retraction" || correction === "cancellation";
     if (isCalledOff && !running) say("There is no active task to cancel.");
@@ -207,6 +214,8 @@ export function createLive({
     /** Listens again after a pause. */
     resume: () => isActive && actions.resume(),
     handleUtterance,
+    /** Something said that may be cut off. */
+    handleRemnant,
     /** Asks aloud whether a call may run. */
     async handleApprovalRequest(summary: string, signal?: AbortSignal): Promise<SpokenVerdict> {
       return isActive ? approvals.request(summary, signal) : "deny";

@@ -60,8 +60,8 @@ export function createLiveWire({
   });
   const segmenter = createUtteranceSegmenter({
     onUtterance(text, { flush, spokenAt }) {
-      if (flush) return;
-      live.handleUtterance(text, spokenAt);
+      if (flush) live.handleRemnant(text);
+      else live.handleUtterance(text, spokenAt);
       onStateChange();
     },
   });
@@ -79,7 +79,10 @@ export function createLiveWire({
       dictation = session;
     },
     onDictationEvent(event: DictationEvent, session: number): void {
-      if (session === dictation) segmenter.handle(event);
+      if (session !== dictation) return;
+      // Nobody waits for the end of what a lost stream left unfinished.
+      if (event.type === "close") segmenter.reset();
+      else segmenter.handle(event);
     },
     injectUtterance: (text: string) =>
       segmenter.handle({ type: "transcript", text, isFinal: true, speechFinal: true, spokenAt: Date.now() }),
