@@ -117,7 +117,8 @@ test("a spoken conversation listens, works and answers until it is ended", async
   await isSaid("It is noon.");
   await chat.waitForSelector("aria/Live conversation");
 
-  service.answer(callsTools(["write_file", { path: "a.txt", content: "a" }]), says("It stays as it was."));
+  const refused = join(program.home, "a.txt");
+  service.answer(callsTools(["write_file", { path: refused, content: "a" }]), says("It stays as it was."));
   await say("Write a file");
   await until(() => speech.spoken.at(-1)?.text.startsWith("Mivo wants to: ") === true, "the question");
   await say("No.");

@@ -56,11 +56,11 @@ function converse(options: Partial<LiveWireOptions> = {}, changes: Partial<Store
 test("what is said is done in a session of its own, and asked and answered aloud", async () => {
   const { wire, events, episodes, heard } = converse();
   service.answer(
-    callsTools(["write_file", { path: "a.txt", content: "a" }]),
+    callsTools(["write_file", { path: "/srv/a.txt", content: "a" }]),
     says("I could **not** write it."),
   );
   wire.injectUtterance("Write a file");
-  await heard("Mivo wants to: write a.txt. Approve, deny, or report?");
+  await heard("Mivo wants to: write /srv/a.txt. Approve, deny, or report?");
   const id = wire.live.state().runningTaskId ?? "";
   wire.injectUtterance("No.");
   await heard("One tool ran; write file was not approved. I could not write it.");
@@ -84,7 +84,10 @@ test("without a folder to work in, no file is read unasked", async () => {
 
 test("what can't be approved by voice says where it can be", async () => {
   const { wire, heard } = converse();
-  service.answer(callsTools(["run_command", { command: "sudo rm -r /srv" }]), says("Ask me in the window."));
+  service.answer(
+    callsTools(["run_command", { command: "sudo rm -r /srv", cwd: "/" }]),
+    says("Ask me in the window."),
+  );
   wire.injectUtterance("Delete the server's files");
   await heard("One tool ran; run command was not approved. Ask me in the window.");
   const told = JSON.stringify(service.chats()[1]?.messages.at(-1));
