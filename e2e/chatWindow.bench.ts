@@ -1,9 +1,9 @@
 /** What the user waits for: the window after a start, and smooth frames while much is written into a long chat. */
 import { join } from "node:path";
-import type { Page } from "puppeteer-core";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
 import { report } from "../testing/bench.ts";
 import { callsTools, says } from "../testing/services/modelService.ts";
+import { framesUntil, holds } from "./frames.ts";
 import { startedProgram } from "./startedProgram.ts";
 
 const longChat = "The long chat";
@@ -51,16 +51,16 @@ try {
   await chat.waitForSelector("textarea");
   report("start to a usable composer, 1,000 sessions", performance.now() - began - seededMs, "ms");
 
-  const opened = framesUntil(chat, "Answer 0");
+  const opened = framesUntil(chat, holds("Answer 0"));
   await chat.locator(`nav ::-p-text(${longChat})`).click();
   report("longest frame, opening a chat of 2,000 rows", Math.max(...(await opened)), "ms");
 
-  const read = framesUntil(chat, "Read 300000 letters.");
+  const read = framesUntil(chat, holds("Read 300000 letters."));
   await chat.locator(`nav ::-p-text(${diffChat})`).click();
   report("longest frame, opening 300 KB of a pasted diff", Math.max(...(await read)), "ms");
 
   await chat.locator(`aria/Search sessions[role="button"]`).click();
-  const searched = framesUntil(chat, "", "Question 0");
+  const searched = framesUntil(chat, holds("Question 0", "nav"));
   await chat.keyboard.type("Q");
   report("longest frame, first letter of a search", Math.max(...(await searched)), "ms");
   await chat.keyboard.press("Escape");
@@ -83,7 +83,7 @@ try {
     document.execCommand("copy");
     copied.remove();
   }`);
-  const answered = framesUntil(chat, "Thanks. Read.");
+  const answered = framesUntil(chat, holds("Thanks. Read."));
   await chat.locator("textarea").click();
   await chat.keyboard.press("v", { commands: ["paste"] });
   await chat.keyboard.press("Enter");
@@ -119,28 +119,11 @@ $$\\sum_{n=1}^{\\infty} \\frac{1}{n^2} = \\frac{\\pi^2}{6}$$
   await chat.locator("textarea").fill("Write a lot");
   await chat.keyboard.press("Enter");
   await chat.waitForSelector('article[data-ready="true"]');
-  const drawn = framesUntil(chat, "The end.");
+  const drawn = framesUntil(chat, holds("The end."));
   await chat.locator(`aria/Run[role="button"]`).click();
   const frames = await drawn;
   report("longest frame, output and answer of 50,000 letters", Math.max(...frames), "ms");
   report("frames over 50 ms", frames.filter((ms) => ms > 50).length, `of ${frames.length}`);
 } finally {
   await program.end();
-}
-
-/** The times between drawn frames until the conversation, or else the list of chats, holds a text. */
-function framesUntil(page: Page, said: string, listed = ""): Promise<number[]> {
-  return page.evaluate(`new Promise((resolve) => {
-    const frames = [];
-    let last = performance.now();
-    let after = 0;
-    (function frame(now) {
-      frames.push(now - last);
-      last = now;
-      const place = document.querySelector(${JSON.stringify(listed ? "nav" : "main [class*=list]")});
-      if (place?.textContent.includes(${JSON.stringify(listed || said)})) after++;
-      if (after > 30) resolve(frames);
-      else requestAnimationFrame(frame);
-    })(last);
-  })`) as Promise<number[]>;
 }

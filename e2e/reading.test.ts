@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import { expect, test } from "vitest";
+import { SessionStore } from "../main/core/sessions/sessionStore.ts";
 import { until } from "../testing/browserWindows.ts";
 import { says } from "../testing/services/modelService.ts";
 import { programForEachTest } from "./programForEachTest.ts";
@@ -104,4 +106,33 @@ test("the browser's menu comes only over marked text, links and text fields", as
   expect(await all()).toEqual([false, true, true, false, false]);
   await word?.click({ count: 2 });
   expect(await all()).toEqual([true, true, true, false, false]);
+});
+
+test("what is read stays in place while earlier turns are drawn above it", async () => {
+  const store = new SessionStore(join(program.folder, "data/sessions"));
+  const id = store.create();
+  for (let n = 0; n < 600; n++) {
+    store.append(id, { type: "user_prompt", text: n === 0 ? "A long chat" : `Then ${n}` });
+    store.append(id, { type: "assistant_done", text: `Answer ${n}` });
+  }
+  await program.restart();
+  const { chat } = program;
+  // It looks from the first frame on, as all is drawn after a second.
+  const moved = chat.evaluate(`new Promise((resolve) => {
+    const rows = document.getElementsByTagName("article");
+    const tops = [];
+    let read;
+    requestAnimationFrame(function look() {
+      if (tops.length > 0 || read?.getBoundingClientRect().top > 0) tops.push(read.getBoundingClientRect().top);
+      // Between two frames, as when a user scrolls.
+      else if (rows.length > 30) setTimeout(() => (read ??= rows[10]).scrollIntoView());
+      if (rows[0]?.textContent.startsWith("A long chat")) resolve(Math.max(...tops) - Math.min(...tops));
+      else requestAnimationFrame(look);
+    });
+  })`);
+  await chat.locator("nav ::-p-text(A long chat)").click();
+  // The real height of a row that comes into view may differ from the expected one by a line or two.
+  const movedBy = await moved;
+  expect(movedBy).toBeGreaterThanOrEqual(0);
+  expect(movedBy).toBeLessThan(100);
 });

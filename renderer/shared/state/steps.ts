@@ -2,43 +2,63 @@
 import { useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 
-/** What a frame may spend on it, beside the browser's own work. */
-const frameBudgetMs = 8;
-const waiting = new Set<() => void>();
-let frame = 0;
+/** What a frame may spend on it at least, beside the browser's own work. */
+const leastBudgetMs = 8;
+/** Where that work takes long, for all that stands already, fewer and fuller frames are done sooner. */
+const shareOfFrame = 1 / 3;
+
+/** Hears how much more than in the last frame there is time for. */
+type Change = (pace: number) => void;
+
+const waiting = new Set<Change>();
+let isGoing = false;
+let budgetMs = leastBudgetMs;
+let pace = 1;
 
 /** Changes what is drawn in one of the next frames, as many at once as there is time for; the result takes it back. */
-function inNextFrames(change: () => void): () => void {
+function inNextFrames(change: Change): () => void {
   waiting.add(change);
-  if (!frame) frame = requestAnimationFrame(runWaiting);
+  if (!isGoing) requestAnimationFrame(runWaiting);
+  isGoing = true;
   return () => void waiting.delete(change);
 }
 
 function runWaiting(): void {
-  const end = performance.now() + frameBudgetMs;
-  // What a change asks for in its turn stands at the end of the row.
-  for (const change of waiting) {
+  const began = performance.now();
+  const spentMs = () => performance.now() - began;
+  // What a change asks for in its turn waits until it is known how long this frame takes.
+  for (const change of [...waiting]) {
     waiting.delete(change);
-    flushSync(change);
-    if (performance.now() >= end) break;
+    flushSync(() => change(pace));
+    if (spentMs() >= budgetMs) break;
   }
-  frame = waiting.size > 0 ? requestAnimationFrame(runWaiting) : 0;
+  const ownMs = spentMs();
+  // The browser comes to this when it has laid out and drawn the frame.
+  setTimeout(() => {
+    budgetMs = Math.max(leastBudgetMs, spentMs() * shareOfFrame);
+    pace = Math.min(2, Math.max(0.5, budgetMs / ownMs));
+    isGoing = waiting.size > 0;
+    if (isGoing) requestAnimationFrame(runWaiting);
+  });
 }
 
-/** How many of `total` things are drawn by now: the first ones at once, then `each` more at a time. */
+/** How many of `total` things are drawn by now: the first ones at once, then at least `each` more at a time. */
 export function useSteps(total: number, { first = 1, each = 1 } = {}): number {
   const room = useRef(first);
+  const more = useRef(each);
   const [step, setStep] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step asks for the next one
   useEffect(() => {
     if (room.current < total) {
-      return inNextFrames(() => {
-        room.current += each;
+      return inNextFrames((pace) => {
+        more.current = Math.max(each, more.current * pace);
+        room.current += Math.floor(more.current);
         setStep((steps) => steps + 1);
       });
     }
     // What is added to a list that stands is drawn with it at once.
     room.current = total + each;
+    more.current = each;
     return;
   }, [total, step, each]);
   return Math.min(room.current, total);

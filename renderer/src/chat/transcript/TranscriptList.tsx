@@ -90,25 +90,47 @@ function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickRead
   const drawn = useSteps(turns.length, { first: turnsAtFirst });
   const { trajectoryTargetCallId: sought } = useCallLinks();
   const isWanted = sought !== "" && !events.some(({ callId }) => callId === sought);
-  const rows = turns.slice(-drawn).map((turn) => {
-    const isLast = turn === turns.at(-1);
-    return (
-      <TranscriptTurnRows
-        key={turn.start}
-        {...{ turn, sessionId, rewound, ratings, onPickReading }}
-        isLive={isLast && liveTurn}
-        isPast={!isLast}
-      />
-    );
-  });
+  const blocks = inBlocks(turns.slice(-drawn)).map((block) => (
+    <div key={blockOf(block[0])} className={styles.block}>
+      {block.map((turn) => {
+        const isLast = turn === turns.at(-1);
+        return (
+          <TranscriptTurnRows
+            key={turn.start}
+            {...{ turn, sessionId, rewound, ratings, onPickReading }}
+            isLive={isLast && liveTurn}
+            isPast={!isLast}
+          />
+        );
+      })}
+    </div>
+  ));
   return (
     <>
       {onReadEarlier && drawn === turns.length && (
         <EarlierRows key={turns[0]?.start} {...{ isWanted, onReadEarlier }} />
       )}
-      {rows}
+      {blocks}
     </>
   );
+}
+
+/** How many rows are laid out together: with each one that comes above, the browser goes through no more than these. */
+const blockRows = 100;
+
+function blockOf(turn: TranscriptTurn | undefined): number {
+  return Math.floor((turn?.start ?? 0) / blockRows);
+}
+
+/** A turn keeps its block, whatever comes before or after it. */
+function inBlocks(turns: readonly TranscriptTurn[]): TranscriptTurn[][] {
+  const blocks: TranscriptTurn[][] = [];
+  for (const turn of turns) {
+    const last = blocks.at(-1);
+    if (last && blockOf(last[0]) === blockOf(turn)) last.push(turn);
+    else blocks.push([turn]);
+  }
+  return blocks;
 }
 
 /** The same maps until the ratings change. */
