@@ -13,6 +13,8 @@ const letters = 50_000;
 const began = performance.now();
 let seededMs = 0;
 const program = await startedProgram({
+  // So that a reply has room for the long answer.
+  bytesPerToken: 40,
   prepare(userData) {
     const store = new SessionStore(join(userData, "sessions"));
     for (let n = 0; n < 999; n++) {

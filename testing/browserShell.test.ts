@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { KeyInput } from "puppeteer-core";
 import { expect, test, vi } from "vitest";
-import { createBrowserShell } from "../main/platform/browser/browserShell.ts";
+import { type BrowserShellOptions, createBrowserShell } from "../main/platform/browser/browserShell.ts";
 import { takeInstanceLock } from "../main/platform/browser/instanceLock.ts";
 import type { ShellWindow } from "../main/platform/desktopShell.ts";
 import { browserForTests, connectToBrowser, pageNamed, removeFolder, until } from "./browserWindows.ts";
@@ -16,7 +16,11 @@ import { runShellCases, type ShellUnderTest } from "./shellCases.ts";
 const built = join(import.meta.dirname, "../out");
 
 /** A host without a display, in this process, with the built pages. It is still to be started. */
-function createHost(folder: string, executable = browserForTests(folder)) {
+function createHost(
+  folder: string,
+  executable = browserForTests(folder),
+  options: Partial<BrowserShellOptions> = {},
+) {
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...others } = process.env;
   const env = { ...others, HOME: folder, MIVO_TEST_KEY: "key" };
   const opened: string[] = [];
@@ -35,6 +39,7 @@ function createHost(folder: string, executable = browserForTests(folder)) {
     log: () => {},
     openAddress: async (address) => void opened.push(address),
     exit: exited,
+    ...options,
   });
   shell.app.setFolder("userData", folder);
   return { shell, opened, ended };
@@ -224,6 +229,28 @@ test("a browser that crashes is told of, and the next window starts another", as
     expect(next.destroyed).toBe(false);
   } finally {
     await host.end();
+  }
+});
+
+test("the browser ends some time after its last window, and the next window starts another", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "mivo-shell-"));
+  const { shell, ended } = createHost(folder, undefined, { restAfterMs: 10 });
+  const openWindow = () => shell.windows.create({ width: 500, height: 400, bridge: true });
+  shell.app.on("ready", openWindow);
+  await shell.start();
+  try {
+    for (const window of [shell.windows.all()[0], null]) {
+      const shown = window ?? openWindow();
+      await shown.loadPage("chat");
+      const browser = await connectToBrowser(folder);
+      shown.close();
+      await until(() => !browser.connected, "the browser to end");
+      rmSync(join(folder, "browser/DevToolsActivePort"), { force: true });
+    }
+  } finally {
+    shell.app.quit();
+    await ended;
+    await removeFolder(folder);
   }
 });
 

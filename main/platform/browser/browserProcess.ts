@@ -85,6 +85,8 @@ export async function startBrowser({
     child.once("exit", (code, signal) => resolve({ code, signal }));
     child.once("error", () => resolve({ code: null, signal: null }));
   });
+  const ending = new AbortController();
+  void ended.then(() => ending.abort());
   const [, , , output, input] = child.stdio;
   const connection = connectDevtools(output as Writable, input as Readable);
   const openPage = createPageOpener(connection, {
@@ -121,8 +123,12 @@ export async function startBrowser({
     const opener = spawn(executable, [...common, "--remote-debugging-pipe", `--app=${url}`], {
       env,
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      signal: ending.signal,
     });
-    void ended.then(() => opener.kill());
+    opener.once("exit", () => {
+      // It leaves 4 MB there, which the running browser would keep until its next start.
+      void rm(join(profile, "DeferredBrowserMetrics"), { recursive: true, force: true }).catch(() => {});
+    });
     return new Promise((resolve, reject) => opener.once("spawn", resolve).once("error", reject));
   }
 

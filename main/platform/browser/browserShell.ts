@@ -53,6 +53,8 @@ export interface BrowserShellOptions {
   exit?: (code: number) => void;
   /** Called while the browser starts; the program is ready when this is, too. */
   prepare?: () => Promise<unknown>;
+  /** So long the browser stays when the last window has closed: the user may soon want the next one. */
+  restAfterMs?: number;
 }
 
 /** How long the program waits for a failure to be reported. */
@@ -70,6 +72,7 @@ export function createBrowserShell({
   openAddress = (address) => openWithSystem(process.platform, address),
   exit = endProcess,
   prepare = async () => {},
+  restAfterMs = 60_000,
 }: BrowserShellOptions): DesktopHost {
   const { platform, arch, argv, execPath } = process;
   const appEvents = new Emitter<AppEvents>((error, event) => {
@@ -94,6 +97,7 @@ export function createBrowserShell({
   let stopHearing = () => {};
   let lastHiddenAt = 0;
   let windowCount = 0;
+  let resting: NodeJS.Timeout | undefined;
 
   /** What the desktop can do for any program; reached while the browser starts. */
   const desktop = once(() =>
@@ -164,6 +168,7 @@ export function createBrowserShell({
       windows.splice(windows.indexOf(window), 1);
       if (phase !== "running") return;
       if (!windows.some(({ kind }) => kind === "captured")) void browsers.captured.close();
+      restSoon();
       if (windows.length === 0) appEvents.emit("allWindowsClosed");
     },
   };
@@ -218,6 +223,14 @@ export function createBrowserShell({
     screens = await browser.displays().catch(() => screens);
   }
 
+  /** A browser without windows would keep its memory for nothing. */
+  function restSoon(): void {
+    clearTimeout(resting);
+    resting = setTimeout(() => {
+      if (!windows.some(({ kind }) => kind === "shown")) void browsers.shown.close();
+    }, restAfterMs).unref();
+  }
+
   function createWindow(options: WindowOptions): BrowserWindow {
     const window = new BrowserWindow(++windowCount, host, options);
     if (phase === "quitting") window.destroyed = true;
@@ -266,7 +279,9 @@ export function createBrowserShell({
       exitCode = 1;
       return quit();
     }
-    if (!isQuitting()) appEvents.emit("displaysKnown");
+    if (isQuitting()) return;
+    appEvents.emit("displaysKnown");
+    restSoon();
   }
 
   function quit(): void {
