@@ -22,6 +22,7 @@ import type { BusySlice } from "../../../shared/slices/busy.ts";
 import type { SettingsState } from "../../../shared/slices/settings.ts";
 import type { SettingsOpening } from "../settings/model/settingsNav.ts";
 import { latestWorkingFolder, pickWorkingFolder } from "../transcript/model/sessionLabels.ts";
+import { growingFilter } from "./growingFilter.ts";
 import { noSearch, type SessionSearchState } from "./sessionSearch.ts";
 
 /** An image of the message that is being written. */
@@ -216,7 +217,8 @@ export function draftOf(state: ChatWindowState, place = draftPlace(state)): Draf
   return state.drafts.get(place) ?? emptyDraft;
 }
 
-/** The last folder of a long conversation is looked for once for each list of events. */
+const foldersIn = growingFilter(({ type }: StoredEvent) => type === "working_directory");
+/** The same record until the conversation goes on in another folder. */
 const sessionFolders = new WeakMap<object, WorkingFolderView | null>();
 
 /** Where the next message runs. */
@@ -224,9 +226,10 @@ export function pickedFolder(state: ChatWindowState): WorkingFolderView | null {
   const { events, draftFolder } = state;
   // What the user has just chosen is shown before they write on.
   if (draftFolder?.source === "chosen" || !continuedSession(state)) return draftFolder;
-  const known = sessionFolders.get(events);
-  const folder = known === undefined ? latestWorkingFolder(events) : known;
-  sessionFolders.set(events, folder);
+  const stated = foldersIn(events);
+  const known = sessionFolders.get(stated);
+  const folder = known === undefined ? latestWorkingFolder(stated) : known;
+  sessionFolders.set(stated, folder);
   return pickWorkingFolder(draftFolder, folder, draftOf(state).text);
 }
 

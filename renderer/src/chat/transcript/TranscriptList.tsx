@@ -1,10 +1,11 @@
 /** The conversation: its rows, what waits for the user's word, and how the turn is doing. */
-import { type RefObject, useMemo, useRef } from "react";
+import { type RefObject, useMemo, useRef, useState } from "react";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
 import { LinkButton } from "../../../shared/controls/controls.tsx";
 import { useSteps } from "../../../shared/state/steps.ts";
 import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "../approvals/ApprovalCard.tsx";
+import { growingFilter } from "../state/growingFilter.ts";
 import { useCallLinks } from "../trajectory/callLinks.ts";
 import { EarlierRows } from "./EarlierRows.tsx";
 import { latestRatings } from "./model/transcriptModel.ts";
@@ -135,25 +136,24 @@ function inBlocks(turns: readonly TranscriptTurn[]): TranscriptTurn[][] {
 
 /** The same maps until the ratings change. */
 function useRatings(events: readonly StoredEvent[]): TranscriptRatings {
-  const last = useRef<TranscriptRatings & { key: string }>(undefined);
-  return useMemo(() => {
-    const tools = latestRatings(events, "tool_feedback", "callId");
-    const responses = latestRatings(events, "response_feedback", "responseId");
-    const key = JSON.stringify([...tools, ...responses]);
-    if (key !== last.current?.key) last.current = { tools, responses, key };
-    return last.current;
-  }, [events]);
+  const [ratingsIn] = useState(() =>
+    growingFilter(({ type }: StoredEvent) => type === "tool_feedback" || type === "response_feedback"),
+  );
+  const rated = ratingsIn(events);
+  return useMemo(
+    () => ({
+      tools: latestRatings(rated, "tool_feedback", "callId"),
+      responses: latestRatings(rated, "response_feedback", "responseId"),
+    }),
+    [rated],
+  );
 }
 
 /** The same set until another turn is taken back. */
 function useRewoundTurns(events: readonly StoredEvent[]): ReadonlySet<unknown> {
-  const last = useRef<ReadonlySet<unknown>>(new Set());
-  return useMemo(() => {
-    const rewinds = events.filter(({ type, ok }) => type === "file_rewind" && ok === true);
-    const turnIds = new Set(rewinds.map(({ turnId }) => turnId));
-    if (turnIds.size !== last.current.size || [...turnIds].some((id) => !last.current.has(id))) {
-      last.current = turnIds;
-    }
-    return last.current;
-  }, [events]);
+  const [rewindsIn] = useState(() =>
+    growingFilter(({ type, ok }: StoredEvent) => type === "file_rewind" && ok === true),
+  );
+  const rewinds = rewindsIn(events);
+  return useMemo(() => new Set(rewinds.map(({ turnId }) => turnId)), [rewinds]);
 }
