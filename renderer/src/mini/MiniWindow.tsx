@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
+import { blinking } from "../../shared/controls/blinking.ts";
 import { IconButton } from "../../shared/controls/controls.tsx";
 import { ArrowUp, Maximize2, X } from "../../shared/controls/icons.ts";
 import { MorvaneMark } from "../../shared/controls/MorvaneMark.tsx";
@@ -35,6 +36,7 @@ export function MiniWindow() {
   }, [root]);
   const status = useStore(root.store, (state) => state);
   const { configured, busy, needsApproval } = status;
+  const look = needsApproval ? "asks" : busy ? "works" : "ready";
 
   function onKeyDown(event: KeyboardEvent) {
     // The keys of an input method belong to it until it has composed its text.
@@ -49,7 +51,7 @@ export function MiniWindow() {
     <main className={styles.window}>
       <header className={styles.bar}>
         <MorvaneMark className={styles.mark} />
-        <i className={styles.dot} data-look={needsApproval ? "asks" : busy ? "works" : "ready"} />
+        <i ref={look === "works" ? blinking : null} className={styles.dot} data-look={look} />
         <p role="status" title={statusLine(status)}>
           {statusLine(status)}
         </p>

@@ -1,6 +1,7 @@
 /** The small marks by which hooks and their runs are known at a glance. */
 import { memo } from "react";
 import type { HookInvocationView, HookStatusView } from "../../../../common/hooks/hookViews.ts";
+import { blinking } from "../../../shared/controls/blinking.ts";
 import { TriangleAlert } from "../../../shared/controls/icons.ts";
 import { Badge } from "../tools/cards/pieces.tsx";
 import styles from "./Hooks.module.css";
@@ -31,7 +32,16 @@ export function HookActivityDot({
   words?: Record<Activity, string>;
 }) {
   const label = words[activity];
-  return <i className={styles.dot} data-activity={activity} role="img" title={label} aria-label={label} />;
+  return (
+    <i
+      ref={activity === "working" ? blinking : null}
+      className={styles.dot}
+      data-activity={activity}
+      role="img"
+      title={label}
+      aria-label={label}
+    />
+  );
 }
 
 export interface InvocationRowProps {

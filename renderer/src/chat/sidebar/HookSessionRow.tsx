@@ -41,7 +41,7 @@ export const HookSessionRow = memo(function HookSessionRow({
         aria-current={isShown || undefined}
         onClick={() => root.showHookActivity(hookId)}
       >
-        <SessionStatusDot status={status} words={statusWords[status]} />
+        <SessionStatusDot status={status} isShown={isShown} words={statusWords[status]} />
         <span dir="auto" className={styles.title} title={row.title}>
           <Webhook size={12} aria-label="Hook" /> {row.title}
         </span>

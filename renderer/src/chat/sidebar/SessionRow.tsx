@@ -43,7 +43,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           aria-current={isShown || undefined}
           onClick={() => void root.showSession(row.id)}
         >
-          <SessionStatusDot status={status} />
+          <SessionStatusDot status={status} isShown={isShown} />
           <span dir="auto" className={styles.title} title={row.title}>
             {row.triggerIcon && <TriggerIcon icon={row.triggerIcon} />}
             {row.title}

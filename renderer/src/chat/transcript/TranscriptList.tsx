@@ -2,6 +2,7 @@
 import { type RefObject, useMemo, useRef, useState } from "react";
 import type { ApprovalRequest } from "../../../../common/pages/pageRecords.ts";
 import type { StoredEvent } from "../../../../common/sessions/sessionEvent.ts";
+import { blinking } from "../../../shared/controls/blinking.ts";
 import { LinkButton } from "../../../shared/controls/controls.tsx";
 import { useSteps } from "../../../shared/state/steps.ts";
 import { ApprovalCard, type ApprovalCardProps, revealDecisionCard } from "../approvals/ApprovalCard.tsx";
@@ -69,7 +70,7 @@ export function TranscriptList(props: TranscriptListProps) {
 }
 
 function TurnMarker({ blocked }: { blocked: boolean }) {
-  return <i title={blocked ? "Waiting for you" : "Working…"} />;
+  return <i ref={blocked ? null : blinking} title={blocked ? "Waiting for you" : "Working…"} />;
 }
 
 type RowsProps = Pick<
