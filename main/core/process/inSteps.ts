@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 
-const stepMs = 10;
+const stepMs = 2;
 
 /** Goes through much work in steps, so that windows and timers aren't held up. */
 export async function inSteps(work: Iterable<unknown>): Promise<void> {
