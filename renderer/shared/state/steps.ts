@@ -1,11 +1,13 @@
 /** Draws long things a part at a time, so that typing and scrolling go on meanwhile. */
 import { useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { clamp } from "../../../common/records.ts";
 
 /** What a frame may spend on it at least, beside the browser's own work. */
 const leastBudgetMs = 8;
 /** Where that work takes long, for all that stands already, fewer and fuller frames are done sooner. */
 const shareOfFrame = 1 / 3;
+const mostBudgetMs = 2 * leastBudgetMs;
 
 /** Hears how much more than in the last frame there is time for. */
 type Change = (pace: number) => void;
@@ -35,8 +37,8 @@ function runWaiting(): void {
   const ownMs = spentMs();
   // The browser comes to this when it has laid out and drawn the frame.
   setTimeout(() => {
-    budgetMs = Math.max(leastBudgetMs, spentMs() * shareOfFrame);
-    pace = Math.min(2, Math.max(0.5, budgetMs / ownMs));
+    budgetMs = clamp(spentMs() * shareOfFrame, leastBudgetMs, mostBudgetMs);
+    pace = clamp(budgetMs / ownMs, 0.5, 2);
     isGoing = waiting.size > 0;
     if (isGoing) requestAnimationFrame(runWaiting);
   });

@@ -58,3 +58,35 @@ test("a search also shows what stands in a folded group, and leaves the group fo
   expect(isShown()).toBe(false);
   act(() => page.unmount());
 });
+
+test("of thousands of found chats those are drawn that the user comes near to, until all are", async () => {
+  let comeNear = () => {};
+  vi.stubGlobal(
+    "IntersectionObserver",
+    class {
+      constructor(hear: (entries: object[]) => void) {
+        comeNear = () => hear([{ isIntersecting: true }]);
+      }
+      observe() {}
+      disconnect() {
+        comeNear = () => {};
+      }
+    },
+  );
+  const chats = Array.from({ length: 130 }, (_, n) =>
+    row(`s${n}`, `Roses ${n}`, n < 30 ? "/garden" : "/yard"),
+  );
+  const { root, page } = await drawn(chats);
+  const count = () => document.querySelectorAll("li").length;
+  act(() => root.setQuery("roses"));
+  const counts = [count()];
+  for (let times = 0; times < 3; times++) {
+    act(() => comeNear());
+    counts.push(count());
+  }
+  expect(counts).toEqual([50, 100, 130, 130]);
+  act(() => root.setQuery("rose"));
+  expect(count()).toBe(50);
+  act(() => page.unmount());
+  vi.unstubAllGlobals();
+});

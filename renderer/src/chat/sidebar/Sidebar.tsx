@@ -4,7 +4,6 @@ import { Button, IconButton } from "../../../shared/controls/controls.tsx";
 import { ChevronDown, ChevronRight, Folder, Plus, SquarePen } from "../../../shared/controls/icons.ts";
 import { keepInPlace } from "../../../shared/controls/keepInPlace.ts";
 import { returnFocus } from "../../../shared/controls/popUps.ts";
-import { useSteps } from "../../../shared/state/steps.ts";
 import { useStore } from "../../../shared/state/store.ts";
 import type { ChatRoot } from "../state/chatRoot.ts";
 import { filterSessions } from "../state/sessionSearch.ts";
@@ -122,9 +121,11 @@ function SessionList({ root }: { root: ChatRoot }) {
     [approvals],
   );
   const isSearching = query.trim() !== "";
-  // Whatever is found is shown, but not all of a thousand chats in one frame.
+  // Whatever is found is shown, but of thousands of chats only those that the user comes near to.
   const found = groups.reduce((sum, group) => sum + group.sessions.length, 0);
-  let room = useSteps(isSearching ? found : 0, { first: 20, each: 20 });
+  const [reached, setReached] = useState({ query, rows: foundAtFirst });
+  const drawn = reached.query === query ? reached.rows : foundAtFirst;
+  let room = drawn;
   const isNothingFound = isSearching && groups.length === 0 && search.query === query && !search.scanning;
   const isPlain = groups.length === 1 && groups[0]?.kind === "none";
 
@@ -141,6 +142,7 @@ function SessionList({ root }: { root: ChatRoot }) {
         const isFolded = !isPlain && !isSearching && collapsedGroups.includes(key);
         const most = isSearching ? room : (pages[key] ?? 1) * sessionPageSize;
         const hidden = isSearching ? 0 : group.sessions.length - most;
+        if (most === 0) return null;
         if (isSearching) room = Math.max(0, room - group.sessions.length);
         return (
           <section key={key}>
@@ -179,8 +181,28 @@ function SessionList({ root }: { root: ChatRoot }) {
           </section>
         );
       })}
+      {isSearching && found > drawn && (
+        <MoreFound onNear={() => setReached({ query, rows: drawn + foundAtFirst })} />
+      )}
     </div>
   );
+}
+
+const foundAtFirst = 50;
+
+/** Stands below the found chats that are drawn, and tells when the user comes near to it. */
+function MoreFound({ onNear }: { onNear(): void }) {
+  const end = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!end.current) return;
+    const observer = new IntersectionObserver((entries) => entries.at(-1)?.isIntersecting && onNear(), {
+      root: end.current.parentElement,
+      rootMargin: "1000px",
+    });
+    observer.observe(end.current);
+    return () => observer.disconnect();
+  }, [onNear]);
+  return <div ref={end} />;
 }
 
 function ShowMoreRow({ hidden, onClick }: { hidden: number; onClick(): void }) {
