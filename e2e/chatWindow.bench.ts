@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
 import { report } from "../testing/bench.ts";
 import { callsTools, says } from "../testing/services/modelService.ts";
-import { framesUntil, holds } from "./frames.ts";
+import { framesDrawn, holds, reportLongestFrame } from "./frames.ts";
 import { startedProgram } from "./startedProgram.ts";
 
 const longChat = "The long chat";
@@ -53,18 +53,19 @@ try {
   await chat.waitForSelector("textarea");
   report("start to a usable composer, 1,000 sessions", performance.now() - began - seededMs, "ms");
 
-  const opened = framesUntil(chat, holds("Answer 0"));
-  await chat.locator(`nav ::-p-text(${longChat})`).click();
-  report("longest frame, opening a chat of 2,000 rows", Math.max(...(await opened)), "ms");
-
-  const read = framesUntil(chat, holds("Read 300000 letters."));
-  await chat.locator(`nav ::-p-text(${diffChat})`).click();
-  report("longest frame, opening 300 KB of a pasted diff", Math.max(...(await read)), "ms");
+  const open = (title: string) => () => chat.locator(`nav ::-p-text(${title})`).click();
+  await reportLongestFrame(chat, "opening a chat of 2,000 rows", open(longChat), holds("Answer 0"));
+  await reportLongestFrame(
+    chat,
+    "opening 300 KB of a pasted diff",
+    open(diffChat),
+    holds("Read 300000 letters."),
+  );
 
   await chat.locator(`aria/Search sessions[role="button"]`).click();
-  const searched = framesUntil(chat, holds("Question 0", "nav"));
-  await chat.keyboard.type("Q");
-  report("longest frame, first letter of a search", Math.max(...(await searched)), "ms");
+  const found = `document.querySelectorAll("nav li").length`;
+  await reportLongestFrame(chat, "first letter of a search", () => chat.keyboard.type("Q"), `${found} > 20`);
+  await reportLongestFrame(chat, "more letters", () => chat.keyboard.type("uestion 77"), `${found} < 20`);
   await chat.keyboard.press("Escape");
 
   await chat.locator("button ::-p-text(New chat)").click();
@@ -83,17 +84,20 @@ try {
     copied.value = ${JSON.stringify(pasted)};
     copied.select();
     document.execCommand("copy");
-    copied.remove();
+    copied.value = "";
+    copied.id = "bare";
+    copied.focus();
   }`);
-  const answered = framesUntil(chat, holds("Thanks. Read."));
-  await chat.locator("textarea").click();
-  await chat.keyboard.press("v", { commands: ["paste"] });
-  await chat.keyboard.press("Enter");
-  report(
-    `longest frame, ${Math.round(pasted.length / 1024)} KiB of pasted data`,
-    Math.max(...(await answered)),
-    "ms",
-  );
+  const size = `${Math.round(pasted.length / 1024)} KiB`;
+  const paste = () => chat.keyboard.press("v", { commands: ["paste"] });
+  await reportLongestFrame(chat, `${size} pasted into a bare text box`, paste, "bare.value");
+  await chat.evaluate("bare.remove()");
+  const send = async () => {
+    await chat.locator("textarea").click();
+    await paste();
+    await chat.keyboard.press("Enter");
+  };
+  await reportLongestFrame(chat, `${size} pasted and sent`, send, holds("Thanks. Read."));
 
   await chat.locator("button ::-p-text(New chat)").click();
   const paragraph = `Some **bold** words, \`code\` and a [link](https://example.com) to read, and $e^{i\\pi} + 1 = 0$.
@@ -121,9 +125,8 @@ $$\\sum_{n=1}^{\\infty} \\frac{1}{n^2} = \\frac{\\pi^2}{6}$$
   await chat.locator("textarea").fill("Write a lot");
   await chat.keyboard.press("Enter");
   await chat.waitForSelector('article[data-ready="true"]');
-  const drawn = framesUntil(chat, holds("The end."));
-  await chat.locator(`aria/Run[role="button"]`).click();
-  const frames = await drawn;
+  const run = () => chat.locator(`aria/Run[role="button"]`).click();
+  const frames = await framesDrawn(chat, run, holds("The end."));
   report("longest frame, output and answer of 50,000 letters", Math.max(...frames), "ms");
   report("frames over 50 ms", frames.filter((ms) => ms > 50).length, `of ${frames.length}`);
 } finally {

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
 import { report } from "../testing/bench.ts";
-import { framesUntil, holds } from "./frames.ts";
+import { framesDrawn, holds, reportLongestFrame } from "./frames.ts";
 import { startedProgram } from "./startedProgram.ts";
 
 const turns = 2500;
@@ -32,27 +32,26 @@ const program = await startedProgram({
 });
 try {
   const { chat } = program;
+  const open = (title: string) => () => chat.locator(`nav ::-p-text(${title})`).click();
   for (const title of Object.keys(longAnswers)) {
-    const drawn = framesUntil(chat, holds(`End of ${title}.`));
-    await chat.locator(`nav ::-p-text(${title})`).click();
-    report(`longest frame, ${title}`, Math.max(...(await drawn)), "ms");
+    await reportLongestFrame(chat, title, open(title), holds(`End of ${title}.`));
   }
 
-  await chat.locator("nav ::-p-text(The very long chat)").click();
-  await framesUntil(chat, holds(`Answer ${turns - 1}`));
+  await framesDrawn(chat, open("The very long chat"), holds(`Answer ${turns - 1}`));
   const began = performance.now();
-  const frames = await framesUntil(
-    chat,
-    `(document.querySelector("main [class*=scroller]").scrollTop = 0,
-      document.querySelector("main article").textContent.startsWith("The very long chat"))`,
-  );
+  const goUp = `document.querySelector("main [class*=scroller]").scrollTop = 0`;
+  const isAtStart = `document.querySelector("main article").textContent.startsWith("The very long chat")`;
+  await reportLongestFrame(chat, "reading back", async () => {}, `(${goUp}, ${isAtStart})`);
   report(`reading back ${turns * 4} rows`, (performance.now() - began) / 1000, "s");
-  report("longest frame meanwhile", Math.max(...frames), "ms");
 
   await chat.locator("textarea").click();
-  const written = framesUntil(chat, `document.querySelector("textarea").value.endsWith("end")`);
-  await chat.keyboard.type("Words that are written below all of it, to the end", { delay: 20 });
-  report("longest frame, typing below them", Math.max(...(await written)), "ms");
+  const write = () => chat.keyboard.type("Words that are written below all of it, to the end", { delay: 20 });
+  await reportLongestFrame(
+    chat,
+    "typing below them",
+    write,
+    `document.querySelector("textarea").value.endsWith("end")`,
+  );
 } finally {
   await program.end();
 }
