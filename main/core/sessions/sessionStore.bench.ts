@@ -2,6 +2,7 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { medianMs, report } from "../../../testing/bench.ts";
+import { logName } from "./sessionFolder.ts";
 import { SessionStore } from "./sessionStore.ts";
 
 const root = fs.mkdtempSync(join(tmpdir(), "bench-sessions-"));
@@ -9,15 +10,24 @@ const store = new SessionStore(root);
 
 const id = store.create();
 const rows = 5000;
-const start = performance.now();
-for (let n = 0; n < rows; n++)
-  store.append(id, {
-    type: "tool_output",
-    tool: "run_command",
-    callId: "call",
-    output: "a line of output\n".repeat(10),
-  });
-report("rows appended", rows / ((performance.now() - start) / 1000), "rows/s");
+const row = {
+  type: "tool_output",
+  tool: "run_command",
+  callId: "call",
+  output: "a line of output\n".repeat(10),
+} as const;
+const appendAll = (append: () => void) => () => {
+  for (let n = 0; n < rows; n++) append();
+};
+const rowsMs = await medianMs(appendAll(() => store.append(id, row)));
+const line = `${fs
+  .readFileSync(join(store.sessionDirectory(id), logName), "utf8")
+  .split("\n")
+  .at(-2)}\n`;
+const bare = join(root, "bare.jsonl");
+const bareMs = await medianMs(appendAll(() => fs.appendFileSync(bare, line)));
+const beside = `rows/s (${(rowsMs / bareMs).toFixed(1)} times a bare append to a file)`;
+report("rows appended", rows / (rowsMs / 1000), beside);
 
 for (let n = 1; n < 1000; n++) {
   store.append(store.create({ frontApp: "Terminal" }), { type: "user_prompt", text: `Question ${n}` });

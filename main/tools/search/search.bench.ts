@@ -21,10 +21,16 @@ const searches: [what: string, tool: "grep" | "glob", args: ToolArguments, rg: s
     { pattern: "status=5\\d\\d.*needle" },
     ["-n", "status=5\\d\\d.*needle"],
   ],
+  [
+    "a pattern found in all logs",
+    "grep",
+    { pattern: "items/4321 status=\\d+ in" },
+    ["-n", "items/4321 status=\\d+ in"],
+  ],
   ["names", "glob", { pattern: "**/file7.ts" }, ["--files", "-g", "**/file7.ts"]],
 ];
 const hasRg = !spawnSync("rg", ["--version"]).error;
-if (!hasRg) console.log("rg isn't installed, so there is nothing to compare with");
+if (!hasRg) console.log("  To compare with rg, install it: apt-get install ripgrep");
 try {
   makeTree();
   const tools = { grep: createGrepTool(), glob: createGlobTool() };
