@@ -24,7 +24,8 @@ export function MessageMeta({
   about?: FeedbackContext | null;
 }) {
   const api = usePageApi();
-  const now = useSyncExternalStore(nowTicker.subscribe, nowTicker.now);
+  // Only the few whose words change are drawn again, of thousands in a long chat.
+  const when = useSyncExternalStore(nowTicker.subscribe, () => ts && relativeTime(ts, nowTicker.now()));
   const hasLatency = latency !== undefined && latency.slices.length > 0;
   if (!text && !ts && !hasLatency) return null;
   return (
@@ -35,7 +36,7 @@ export function MessageMeta({
           <MessageSquareWarning size={14} />
         </IconButton>
       )}
-      {ts && <time title={new Date(ts).toLocaleString()}>{relativeTime(ts, now)}</time>}
+      {ts && <time title={new Date(ts).toLocaleString()}>{when}</time>}
       {hasLatency && <LatencyBar latency={latency} />}
     </span>
   );
