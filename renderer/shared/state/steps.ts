@@ -30,7 +30,8 @@ function runWaiting(): void {
   const spentMs = () => performance.now() - began;
   // What a change asks for in its turn waits until it is known how long this frame takes.
   for (const change of [...waiting]) {
-    waiting.delete(change);
+    // It may have been taken back by the one before.
+    if (!waiting.delete(change)) continue;
     flushSync(() => change(pace));
     if (spentMs() >= budgetMs) break;
   }

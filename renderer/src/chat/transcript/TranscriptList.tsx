@@ -79,6 +79,8 @@ type RowsProps = Pick<
 >;
 
 const turnsAtFirst = 3;
+/** So many rows are laid out apart from the others: for what comes above, the browser goes through no more of them. */
+const blockRows = 100;
 
 /** The last turns stand at once, the earlier ones come above them in the next frames. */
 function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickReading }: RowsProps) {
@@ -92,8 +94,8 @@ function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickRead
   const drawn = useSteps(turns.length, { first: turnsAtFirst });
   const { trajectoryTargetCallId: sought } = useCallLinks();
   const isWanted = sought !== "" && !events.some(({ callId }) => callId === sought);
-  const blocks = inBlocks(turns.slice(-drawn)).map((block) => (
-    <div key={blockOf(block[0])} className={styles.block}>
+  const rows = inBlocks(turns.slice(-drawn)).map(([number, block]) => (
+    <div key={number} className={styles.block}>
       {block.map((turn) => {
         const isLast = turn === turns.at(-1);
         return (
@@ -112,27 +114,21 @@ function TranscriptRows({ events, onReadEarlier, sessionId, liveTurn, onPickRead
       {onReadEarlier && drawn === turns.length && (
         <EarlierRows key={turns[0]?.start} {...{ isWanted, onReadEarlier }} />
       )}
-      {blocks}
+      {rows}
     </>
   );
 }
 
-/** How many rows are laid out together: with each one that comes above, the browser goes through no more than these. */
-const blockRows = 100;
-
-function blockOf(turn: TranscriptTurn | undefined): number {
-  return Math.floor((turn?.start ?? 0) / blockRows);
-}
-
-/** A turn keeps its block, whatever comes before or after it. */
-function inBlocks(turns: readonly TranscriptTurn[]): TranscriptTurn[][] {
-  const blocks: TranscriptTurn[][] = [];
+/** Each turn keeps its block, whatever comes before or after it. */
+function inBlocks(turns: readonly TranscriptTurn[]): [number: number, block: TranscriptTurn[]][] {
+  const blocks = new Map<number, TranscriptTurn[]>();
   for (const turn of turns) {
-    const last = blocks.at(-1);
-    if (last && blockOf(last[0]) === blockOf(turn)) last.push(turn);
-    else blocks.push([turn]);
+    const number = Math.floor(turn.start / blockRows);
+    const block = blocks.get(number);
+    if (block) block.push(turn);
+    else blocks.set(number, [turn]);
   }
-  return blocks;
+  return [...blocks];
 }
 
 /** The same maps until the ratings change. */
