@@ -1,6 +1,5 @@
 /** The program's only client of the hosted model service. */
-import { setTimeout as wait } from "node:timers/promises";
-import { errorText, isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, type UnknownRecord } from "../../../common/records.ts";
 import type {
   ChatMessage,
   ContextWindowInfo,
@@ -11,13 +10,13 @@ import type {
 } from "../../../common/sessions/chatMessage.ts";
 import { defaultModel } from "../../../common/settings/modelLevels.ts";
 import { type HttpFetch, pooledFetch, safeHeaders } from "../http/httpPool.ts";
-import { BodyTooLongError, readBeginning, readText } from "../http/responseBody.ts";
+import { readBeginning } from "../http/responseBody.ts";
 import { contextWindow, fallbackContextWindow, setContextWindow } from "./contextWindow.ts";
 import { committedTokens, fitMessages } from "./fitMessages.ts";
 import { appendModelDebugLog } from "./modelDebugLog.ts";
 import { learnLimits, limitsOf, type ModelLimits, suspectedLimits } from "./modelLimits.ts";
 import type { ModelRoute } from "./modelRoutes.ts";
-import { hasStatus, ModelServiceError, refusalOf } from "./modelServiceError.ts";
+import { hasStatus } from "./modelServiceError.ts";
 import {
   checkBodySize,
   defaultMaxTokens,
@@ -25,15 +24,13 @@ import {
   maxUsedWindow,
   NoOutputBudgetError,
 } from "./requestBudget.ts";
+import { type RequestSender, requestSender, type SenderOptions } from "./requestSender.ts";
 import { estimateRequest, imagesOf } from "./requestSize.ts";
-import { maxAttempts, type RetryNotice, retryDecision, retryGiveUpMessage } from "./retries.ts";
+import type { RetryNotice } from "./retries.ts";
 import { fetchServedModelIds, probeContextWindow, serviceRoot, withTimeout } from "./serviceProbes.ts";
-import { cleanTiming, finishReasonOf, parseUsage, processingTime } from "./usage.ts";
+import { cleanTiming, finishReasonOf, parseUsage } from "./usage.ts";
 
-/** Far more than any answer in words. */
-const maxReplyBytes = 16 * 1024 * 1024;
-
-export interface ModelClientOptions {
+export interface ModelClientOptions extends SenderOptions {
   baseUrl?: string;
   apiKey?: string;
   model?: string;
@@ -43,10 +40,6 @@ export interface ModelClientOptions {
   reasoning?: boolean;
   routes?: readonly ModelRoute[];
   env?: NodeJS.ProcessEnv;
-  fetchFn?: HttpFetch;
-  sleepFn?: (ms: number, signal?: AbortSignal) => Promise<unknown>;
-  random?: () => number;
-  now?: () => number;
 }
 
 export interface SentRequest {
@@ -67,11 +60,6 @@ export interface ChatOptions {
   onFinish?: (reason: string | null) => void;
   onRetry?: (notice: RetryNotice) => void;
   onTiming?: (timing: TimingRecord) => void;
-}
-
-interface Reply {
-  json: unknown;
-  timing: TimingRecord;
 }
 
 /** Which model is asked, and where. */
@@ -100,9 +88,8 @@ export class ModelClient {
   readonly reasoning: boolean;
   readonly routes: readonly ModelRoute[];
   readonly #fetch: HttpFetch;
-  readonly #sleep: NonNullable<ModelClientOptions["sleepFn"]>;
-  readonly #random: () => number;
   readonly #now: () => number;
+  readonly #send: RequestSender;
   #served: string[] = [];
   #warming: Promise<void> | null = null;
   #refreshingCapabilities: Promise<ContextWindowInfo | null> | null = null;
@@ -121,9 +108,8 @@ export class ModelClient {
     this.reasoning = options.reasoning !== false;
     this.routes = (options.routes ?? []).filter(({ id, baseUrl }) => id && baseUrl);
     this.#fetch = options.fetchFn ?? pooledFetch;
-    this.#sleep = options.sleepFn ?? ((ms, signal) => wait(ms, undefined, { signal }));
-    this.#random = options.random ?? Math.random;
     this.#now = options.now ?? Date.now;
+    this.#send = requestSender(options);
   }
 
   get configured(): boolean {
@@ -231,7 +217,18 @@ export class ModelClient {
 
     options.onRequest?.({ messages, tools: [...tools], toolChoice });
     const startedAt = this.#now();
-    const { json, timing } = await this.#post(text, route, options);
+    const { json, timing } = await this.#send({
+      url: route ? `${route.baseUrl}/v1/chat/completions` : `${this.baseUrl}/chat/completions`,
+      apiKey: this.apiKey,
+      headers: {
+        ...(!this.allowModelTraining && { "X-Morvane-No-Train": "1" }),
+        ...(options.privacy && { "X-Morvane-Privacy": options.privacy }),
+        ...(route?.variant && { "X-Morvane-Variant": route.variant }),
+      },
+      body: text,
+      signal: options.signal,
+      onRetry: options.onRetry,
+    });
     options.onTiming?.(cleanTiming(timing));
     const reply: UnknownRecord = isRecord(json) ? json : {};
     options.onUsage?.({ ...parseUsage(reply.usage), model: wireModel });
@@ -315,90 +312,6 @@ export class ModelClient {
     }
     return fallbackContextWindow;
   }
-
-  async #post(
-    body: string,
-    route: ModelRoute | null,
-    { signal, privacy, onRetry }: ChatOptions,
-  ): Promise<Reply> {
-    const url = route ? `${route.baseUrl}/v1/chat/completions` : `${this.baseUrl}/chat/completions`;
-    const headers = safeHeaders({
-      "Content-Type": "application/json",
-      Authorization: `Bearer ${this.apiKey}`,
-      ...(!this.allowModelTraining && { "X-Morvane-No-Train": "1" }),
-      ...(privacy && { "X-Morvane-Privacy": privacy }),
-      ...(route?.variant && { "X-Morvane-Variant": route.variant }),
-    });
-    let waitedMs = 0;
-    let retryMs = 0;
-    for (let attempt = 0; ; attempt++) {
-      if (signal?.aborted) throw abortError();
-      const sentAt = this.#now();
-      const response = await this.#fetch(url, { method: "POST", headers, body, signal });
-      const requestMs = this.#now() - sentAt;
-      if (!isRetryable(response.status)) {
-        const { json, timing } = await this.#read(response, requestMs, signal);
-        return { json, timing: attempt > 0 ? { ...timing, retryMs } : timing };
-      }
-
-      const { status } = response;
-      retryMs += requestMs;
-      const header = response.headers.get("retry-after");
-      const decision = retryDecision({
-        attempt,
-        elapsedMs: waitedMs,
-        header,
-        random: this.#random,
-        now: this.#now(),
-      });
-      await readBeginning(response);
-      if (!decision.retry) throw new ModelServiceError(status, retryGiveUpMessage(decision, status));
-      const { delayMs, source } = decision;
-      onRetry?.({ attempt: attempt + 2, attempts: maxAttempts, delayMs, status, source });
-      const sleptFrom = this.#now();
-      await this.#sleep(delayMs, signal).catch((error) => {
-        throw signal?.aborted ? abortError() : error;
-      });
-      retryMs += this.#now() - sleptFrom;
-      waitedMs += delayMs;
-    }
-  }
-
-  async #read(response: Response, requestMs: number, signal?: AbortSignal): Promise<Reply> {
-    if (!response.ok) {
-      const said = await readBeginning(response);
-      throw refusalOf(response.status, said.replaceAll(this.apiKey, "[redacted:apikey]"));
-    }
-    const { headers } = response;
-    const processingMs =
-      processingTime(headers.get("x-server-timings")) ?? processingTime(headers.get("server-timing"));
-    const timing: TimingRecord =
-      processingMs === null
-        ? { serverMs: requestMs }
-        : { networkMs: Math.max(0, requestMs - processingMs), modelProcessingMs: processingMs };
-    const readFrom = this.#now();
-    // Not JSON, for example, is the sign-in page of a hotel's network.
-    const json = parseJson(await this.#wholeReply(response, signal)) ?? null;
-    timing.downloadMs = this.#now() - readFrom;
-    return { json, timing };
-  }
-
-  async #wholeReply(response: Response, signal?: AbortSignal): Promise<string> {
-    try {
-      return await readText(response, maxReplyBytes);
-    } catch (error) {
-      if (signal?.aborted || error instanceof BodyTooLongError) throw error;
-      throw new Error(`network: the connection was lost while the answer came (${errorText(error)})`);
-    }
-  }
-}
-
-function isRetryable(status: number): boolean {
-  return status === 429 || status === 408 || status >= 500;
-}
-
-function abortError(): Error {
-  return new DOMException("The operation was aborted.", "AbortError");
 }
 
 /** Half a pair of surrogates, which a cut text may end with, would have the service refuse the whole request. */
