@@ -10,6 +10,7 @@ import { redactOutput } from "../../../common/text/redaction.ts";
 import { atomicWriteFileSync } from "../files/atomicWrite.ts";
 import { inSteps } from "../process/inSteps.ts";
 import { LogWriter } from "./logWriter.ts";
+import { type ModelTraceOptions, ModelTraceWriter } from "./modelTraceWriter.ts";
 import { RetentionPolicy } from "./retentionPolicy.ts";
 import {
   hasLog,
@@ -28,13 +29,10 @@ import { askTraceThread } from "./trace/traceThread.ts";
 import { emptyIntegrity, type VerifiedTrace } from "./trace/traceVerification.ts";
 import { buildTrajectory } from "./trace/trajectory.ts";
 
-export interface SessionStoreOptions {
+export interface SessionStoreOptions extends ModelTraceOptions {
   now?: () => number;
   /** A fraction from 0 to 1. */
   rng?: () => number;
-  modelTraceEnabled?: () => unknown;
-  /** How large a log may grow by envelopes of the model service. */
-  modelTraceBudgetBytes?: unknown;
   retentionPolicy?: RetentionPolicy;
   cleanupOnStart?: boolean;
 }
@@ -47,19 +45,15 @@ export interface RemovedSession {
   exportedCopies: "untouched";
 }
 
-const defaultTraceBudgetBytes = 2_097_152;
-
 export class SessionStore extends SessionMetadata {
   /** From then on the list is quick, and without what was past its time at the start. */
   readonly ready: Promise<void>;
   readonly #root: string;
   readonly #now: () => number;
   readonly #rng: () => number;
-  readonly #modelTraceEnabled: () => unknown;
-  readonly #traceBudget: number;
   readonly #retention: RetentionPolicy;
-  readonly #modelTraceLimited = new Set<string>();
   readonly #logs = new LogWriter();
+  readonly #modelTrace: ModelTraceWriter;
   readonly #listing = new SessionListing();
   readonly #ephemeral = new Set<string>();
   /** Deleted sessions, and private ones that have ended; a turn that still runs must not bring one back. */
@@ -69,17 +63,11 @@ export class SessionStore extends SessionMetadata {
 
   constructor(root: string, options: SessionStoreOptions = {}) {
     super();
-    const {
-      now = Date.now,
-      modelTraceBudgetBytes = defaultTraceBudgetBytes,
-      cleanupOnStart = true,
-    } = options;
-    const budget = Number(modelTraceBudgetBytes);
+    const { now = Date.now, cleanupOnStart = true } = options;
     this.#root = root;
     this.#now = now;
     this.#rng = options.rng ?? Math.random;
-    this.#modelTraceEnabled = options.modelTraceEnabled ?? (() => true);
-    this.#traceBudget = Number.isFinite(budget) ? Math.max(budget, 0) : 0;
+    this.#modelTrace = new ModelTraceWriter(this.#logs, options);
     this.#retention = options.retentionPolicy ?? new RetentionPolicy(undefined, now);
     try {
       fs.mkdirSync(root, { recursive: true });
@@ -127,9 +115,9 @@ export class SessionStore extends SessionMetadata {
     if (stamped.type === "tool_result" || stamped.type === "tool_output") {
       stamped.output = redactOutput(stamped.output);
     }
-    if (stamped.type !== "trace_model_request" && stamped.type !== "trace_model_response")
-      this.#logs.append(this.#logPath(id), stamped);
-    else if (this.#tracesModel()) this.#writeModelTrace(id, stamped);
+    const isEnvelope = stamped.type === "trace_model_request" || stamped.type === "trace_model_response";
+    if (isEnvelope) this.#modelTrace.append(this.#logPath(id), stamped);
+    else this.#logs.append(this.#logPath(id), stamped);
     return stamped;
   }
 
@@ -366,32 +354,6 @@ export class SessionStore extends SessionMetadata {
     } catch {
       return [];
     }
-  }
-
-  #tracesModel(): boolean {
-    try {
-      return this.#modelTraceEnabled() !== false;
-    } catch {
-      return false;
-    }
-  }
-
-  /** Past the budget, one row tells that the envelopes end here: later ones build on those that are missing. */
-  #writeModelTrace(id: string, row: SessionRow<"trace_model_request" | "trace_model_response">): void {
-    if (this.#modelTraceLimited.has(id)) return;
-    const size = fs.statSync(this.#logPath(id), { throwIfNoEntry: false })?.size ?? 0;
-    if (size + Buffer.byteLength(JSON.stringify(row)) + 1 <= this.#traceBudget) {
-      this.#logs.append(this.#logPath(id), row);
-      return;
-    }
-    this.#modelTraceLimited.add(id);
-    const { ts, traceVersion = 1 } = row;
-    this.#logs.append(this.#logPath(id), {
-      ts,
-      type: "trace_model_limit",
-      traceVersion,
-      maxBytes: this.#traceBudget,
-    });
   }
 
   #forget(id: string): void {
