@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { type Answers, fakeMain } from "../../../../../testing/fakeMain.ts";
-import { createSettingsPanel, markFor, retentionLabel, type SettingsPanel } from "./settingsPanel.ts";
+import { createSettingsPanel, retentionLabel, type SettingsPanel } from "./settingsPanel.ts";
+import { markFor } from "./settingsPanelState.ts";
 
 const settled = () => new Promise((done) => setTimeout(done, 0));
 const stored = {

@@ -4,7 +4,7 @@ import { LoaderCircle, RotateCcw } from "../../../../shared/controls/icons.ts";
 import type { settingLabels } from "../model/settingLabels.tsx";
 import type { FieldOf } from "../model/settingsForm.ts";
 import { settingsPageLabels } from "../model/settingsNav.ts";
-import type { RowMark } from "../model/settingsPanel.ts";
+import type { RowMark } from "../model/settingsPanelState.ts";
 import {
   rowLabels,
   type SettingsRowId,

@@ -9,7 +9,8 @@ import {
   isVoiceSettingActive,
   type SettingsForm,
 } from "../model/settingsForm.ts";
-import { markFor, type RowMark, type SettingsPanel } from "../model/settingsPanel.ts";
+import type { SettingsPanel } from "../model/settingsPanel.ts";
+import { markFor, type RowMark } from "../model/settingsPanelState.ts";
 import type { SettingsInView } from "../model/settingsSearch.ts";
 
 const PanelContext = createContext<SettingsPanel | null>(null);
