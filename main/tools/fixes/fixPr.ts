@@ -14,7 +14,7 @@ import {
   contractSummary,
   frontierTargetVerdict,
 } from "../../safety/agents/frontierDispatch.ts";
-import { gitBranch, noRepositoryText } from "../git/gitHelpers.ts";
+import { gitBranch } from "../git/gitHelpers.ts";
 import { pullArgument, repositoryArgument } from "../git/gitParameters.ts";
 import { answerRefusals, namedPull, pullRepository, pullToolTraits, Refusal } from "../pulls/pullCalls.ts";
 import { parseReviewerLogins, requestReviewers } from "../pulls/requestReview.ts";
@@ -72,7 +72,6 @@ async function fixPull(
   agent: FixAgent | null,
 ): Promise<ToolResult> {
   const root = await pullRepository(context, args, {
-    noRepository: noRepositoryText(context, args),
     noClient: "the `gh` CLI is not installed or not authenticated",
   });
   const pull = await namedPull(context, args, root, "detached HEAD and no PR given");

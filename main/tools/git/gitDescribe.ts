@@ -3,7 +3,7 @@ import { textOf } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, failedResult, succeededResult } from "../files/toolResults.ts";
 import { completeOnce } from "../shell/toolCommand.ts";
-import { formatGitStatus, gitRoot, gitStatusSummary, noRepositoryText } from "./gitHelpers.ts";
+import { formatGitStatus, gitRoot, gitStatusSummary } from "./gitHelpers.ts";
 import { repositoryArgument } from "./gitParameters.ts";
 
 const name = "git_describe";
@@ -48,7 +48,7 @@ export function createGitDescribeTool(): ToolDefinition {
       const stopped = cancelled();
       if (stopped) return stopped;
       const { root, reason } = await gitRoot(context, args);
-      if (!root) return cancelled() ?? failedResult(name, reason || noRepositoryText(context, args));
+      if (!root) return cancelled() ?? failedResult(name, reason);
       const status = await gitStatusSummary(context, root);
       const text = formatGitStatus(status);
       const interpretation =

@@ -23,23 +23,21 @@ export interface GitStatusSummary {
 const maxLogCharacters = 2000;
 const maxConflictsNamed = 10;
 
-/** The top folder of the repository that a call means; else null, and git's reason unless there simply is none. */
+/** The top folder of the repository that a call means; else null, and why. */
 export async function gitRoot(
   context: ToolContext,
   args: ToolArguments,
+  noRepository = `not a git repository (${callFolder(args, context) || "cwd"})`,
 ): Promise<{ root: string | null; reason: string }> {
   const folder = callFolder(args, context);
+  const none = { root: null, reason: noRepository };
   // A command without a folder runs in the home folder, which may be a repository that nobody meant.
-  if (!folder) return { root: null, reason: "" };
+  if (!folder) return none;
   const { ok, out, stdout } = await runToolCommandOk(context, "git rev-parse --show-toplevel", folder);
-  if (ok) return { root: stdout.split("\n").at(-1)?.trim() || null, reason: "" };
-  const hasNone = out.startsWith("fatal: not a git repository (");
-  return { root: null, reason: hasNone ? "" : out.replace(/^fatal: /, "") };
-}
-
-/** What a tool answers where there is no repository. */
-export function noRepositoryText(context: ToolContext, args: ToolArguments): string {
-  return `not a git repository (${callFolder(args, context) || "cwd"})`;
+  const root = ok && stdout.split("\n").at(-1)?.trim();
+  if (root) return { root, reason: "" };
+  const hasOwnReason = !ok && out !== "" && !out.startsWith("fatal: not a git repository (");
+  return hasOwnReason ? { root: null, reason: out.replace(/^fatal: /, "") } : none;
 }
 
 /** The current branch; empty when there is none that commands can name. */

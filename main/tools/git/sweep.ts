@@ -9,7 +9,7 @@ import type {
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "../files/toolResults.ts";
 import { runToolCommandOk, shellQuoteLine } from "../shell/toolCommand.ts";
 import { createGitDescribeTool } from "./gitDescribe.ts";
-import { defaultBranch, gitBranch, gitRoot, noRepositoryText } from "./gitHelpers.ts";
+import { defaultBranch, gitBranch, gitRoot } from "./gitHelpers.ts";
 import { repositoryArgument } from "./gitParameters.ts";
 
 const name = "sweep";
@@ -67,7 +67,7 @@ export function createSweepTool(): ToolDefinition {
         return failedResult(name, `unknown chore_type "${chore}". Known recipes: ${recipes}`);
       }
       const { root, reason } = await gitRoot(context, args);
-      if (!root) return cancelled() ?? failedResult(name, reason || noRepositoryText(context, args));
+      if (!root) return cancelled() ?? failedResult(name, reason);
       return planMergedBranchSweep(args, context, root);
     },
     render: (result) => renderUnfinished(result, name, "the command") ?? result.output,

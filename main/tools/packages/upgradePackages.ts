@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import { indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, failedResult } from "../files/toolResults.ts";
-import { gitRoot, noRepositoryText } from "../git/gitHelpers.ts";
+import { gitRoot } from "../git/gitHelpers.ts";
 import { repositoryArgument } from "../git/gitParameters.ts";
 import { clipToolText, runToolCommandOk } from "../shell/toolCommand.ts";
 
@@ -111,8 +111,7 @@ async function upgradePackages(args: ToolArguments, context: ToolContext) {
   const stopped = cancelledResult(name, context);
   if (stopped) return stopped;
   const { root, reason } = await gitRoot(context, args);
-  if (!root)
-    return cancelledResult(name, context) ?? failedResult(name, reason || noRepositoryText(context, args));
+  if (!root) return cancelledResult(name, context) ?? failedResult(name, reason);
   const major = args.major === true;
   const files = await readdir(root);
   const repository = { files, major, hasBin: (program: string) => context.hasBin?.(program) ?? true };

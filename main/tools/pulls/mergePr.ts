@@ -1,7 +1,6 @@
 import { isRecord, parseJson, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { cleanText, clipText, indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { noRepositoryText } from "../git/gitHelpers.ts";
 import { anyPullArgument, repositoryArgument } from "../git/gitParameters.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine } from "../shell/toolCommand.ts";
 import { listedChecks, type MergeVerdict, mergeVerdict } from "./mergeVerdict.ts";
@@ -46,7 +45,6 @@ export function createMergePrTool(): ToolDefinition {
 
 async function mergePull(args: ToolArguments, context: ToolContext) {
   const root = await pullRepository(context, args, {
-    noRepository: noRepositoryText(context, args),
     noClient: signInTexts.signIn,
   });
   const named = nameArgument(args, "pr");

@@ -89,11 +89,11 @@ export async function answerInSteps(
 export async function pullRepository(
   context: ToolContext,
   args: ToolArguments,
-  texts: { noRepository: string; noClient: string },
+  { noRepository, noClient }: { noRepository?: string; noClient: string },
 ): Promise<string> {
-  const { root, reason } = await gitRoot(context, args);
-  if (!root) throw new Refusal(reason || texts.noRepository);
-  if (!(await ghAuthenticated(context, root))) throw new Refusal(texts.noClient);
+  const { root, reason } = await gitRoot(context, args, noRepository);
+  if (!root) throw new Refusal(reason);
+  if (!(await ghAuthenticated(context, root))) throw new Refusal(noClient);
   return root;
 }
 

@@ -8,7 +8,7 @@ import type {
   ToolResult,
 } from "../../../common/tools/toolDefinition.ts";
 import { assessPathSensitivity } from "../../safety/paths/sensitivePaths.ts";
-import { defaultBranch, gitBranch, noRepositoryText } from "../git/gitHelpers.ts";
+import { defaultBranch, gitBranch } from "../git/gitHelpers.ts";
 import { repositoryArgument } from "../git/gitParameters.ts";
 import { clipToolText, runToolCommandOk, shellQuoteLine, withTempTextFile } from "../shell/toolCommand.ts";
 import {
@@ -67,7 +67,6 @@ async function raisePull(
   steps: string[],
 ): Promise<ToolResult & { finalText: string }> {
   const root = await pullRepository(context, args, {
-    noRepository: noRepositoryText(context, args),
     noClient: signInTexts.install,
   });
   const branch = await gitBranch(context, root);

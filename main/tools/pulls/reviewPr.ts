@@ -3,7 +3,6 @@ import { fenceThirdPartyText } from "../../../common/text/fences.ts";
 import { cleanText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, succeededResult } from "../files/toolResults.ts";
-import { noRepositoryText } from "../git/gitHelpers.ts";
 import { pullArgument, repositoryArgument } from "../git/gitParameters.ts";
 import { completeOnce } from "../shell/toolCommand.ts";
 import {
@@ -48,7 +47,6 @@ export function createReviewPrTool(): ToolDefinition {
 
 async function reviewPull(args: ToolArguments, context: ToolContext) {
   const root = await pullRepository(context, args, {
-    noRepository: noRepositoryText(context, args),
     noClient: signInTexts.install,
   });
   const named = await namedPull(

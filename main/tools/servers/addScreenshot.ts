@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { gitBranch, noRepositoryText } from "../git/gitHelpers.ts";
+import { gitBranch } from "../git/gitHelpers.ts";
 import { repositoryArgument } from "../git/gitParameters.ts";
 import {
   answerInSteps,
@@ -59,7 +59,6 @@ export function createAddScreenshotTool(): ToolDefinition {
 
 async function addScreenshot(args: ToolArguments, context: ToolContext, steps: string[]) {
   const root = await pullRepository(context, args, {
-    noRepository: noRepositoryText(context, args),
     noClient: "the `gh` CLI is not installed or not authenticated",
   });
   const { capture } = context;

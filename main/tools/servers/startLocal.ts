@@ -2,7 +2,7 @@ import { textOf } from "../../../common/records.ts";
 import { cleanText, indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { cancelledResult, failedResult } from "../files/toolResults.ts";
-import { gitRoot, noRepositoryText } from "../git/gitHelpers.ts";
+import { gitRoot } from "../git/gitHelpers.ts";
 import { repositoryArgument } from "../git/gitParameters.ts";
 import { clipToolText } from "../shell/toolCommand.ts";
 import { detectDevServers } from "./devServers.ts";
@@ -46,8 +46,7 @@ async function startLocal(args: ToolArguments, context: ToolContext) {
   const stopped = cancelledResult(name, context);
   if (stopped) return stopped;
   const { root, reason } = await gitRoot(context, args);
-  if (!root)
-    return cancelledResult(name, context) ?? failedResult(name, reason || noRepositoryText(context, args));
+  if (!root) return cancelledResult(name, context) ?? failedResult(name, reason);
   const found = await detectDevServers(root, textOf(args.component));
   if (found.length === 0) {
     const output = `No dev server detected in ${root}. Looked for package.json dev/start scripts and a Makefile run target.`;
