@@ -21,12 +21,16 @@ export function refusalOf(status: number, body: string): ModelServiceError {
   return new ModelServiceError(status, `morvane: ${status} ${beginning}`, sentenceOf(body));
 }
 
+/** The service's refusal, also where something else failed for it, such as a summary. */
+export function refusalBehind(error: unknown): ModelServiceError | null {
+  const refusal = error instanceof Error && error.cause instanceof ModelServiceError ? error.cause : error;
+  return refusal instanceof ModelServiceError ? refusal : null;
+}
+
 /** What may be logged or sent of a failure's text: a service that refuses a request often repeats it, or the key. */
 export function withoutServiceWords(text: string, error: unknown): string {
-  const refusal = error instanceof Error && error.cause instanceof ModelServiceError ? error.cause : error;
-  return refusal instanceof ModelServiceError
-    ? text.replaceAll(refusal.message, `morvane: ${refusal.status}`)
-    : text;
+  const refusal = refusalBehind(error);
+  return refusal ? text.replaceAll(refusal.message, `morvane: ${refusal.status}`) : text;
 }
 
 export function hasStatus(error: unknown, ...statuses: readonly number[]): error is ModelServiceError {

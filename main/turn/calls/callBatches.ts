@@ -13,6 +13,7 @@ import type { CallOutcome } from "./toolCallRun.ts";
 /** A result in the conversation, which may still turn out to be too long. */
 interface HandledResult extends RoundResult {
   message: ChatMessage;
+  told?: string;
 }
 
 /** Whether the turn goes on. */
@@ -33,7 +34,7 @@ export async function handleCalls(
     const batch = await prepareBatch(turn, waiting);
     const handled = await runBatch(batch, `${round}:${number}`, now);
     for (const { call, outcome } of handled) {
-      const { content, output, shownLines, step } = outcome;
+      const { told, content, output, shownLines, step } = outcome;
       const message: ChatMessage = {
         role: "tool",
         tool_call_id: call.wire.id,
@@ -41,7 +42,7 @@ export async function handleCalls(
       };
       messages.push(message);
       const failed = step.outcome !== "ok";
-      results.push({ message, tool: call.name, content, failed, output, shownLines });
+      results.push({ message, tool: call.name, told, content, failed, output, shownLines });
       steps.push(step);
     }
     if (handled.some(({ outcome }) => outcome.stopped)) return false;
@@ -89,7 +90,7 @@ async function runBatch(batch: readonly BatchedCall[], id: string, now: () => nu
 }
 
 /** The model may follow what Mivo says and what it has planned itself; everything else is data. */
-function messageText(tool: string, { told, content }: CallOutcome): string {
+function messageText(tool: string, { told, content }: Pick<CallOutcome, "told" | "content">): string {
   if (tool === "update_plan") return joinPromptParts(told, content);
   if (!told) return wrapUntrusted(content);
   return content ? `${told}\n${wrapUntrusted(content)}` : told;
@@ -107,12 +108,9 @@ async function boundResults(
   });
   if (bounds.length === 0) return;
   for (const { index } of bounds) {
-    const { message, content } = results[index] as HandledResult;
-    // What stands before the fence stays.
-    const text = String(message.content).replace(wrapUntrusted(content), () =>
-      wrapUntrusted(contents[index]),
-    );
-    messages[messages.lastIndexOf(message)] = { ...message, content: text };
+    const { message, tool, told } = results[index] as HandledResult;
+    const content = messageText(tool, { told, content: contents[index] ?? "" });
+    messages[messages.lastIndexOf(message)] = { ...message, content };
   }
   const bounded = bounds.map(({ index: _, ...bound }) => bound);
   emit({ type: "round_results_bounded", round, results: results.length, bounded });

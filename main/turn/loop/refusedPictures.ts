@@ -21,6 +21,7 @@ export async function askWithFewerPictures<Reply>(
     return await ask();
   } catch (error) {
     const whole = [...messages];
+    let reason = error;
     for (const leftOut of choicesOf(messages, own, error)) {
       for (const at of leftOut) messages[at] = withoutPictures(whole[at] as ChatMessage);
       try {
@@ -30,12 +31,12 @@ export async function askWithFewerPictures<Reply>(
         return reply;
       } catch (again) {
         if (isTooLarge(again) || isRefused(again)) continue;
-        messages.splice(0, whole.length, ...whole);
-        throw again;
+        reason = again;
+        break;
       }
     }
     messages.splice(0, whole.length, ...whole);
-    throw error;
+    throw reason;
   }
 }
 

@@ -1,5 +1,5 @@
 import { errorText } from "../../../common/records.ts";
-import { hasStatus, ModelServiceError } from "../../core/model/modelServiceError.ts";
+import { ModelServiceError, refusalBehind } from "../../core/model/modelServiceError.ts";
 import { contractStopReason } from "./contractStopReason.ts";
 
 const texts: [sign: RegExp, text: string][] = [
@@ -15,12 +15,11 @@ export function describeTurnError(error: unknown): string {
   const stopped = contractStopReason(error);
   if (stopped) return stopped;
   const message = errorText(error);
-  // Also where a summary failed for it.
-  const refusal = error instanceof Error && error.cause instanceof ModelServiceError ? error.cause : error;
-  if (hasStatus(refusal, 401, 403)) {
+  const refusal = refusalBehind(error);
+  if (refusal?.status === 401 || refusal?.status === 403) {
     return "Your API key was rejected (401/403). Open Settings and check the key and base URL.";
   }
-  if (refusal instanceof ModelServiceError && refusal.message.includes("gave up after")) {
+  if (refusal?.message.includes("gave up after")) {
     return "Morvane is busy right now (rate-limited). Wait a moment and try again.";
   }
   if (error instanceof ModelServiceError) return error.sentence || message.trim();
