@@ -52,6 +52,11 @@ export function clipText(value: unknown, limit = 200): string {
   return neutralise(text.slice(0, end)) + (end < text.length ? "…" : "");
 }
 
+/** At most `limit` units as they are, the last of them "…" when there was more. */
+export function clipLine(text: string, limit = 160): string {
+  return text.length <= limit ? text : `${text.slice(0, limit - 1)}…`;
+}
+
 /** Cleaned text of at most `limit` units, with a note of how many more there were. */
 export function elideText(value: unknown, limit = 240, fallback = ""): string {
   const text = cleanText(value, fallback);

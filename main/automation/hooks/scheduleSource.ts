@@ -1,5 +1,6 @@
 /** Tells of each point of a schedule. */
 import { type DayTime, hookSourceKinds, type ScheduleSource } from "../../../common/hooks/hookSource.ts";
+import { clamp } from "../../../common/records.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
 import type { HookEvent } from "./hookEvent.ts";
 
@@ -35,7 +36,7 @@ export function openScheduleSource({
         const type = hookSourceKinds.schedule.eventType;
         onEvent({ eventId: `schedule:${at}`, type, occurredAt: at, receivedAt: time, summary, payload });
       },
-      Math.min(Math.max(1, at - now()), maxWaitMs),
+      clamp(at - now(), 1, maxWaitMs),
     );
   }
 

@@ -1,6 +1,7 @@
 /** What every delegated agent has as a job, however it runs: its record, its output, and one end. */
 import type { QuestionAnswers } from "../../../common/jobs/agentQuestion.ts";
 import type { JobRecord, JobStatus } from "../../../common/jobs/jobRecord.ts";
+import { clipLine } from "../../../common/text/text.ts";
 import type { DispatchRequest } from "../../../common/tools/services.ts";
 import { frontierProvision } from "../../safety/contracts/provisionPresets.ts";
 import { matchProvision, requirementFromContract } from "../../safety/contracts/provisions.ts";
@@ -113,7 +114,5 @@ export function beginAgentJob(jobs: JobRegistry, request: AgentTask): AgentJob {
 }
 
 function agentJobLabel(agent: string, task: string): string {
-  const line = task.trim().replace(/\s+/g, " ");
-  const isLong = line.length > maxTaskCharacters;
-  return `${agent}: ${isLong ? `${line.slice(0, maxTaskCharacters - 1)}…` : line}`;
+  return `${agent}: ${clipLine(task.trim().replace(/\s+/g, " "), maxTaskCharacters)}`;
 }

@@ -1,6 +1,7 @@
 /** Asks standing questions again and again, until the answer is yes or their time is up. */
 import { hasEnded, type JobRecord } from "../../../common/jobs/jobRecord.ts";
-import { errorText, trimmed } from "../../../common/records.ts";
+import { clamp, errorText, trimmed } from "../../../common/records.ts";
+import { clipLine } from "../../../common/text/text.ts";
 import type { StartedWatch, WatchRequest, WatchService } from "../../../common/tools/services.ts";
 import { unrefTimeout } from "../../core/process/unrefTimeout.ts";
 import { watchProvision } from "../../safety/contracts/provisionPresets.ts";
@@ -207,11 +208,9 @@ function watchBackoffMs(attempt: number): number {
 /** In minutes, between one and a day. */
 function clampWatchDeadline(minutes: unknown): number {
   if (typeof minutes !== "number" || !Number.isFinite(minutes) || minutes <= 0) return 120;
-  return Math.min(Math.max(minutes, 1), 1440);
+  return clamp(minutes, 1, 1440);
 }
 
 function watchLabel(condition: string): string {
-  const line = condition.replace(/\s+/g, " ");
-  const isLong = line.length > maxLabelCharacters;
-  return `watch: ${isLong ? `${line.slice(0, maxLabelCharacters - 1)}…` : line}`;
+  return `watch: ${clipLine(condition.replace(/\s+/g, " "), maxLabelCharacters)}`;
 }

@@ -1,5 +1,6 @@
 /** Gets ready what the user will want to see of an event, by commands that only read. */
 import { errorText } from "../../../../common/records.ts";
+import { clipLine } from "../../../../common/text/text.ts";
 import type { EventEnvelope, RunCommand } from "../events/eventEnvelope.ts";
 import type { TriageDecision } from "../triage/triageDecision.ts";
 import { literalMarkdown } from "./literalMarkdown.ts";
@@ -80,9 +81,8 @@ export async function runPrep(
         (text) => text.trim(),
         (error) => `(${title} failed: ${errorText(error)})`,
       );
-      const isLong = output.length > room;
-      const text = isLong ? `${output.slice(0, room - 1)}…` : output;
-      result.truncated ||= isLong;
+      const text = clipLine(output, room);
+      result.truncated ||= text !== output;
       room -= text.length;
       result.sections.push({ title, text });
     }

@@ -1,9 +1,5 @@
 /** How lists are put before the model, and how its verdict on their lines is read. */
 
-export function clipLine(text: string, limit = 160): string {
-  return text.length <= limit ? text : `${text.slice(0, limit - 1)}…`;
-}
-
 /** As many entries behind the head as there is room for, and how many more there are. */
 export function listWithin(
   head: string,

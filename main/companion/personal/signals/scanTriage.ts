@@ -1,5 +1,6 @@
 /** Asks the model which observations deserve the user's attention, and reads its answer. */
-import { clipLine, lastVerdicts, listWithin } from "./modelLists.ts";
+import { clipLine } from "../../../../common/text/text.ts";
+import { lastVerdicts, listWithin } from "./modelLists.ts";
 import { rankSignals, type ScanSignal } from "./scanSignals.ts";
 
 export interface ScanTriage {

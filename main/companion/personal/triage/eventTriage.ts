@@ -1,6 +1,7 @@
 /** Asks the model what is to become of events, and reads its answer. */
 import type { EffortClass } from "../../../../common/sessions/effortClass.ts";
-import { clipLine, lastVerdicts, listWithin } from "../signals/modelLists.ts";
+import { clipLine } from "../../../../common/text/text.ts";
+import { lastVerdicts, listWithin } from "../signals/modelLists.ts";
 import { type ColdStartState, coldStartPolicy } from "./coldStart.ts";
 import {
   defaultEfforts,

@@ -9,7 +9,7 @@ const maxPaths = 25;
 const maxDepth = 4;
 const maxCharacters = 8000;
 
-const fileTools: ReadonlySet<string> = new Set(builtInToolNames);
+const ownTools: ReadonlySet<string> = new Set(builtInToolNames);
 
 /** The paths that a call names. Our own tools take a relative `path` from the folder in which the call works. */
 export function pathsOfCall({
@@ -17,7 +17,7 @@ export function pathsOfCall({
   args,
   cwd,
 }: Omit<ToolCallObservation, "ok" | "output" | "at">): string[] {
-  const path = isRecord(args) && fileTools.has(tool) ? trimmed(args.path) : "";
+  const path = isRecord(args) && ownTools.has(tool) ? trimmed(args.path) : "";
   const relative = cwd && path && !isPathLocator(path) ? [join(cwd, path)] : [];
   return [...relative, ...pathsInArgs(args)];
 }

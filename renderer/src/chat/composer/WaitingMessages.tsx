@@ -1,3 +1,4 @@
+import { countOf } from "../../../../common/text/text.ts";
 import { IconButton, keepFocus } from "../../../shared/controls/controls.tsx";
 import { Pencil } from "../../../shared/controls/icons.ts";
 import type { QueuedMessage } from "../state/chatState.ts";
@@ -25,9 +26,7 @@ export function WaitingMessages({
             <span dir="auto" title={message.text}>
               {message.text}
             </span>
-            {message.images.length > 0 && (
-              <small>{message.images.length === 1 ? "1 image" : `${message.images.length} images`}</small>
-            )}
+            {message.images.length > 0 && <small>{countOf(message.images.length, "image")}</small>}
             <IconButton
               label="Take this message back"
               title="Take this message back to change it"

@@ -7,7 +7,7 @@ import styles from "./Hooks.module.css";
 import type { HooksPanel } from "./model/hooksPanel.ts";
 import { hookSourceLine, offlineDeliveryText } from "./model/hookWords.ts";
 
-const maxRecentCharacters = 8;
+const maxRecentRuns = 8;
 
 export interface HookDetailPageProps {
   panel: HooksPanel;
@@ -92,7 +92,7 @@ export function HookDetailPage({ panel, onShowActivity }: HookDetailPageProps) {
         {invocations.length > 0 && (
           <>
             <ul className={styles.runs}>
-              {invocations.slice(0, maxRecentCharacters).map((run) => (
+              {invocations.slice(0, maxRecentRuns).map((run) => (
                 <InvocationRow key={run.id} run={run} onOpen={showActivity} />
               ))}
             </ul>

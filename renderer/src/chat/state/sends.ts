@@ -2,6 +2,7 @@
 import { isDraftError } from "../../../shared/text/draftErrors.ts";
 import {
   type ComposerImage,
+  continuedSession,
   type Draft,
   draftOf,
   draftPlace,
@@ -118,9 +119,7 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
     submitVoicePrompt: () => submit(true),
     runInBackground: () =>
       sendDraft(async ({ text, images }, key) => {
-        const state = store.get();
-        const chat = submitRoute(state) === "new" ? null : state.shownSession;
-        const answer = await api.startBackground(text, key, images, chat);
+        const answer = await api.startBackground(text, key, images, continuedSession(store.get()));
         return answer.ok ? null : refusalText(answer.error);
       }),
     pickReading(text) {
