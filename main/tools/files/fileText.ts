@@ -14,7 +14,7 @@ export function decodeFileText(bytes: Buffer): string {
   const text = bytes.toString();
   // One broken character among whole ones doesn't make another encoding of it.
   const isOther = text.includes("\ufffd") && !/[^\0-\x7f\ufffd]/.test(text);
-  // The western one with Turkish letters in place of Icelandic ones, as Node 20 misreads "€" and quotes in the other.
+  // Nearly the same as windows-1252, the usual one, in which Node 20 misreads "€" and typographic quotes.
   return isOther ? new TextDecoder("windows-1254").decode(bytes) : text;
 }
 

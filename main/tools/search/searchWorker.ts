@@ -264,7 +264,7 @@ function matchingLines(
     const piece = bytes.subarray(start, end);
     if (!mayMatch(piece)) continue;
     const text = piece.toString();
-    // For `^` and `$` two of these end a line, and a byte-order mark begins it, but not in a file.
+    // `^` and `$` take U+2028 and U+2029 for ends of lines, which files don't, and a byte-order mark for text.
     const inPiece =
       overLines && !(/[$^]/.test(pattern.source) && /[\u2028\u2029\ufeff]/.test(text))
         ? findOverLines(text, { pattern, overLines }, most - found.length)

@@ -82,7 +82,7 @@ export function parseSkill(text: string): {
 } {
   const [all, head = ""] = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---/.exec(text) ?? [];
   if (all === undefined) return { fields: null, body: "" };
-  // A text may go on in the lines below that stand further in, with a mark of how they are joined in the first.
+  // In YAML, a text may go on in indented lines below, after a mark like ">" or "|-".
   const field = (pattern: RegExp) =>
     (pattern.exec(head)?.[1] ?? "")
       .replace(/^[ \t]*[>|][-+\d]*[ \t]*(?=[\r\n])/, "")

@@ -123,7 +123,10 @@ const shortenedShare = 3 / 4;
 /** A summary of less, such as of a greeting, may be longer than what it stands for. */
 const minReplacedTokens = 2 * defaultMaxTokens;
 
-/** The oldest turns whose summary can be asked for in one request, or with the next one shortened when they are short. */
+/**
+ * The oldest turns whose summary can be asked for in one request. Where these say too little to be worth one, the next turn
+ * joins them, shortened.
+ */
 function selectTurns(
   messages: readonly ChatMessage[],
   kept = recentTurnsKept,

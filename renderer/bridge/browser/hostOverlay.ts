@@ -44,7 +44,7 @@ export function showOverlay(overlay: Overlay): Promise<unknown> {
   });
 }
 
-/** What the user can be sure to have meant is a press on what they have had before them for so long. */
+/** How long a question must have stood before the user until a press counts as an answer to it. */
 const settleMs = 1000;
 
 /**

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useState } from "react";
 import { scrollerOf } from "../../../shared/controls/keepInPlace.ts";
 
 const settleMs = 1000;
-/** So close together that also a card many times as high as its place passes one. */
+/** Shares of a card that are in view. Of one many times as high as its place, even a full view is a small share. */
 const thresholds = Array.from({ length: 41 }, (_, index) => index / 40);
 
 /** Which presses the user can be sure to have meant, as they have had the thing before them for a moment. */

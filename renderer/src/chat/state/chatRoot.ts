@@ -116,7 +116,7 @@ export function createChatRoot({
   /** A window that opens later finds what already runs and waits. */
   async function restorePending(): Promise<void> {
     const { busy, sessionId, approvals: waiting } = await api.pendingApprovals();
-    // Nothing is left that these would follow.
+    // Messages that wait for a turn which has ended meanwhile would wait for ever.
     for (const id of store.get().drafts.keys()) if (!busy || id !== sessionId) sends.takeBack(id);
     if (busy && sessionId) {
       store.set({ busy: true, foregroundSession: sessionId });

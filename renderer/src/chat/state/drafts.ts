@@ -13,7 +13,7 @@ import { type PageStorage, readStored, writeStored } from "./pageStorage.ts";
 import type { RootContext } from "./rootContext.ts";
 
 const draftsKey = "mivo:composer-draft";
-/** So much text is stored at each key: a page may end at once. More of it would make typing slow. */
+/** Up to here, texts are stored with each key press, as the page may end at any time. More would make typing slow. */
 const maxQuickCharacters = 20_000;
 const saveDelayMs = 300;
 /** The page's storage holds little more, and would then take nothing. */

@@ -15,8 +15,8 @@ export interface RootContext {
   /** The rows of the current chat as they came, also while something else is shown. */
   foreground: { id: string; rows: StoredEvent[] };
   /**
-   * The next chat that begins: one that the user has just asked for here, and whose are all words written since for a
-   * new chat, or one that another program asked for. Null for any other.
+   * Who asked for the chat that begins next. "takesDraft": the user, here and just now; what they go on writing for a new
+   * chat is meant for this one. "unasked": another program. Null: anybody else.
    */
   nextChat: "takesDraft" | "unasked" | null;
   /** The chat that gets a message which has waited for it: the user may be elsewhere by now, and stays there. */

@@ -64,7 +64,7 @@ export function PersonalBrief() {
   );
 }
 
-/** So many of the things that can wait are shown unasked. */
+/** A longer list of things that can wait is folded at first. */
 const maxOpenQuiet = 5;
 
 function Brief({ brief, panel }: { brief: NonNullable<PersonalAgentView["brief"]>; panel: PersonalPanel }) {
