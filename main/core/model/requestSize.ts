@@ -41,8 +41,14 @@ export function estimateRequest(
   return texts + images * tokensPerImage + estimateTools(tools);
 }
 
+/** Each request has a list of its own, which several ask about. */
+const toolTokens = new WeakMap<readonly FunctionSpec[], number>();
+
 export function estimateTools(tools: readonly FunctionSpec[]): number {
-  return tools.length > 0 ? estimateMessageTokens([JSON.stringify(tools)]) : 0;
+  if (tools.length === 0) return 0;
+  const tokens = toolTokens.get(tools) ?? estimateMessageTokens([JSON.stringify(tools)]);
+  toolTokens.set(tools, tokens);
+  return tokens;
 }
 
 /** The parts of a message that are images. */
