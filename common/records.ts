@@ -74,6 +74,12 @@ export function attemptQuietly<Result>(action: () => Result, fallback: Result): 
   }
 }
 
+/** Whether records and lists stand within one another on more than so many levels. */
+export function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return false;
+  return levels === 0 || Object.values(value).some((inner) => isDeeper(inner, levels - 1));
+}
+
 /** Makes a record and all that stands in it unchangeable. */
 export function deepFreeze<Value>(value: Value): Value {
   if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {

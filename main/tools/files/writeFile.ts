@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
 import { dirname, extname, isAbsolute, resolve } from "node:path";
-import { textOf } from "../../../common/records.ts";
+import { attemptQuietly, textOf } from "../../../common/records.ts";
 import { fileAuthor } from "../../../common/text/fences.ts";
 import { cleanText, countOf } from "../../../common/text/text.ts";
 import type { AssessmentContext, ClassifyResult } from "../../../common/tools/toolAssessment.ts";
@@ -10,6 +10,7 @@ import { isNetworkPath } from "../../core/files/paths.ts";
 import { changedMeanwhileText, writeInPlace } from "../../core/files/writeInPlace.ts";
 import { isOutsideRoot } from "../../safety/paths/sensitivePaths.ts";
 import { callPath, judgedCallPath, pathRefusal } from "./callFolder.ts";
+import { countLines } from "./lineEndings.ts";
 import { officeFormats } from "./nonText.ts";
 import { writingVerdict } from "./placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "./toolResults.ts";
@@ -115,7 +116,8 @@ export function judgeOverwrite(args: ToolArguments, context: AssessmentContext):
   judgedContents.set(args, found);
   if (!found) return place;
   const { size } = found;
-  const lines = size > maxCountedBytes ? null : countLines(path);
+  const lines =
+    size > maxCountedBytes ? null : attemptQuietly(() => countLines(readFileSync(path, "latin1")), null);
   const amount = lines === null ? sizeText(size) : `${countOf(lines, "line")} (${sizeText(size)})`;
   const loss = `Overwriting an existing file: all ${amount} of ${cleanText(path)} will be replaced, and Mivo cannot undo this.`;
   return {
@@ -147,15 +149,6 @@ function hasNewContent(args: ToolArguments, path: string): boolean {
   if (judged === undefined) return false;
   const found = contentMark(path);
   return found !== null && found.mark !== judged?.mark;
-}
-
-function countLines(path: string): number | null {
-  try {
-    const pieces = readFileSync(path, "latin1").split("\n");
-    return pieces.at(-1) === "" ? pieces.length - 1 : pieces.length;
-  } catch {
-    return null;
-  }
 }
 
 function sizeText(bytes: number): string {

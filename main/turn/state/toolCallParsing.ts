@@ -1,6 +1,6 @@
 /** Reads what a model answered: the calls that can run, and why the others can't. */
 
-import { isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
+import { isDeeper, isRecord, parseJson, type UnknownRecord } from "../../../common/records.ts";
 import type { ChatMessage, ModelToolCall } from "../../../common/sessions/chatMessage.ts";
 
 export interface CallIssue {
@@ -138,11 +138,6 @@ export function readToolArguments(value: unknown): UnknownRecord | null {
   const read = typeof value === "string" ? parseJson(value) : value;
   if (read === null) return {};
   return isRecord(read) && !isDeeper(read, maxArgumentLevels) ? read : null;
-}
-
-function isDeeper(value: unknown, levels: number): boolean {
-  if (typeof value !== "object" || value === null) return false;
-  return levels === 0 || Object.values(value).some((inner) => isDeeper(inner, levels - 1));
 }
 
 function argumentsOf(call: unknown, name: string): UnknownRecord | null {

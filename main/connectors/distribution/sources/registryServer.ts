@@ -5,7 +5,7 @@ import type {
   PackageDescriptor,
   PackageTransport,
 } from "../../../../common/connectors/distribution.ts";
-import { isRecord, trimmed, type UnknownRecord } from "../../../../common/records.ts";
+import { isDeeper, isRecord, trimmed, type UnknownRecord } from "../../../../common/records.ts";
 import { secureUrlWithoutUser } from "../../../core/http/secureUrl.ts";
 import { DistributionError } from "../keys/distributionError.ts";
 import { isExactVersion } from "../keys/packageKey.ts";
@@ -159,11 +159,6 @@ function serverAddress(value: unknown): string {
   const isWhole = URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
   const isOpen = /^\{[A-Za-z_]\w*\}/.test(text);
   return (isWhole || isOpen) && !/\s/.test(text) ? (value as string) : refuse();
-}
-
-function isDeeper(value: unknown, levels: number): boolean {
-  if (typeof value !== "object" || value === null) return false;
-  return levels === 0 || Object.values(value).some((field) => isDeeper(field, levels - 1));
 }
 
 const recordIn = (value: unknown) => (isRecord(value) ? value : refuse());
