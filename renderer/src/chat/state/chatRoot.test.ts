@@ -304,11 +304,14 @@ describe("what the user writes", () => {
     expect([draftPlace(state()), draft().text]).toEqual([newChat, "something new"]);
   });
 
-  it("goes on in the chat that they have just begun", async () => {
+  it.each([
+    ["", { type: "session_started" }],
+    [", also when it isn't kept", prompt("first")],
+  ])("goes on in the chat that they have just begun%s", async (_, event) => {
     write("first");
     await root.submitPrompt();
     write("and then");
-    main.event({ sessionId: "new", event: { type: "session_started" }, foreground: true });
+    main.event({ sessionId: "new", event, foreground: true });
     expect(state().shownSession).toBe("new");
     expect([draft().text, draft(newChat).text]).toEqual(["and then", ""]);
   });

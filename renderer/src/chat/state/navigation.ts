@@ -64,12 +64,12 @@ export function createNavigation(
     const { nextChat } = context;
     context.nextChat = null;
     if (nextChat === "unasked" && isWriting()) return;
+    if (nextChat === "takesDraft") adoptDraft(sessionId);
     if (!isWhole(rows)) {
-      // A resumed chat: the window hasn't seen how it began.
+      // A resumed chat, or one that isn't kept: the window hasn't seen how it began.
       void navigation.bringUp(sessionId);
       return;
     }
-    if (nextChat === "takesDraft") adoptDraft(sessionId);
     store.set({
       shownSession: sessionId,
       view: "session",
