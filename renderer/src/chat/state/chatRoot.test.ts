@@ -316,11 +316,16 @@ describe("what the user writes", () => {
     expect([draft().text, draft(newChat).text]).toEqual(["and then", ""]);
   });
 
-  it("for a new chat waits while a suggestion is taken", async () => {
+  it("for a new chat waits with its folder while a suggestion is taken", async () => {
+    answers.setWorkingDirectory = (path: string) => ({ source: "chosen", path });
     write("half a thought");
+    await root.chooseWorkingDirectory("/shop");
     await root.startTask("Water the plants");
     main.event({ sessionId: "new", event: { type: "session_started" }, foreground: true });
     expect([draft().text, draft(newChat).text]).toEqual(["", "half a thought"]);
+    // The chat that has begun took the choice along.
+    const choice = ["/shop", { forNextChat: true, sessionId: null }];
+    expect(main.called("setWorkingDirectory")).toEqual([choice, choice]);
   });
 });
 

@@ -25,9 +25,10 @@ export interface ComposerEnvironment {
 }
 
 export function createComposerEnvironment(
-  { api, store, schedule, focusComposer }: RootContext,
+  context: RootContext,
   { changeDraft }: Pick<Drafts, "changeDraft">,
 ): ComposerEnvironment {
+  const { api, store, schedule, focusComposer } = context;
   let cancelDraft = () => {};
   const draftFolderAsk = newestOnly();
   const gitContextAsk = newestOnly();
@@ -131,7 +132,12 @@ export function createComposerEnvironment(
       let settledFor = target();
       let branchesOf: string | null = null;
       let { text } = draftOf(store.get());
+      let { foregroundSession } = store.get();
       const onStateChange = () => {
+        const hasOtherBegun = store.get().foregroundSession !== foregroundSession;
+        ({ foregroundSession } = store.get());
+        // What the user has just sent takes its folder along.
+        if (hasOtherBegun && context.nextChat !== "takesDraft") void keepFolder();
         const isOther = target() !== settledFor;
         const isWritten = draftOf(store.get()).text !== text;
         ({ text } = draftOf(store.get()));
@@ -155,16 +161,24 @@ export function createComposerEnvironment(
           if (id === (target() ?? "")) store.set({ sessionApproval: { mode, folder } });
         }),
       ];
-      // Where the text that waits for a new chat was to run, should the program have started anew since.
-      const { folder } = draftOf(store.get(), newChat);
-      const choice = { forNextChat: true, sessionId: null };
-      if (folder) void api.setWorkingDirectory(folder, choice).catch(() => {});
-      refreshPickers();
+      void keepFolder();
       return () => {
         for (const end of ends) end();
       };
     },
   };
+  /**
+   * The main process forgets what was chosen for the next chat when the program starts anew, and when any chat begins. The
+   * text that still waits for a new one is to run where the user said.
+   */
+  async function keepFolder(): Promise<void> {
+    const { text, folder } = draftOf(store.get(), newChat);
+    if (folder && !text.trim()) changeDraft({ folder: "" }, newChat);
+    else if (folder) {
+      await api.setWorkingDirectory(folder, { forNextChat: true, sessionId: null }).catch(() => {});
+    }
+    refreshPickers();
+  }
   function refreshPickers(): void {
     void environment.resolveDraftFolder();
     void environment.refreshModel();
