@@ -135,6 +135,22 @@ describe("a message", () => {
     main.busy("a", "stopping");
     expect(draft("a")).toMatchObject({ queue: [], text: "two\n\nfour\n\ntyping\n\nthree" });
   });
+
+  it("into which too many images came back says so, and waits for the user", async () => {
+    main.event({ sessionId: "a", event: prompt("go"), foreground: true });
+    main.busy("a", "running");
+    for (const text of ["one", "two"]) {
+      root.changeDraft({ text, images: [image, image, image] });
+      await root.submitPrompt();
+    }
+    main.busy("a", "stopping");
+    expect(await root.submitPrompt()).toBe(false);
+    expect(draft()).toMatchObject({
+      text: "one\n\ntwo",
+      imageError: "You can attach up to 4 images per message.",
+      queue: [],
+    });
+  });
 });
 
 describe("events", () => {

@@ -1,4 +1,5 @@
 /** Hands messages to the main process. What isn't taken comes back to the chat that it was written for. */
+import { validateImageAttachments } from "../../../../common/sessions/imageAttachments.ts";
 import { isDraftError } from "../../../shared/text/draftErrors.ts";
 import {
   type ComposerImage,
@@ -62,6 +63,12 @@ export function createSends(context: RootContext, { changeDraft }: Pick<Drafts, 
     const place = draftPlace(state);
     const { text, images } = draftOf(state);
     if (!text.trim()) return false;
+    // Messages that came back together may have too many.
+    const checked = validateImageAttachments(images);
+    if (!checked.ok) {
+      changeDraft({ imageError: checked.error });
+      return false;
+    }
     const key = place === state.activePrefillKey ? place : undefined;
     changeDraft({ text: "", images: [], error: "", imageError: "" }, place);
     // A trigger's text is compared to what it was, and goes as it stands.
