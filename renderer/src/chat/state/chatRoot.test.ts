@@ -388,6 +388,8 @@ describe("texts", () => {
     main.tell("onSessionsChanged", { sessions: [{ id: "b" }] });
     await settled();
     expect([...state().drafts.keys()]).toEqual(["archived", "b"]);
+    // For which there is no room.
+    root.changeDraft({ text: "x".repeat(3_000_000) }, "b");
     root.saveDrafts();
     expect(stored.get("mivo:composer-draft")).toContain("archived");
     main.tell("onSettingsChanged", settings(0));

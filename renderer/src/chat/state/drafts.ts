@@ -135,8 +135,9 @@ function saveDrafts(storage: PageStorage | undefined, state: ChatWindowState): v
     const waits = draft.queue.every(({ images }) => images.length === 0);
     const queue = waits ? draft.queue.map(({ text }) => text) : [];
     const { text } = waits ? draft : withQueue(draft);
-    room -= countCharacters([draft]);
-    if (room < 0) break;
+    const size = countCharacters([draft]);
+    if (size > room) continue;
+    room -= size;
     if (text.trim() || queue.length > 0)
       stored.unshift({ place, text, queue, folder: draft.folder, isPrefill: place === activePrefillKey });
   }
