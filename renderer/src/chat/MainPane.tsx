@@ -163,6 +163,7 @@ function Conversation({ root }: { root: ChatRoot }) {
           text={emptyText}
           workingDirectory={workingDirectory}
           suggestions={suggestions}
+          onSuggest={root.startTask}
           onChooseWorkingDirectory={() => void root.chooseWorkingDirectory()}
         />
       )}

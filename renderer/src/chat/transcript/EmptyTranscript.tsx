@@ -11,11 +11,13 @@ export function EmptyTranscript({
   text,
   workingDirectory,
   suggestions,
+  onSuggest,
   onChooseWorkingDirectory,
 }: {
   text: string;
   workingDirectory: WorkingFolderView | null;
   suggestions: readonly SuggestedIntent[];
+  onSuggest: (intent: string, destination?: string) => void;
   onChooseWorkingDirectory: () => void;
 }) {
   const api = usePageApi();
@@ -37,7 +39,7 @@ export function EmptyTranscript({
             <Button
               key={suggestion.intent}
               onPointerEnter={() => void api.warm().catch(() => {})}
-              onClick={() => void api.startChat(suggestion.intent, suggestion.destination?.locator)}
+              onClick={() => onSuggest(suggestion.intent, suggestion.destination?.locator)}
             >
               {suggestionLabel(suggestion)}
             </Button>
