@@ -551,6 +551,20 @@ describe("a trigger's draft", () => {
     expect(draft().text).toBe(left);
   });
 
+  it.each([
+    ["", () => null],
+    [", also to a window that has just asked for the draft", () => prefill],
+  ])("comes with what was filled in in the small window%s, which stays theirs", async (_, waiting) => {
+    answers.triggerDraftBootstrap = waiting;
+    root = createChatRoot({ api: main.api, schedule: () => () => {} });
+    root.start();
+    await settled();
+    main.send("onComposerPrefill", { ...prefill, text: "File a le", inputRange: null });
+    expect(draft("td_1").text).toBe("File a le");
+    await root.startNewChat();
+    expect(draft(newChat).text).toBe("File a le");
+  });
+
   it("goes when the user begins anew, but for what they have written, and stays when it has grown old", async () => {
     main.send("onComposerPrefill", prefill);
     await root.startNewChat();

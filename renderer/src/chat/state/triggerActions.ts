@@ -33,10 +33,18 @@ export function createTriggerActions(
   let preparedText = "";
 
   function applyComposerPrefill({ text, prefillKey, inputRange }: PrefillMessage): void {
-    if (!prefillKey || prefillKey === store.get().activePrefillKey) return;
+    if (!prefillKey) return;
+    // Without a range, the user has filled it in already, in the small window.
+    const isFilledIn = inputRange === null;
+    if (prefillKey === store.get().activePrefillKey) {
+      // A window that has just opened may have asked for the text before it was told that.
+      const isUntouched = draftOf(store.get(), prefillKey).text === preparedText;
+      if (isFilledIn && isUntouched) drafts.changeDraft({ text }, prefillKey);
+      return;
+    }
     prefillGeneration++;
     void startNewChat();
-    preparedText = text;
+    preparedText = isFilledIn ? "" : text;
     drafts.changeDraft({ text }, prefillKey);
     store.set({
       activePrefillKey: prefillKey,
