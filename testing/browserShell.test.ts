@@ -176,6 +176,21 @@ test("a page is answered from its first moment on, but not what the page before 
   }
 });
 
+test("what a page is told as soon as it has loaded waits until it listens", async () => {
+  const host = await startHost();
+  try {
+    const window = host.shell.windows.create({ width: 500, height: 400, bridge: true });
+    // It never listens to this by itself.
+    await window.loadPage("overlay");
+    window.send("mivo:composer-line", { text: "half a thought" });
+    const page = await host.page("overlay");
+    const heard = "new Promise((done) => mivo.onComposerLine(({ text }) => done(text)))";
+    expect(await page.evaluate(heard)).toBe("half a thought");
+  } finally {
+    await host.end();
+  }
+});
+
 test("only the program's own pages play sound without a click", async () => {
   const host = await startHost();
   const play = `(() => {

@@ -1,4 +1,6 @@
 /** Runs in every window page of the browser host before the page itself and connects it to the main process. */
+
+import { channelOf, type EventName, pageEvents } from "../../../common/pages/channels/pageChannels.ts";
 import type { FromPage, KeyChord, ToPage, Zoom } from "../../../common/pages/hostMessages.ts";
 import { toWire } from "../../../common/pages/wire.ts";
 import { installBridge } from "../bridge.ts";
@@ -17,9 +19,16 @@ const post = globalThis.mivoHostSend;
 delete globalThis.mivoHostSend;
 if (post && window.top === window) connect((message) => post(toWire(message)));
 
+/** On these a page is told, as soon as it has loaded, what its window was opened for. */
+const firstChannels = new Set(
+  (Object.keys(pageEvents) as EventName[]).filter((name) => pageEvents[name].onceLoaded).map(channelOf),
+);
+
 function connect(send: (message: FromPage) => void): void {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const handlers = new Map<string, Set<(payload: unknown) => void>>();
+  /** What came a moment before the page listened. */
+  let early: Extract<ToPage, { type: "event" }>[] = [];
   let chords: KeyChord[] = [];
   /** Begins anywhere: an answer to the document before this one may still come, and must fit no request here. */
   let requests = Math.floor(Math.random() * 2 ** 52);
@@ -38,6 +47,10 @@ function connect(send: (message: FromPage) => void): void {
       const own = (payload: unknown) => handler(payload);
       const heard = handlers.get(channel) ?? new Set();
       handlers.set(channel, heard.add(own));
+      const missed = early.filter((event) => event.channel === channel);
+      early = early.filter((event) => event.channel !== channel);
+      // Once the page listens to all else, too.
+      if (missed.length > 0) queueMicrotask(() => missed.forEach(receive));
       return () => void heard.delete(own);
     },
   };
@@ -53,6 +66,7 @@ function connect(send: (message: FromPage) => void): void {
         waiting.delete(message.id);
         return;
       case "event":
+        if (!handlers.has(message.channel) && firstChannels.has(message.channel)) early.push(message);
         for (const handler of [...(handlers.get(message.channel) ?? [])]) {
           // One handler's failure must not keep the event from the others.
           try {
