@@ -180,12 +180,16 @@ test("what a page is told as soon as it has loaded waits until it listens", asyn
   const host = await startHost();
   try {
     const window = host.shell.windows.create({ width: 500, height: 400, bridge: true });
-    // It never listens to this by itself.
+    // It listens to none of these by itself.
     await window.loadPage("overlay");
-    window.send("mivo:composer-line", { text: "half a thought" });
+    for (const channel of ["mivo:busy", "mivo:event", "mivo:composer-line"]) window.send(channel, channel);
     const page = await host.page("overlay");
-    const heard = "new Promise((done) => mivo.onComposerLine(({ text }) => done(text)))";
-    expect(await page.evaluate(heard)).toBe("half a thought");
+    const heard = `new Promise((done) => {
+      const heard = [];
+      const hear = (channel) => heard.push(channel) === 3 && done(heard.join());
+      for (const name of ["onComposerLine", "onEvent", "onBusy"]) mivo[name](hear);
+    })`;
+    expect(await page.evaluate(heard)).toBe("mivo:busy,mivo:event,mivo:composer-line");
   } finally {
     await host.end();
   }

@@ -14,15 +14,17 @@ declare global {
   var mivoHostSend: ((message: string) => void) | undefined;
 }
 
+/** On these a page is told, as soon as it has loaded, what its window was opened for, and how that begins. */
+const firstChannels = new Set(
+  (Object.keys(pageEvents) as EventName[])
+    .filter((name) => pageEvents[name].onceLoaded || name === "event" || name === "busy")
+    .map(channelOf),
+);
+
 const post = globalThis.mivoHostSend;
 // Neither the page nor a frame inside it can speak past the bridge.
 delete globalThis.mivoHostSend;
 if (post && window.top === window) connect((message) => post(toWire(message)));
-
-/** On these a page is told, as soon as it has loaded, what its window was opened for. */
-const firstChannels = new Set(
-  (Object.keys(pageEvents) as EventName[]).filter((name) => pageEvents[name].onceLoaded).map(channelOf),
-);
 
 function connect(send: (message: FromPage) => void): void {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
@@ -47,13 +49,18 @@ function connect(send: (message: FromPage) => void): void {
       const own = (payload: unknown) => handler(payload);
       const heard = handlers.get(channel) ?? new Set();
       handlers.set(channel, heard.add(own));
-      const missed = early.filter((event) => event.channel === channel);
-      early = early.filter((event) => event.channel !== channel);
       // Once the page listens to all else, too.
-      if (missed.length > 0) queueMicrotask(() => missed.forEach(receive));
+      if (early.some((event) => event.channel === channel)) queueMicrotask(receiveEarly);
       return () => void heard.delete(own);
     },
   };
+
+  /** In their order. What still nobody hears goes on waiting. */
+  function receiveEarly(): void {
+    const events = early;
+    early = [];
+    events.forEach(receive);
+  }
 
   function receive(message: ToPage): void {
     switch (message.type) {
