@@ -380,6 +380,18 @@ describe("texts", () => {
     expect(draft("a")).toMatchObject({ text: "waits\n\ntyped", queue: [] });
   });
 
+  it("of a trigger go when the user begins anew, also after the page was loaded again", async () => {
+    const prefill = { text: "File ", prefillKey: "td_1", inputRange: { start: 5, end: 5 } };
+    answers.getSettings = () => settings(30);
+    await open();
+    main.send("onComposerPrefill", prefill);
+    root.saveDrafts();
+    answers.triggerDraftBootstrap = () => prefill;
+    await open();
+    await root.startNewChat();
+    expect(draft().text).toBe("");
+  });
+
   it("aren't stored while chats aren't kept, and go with a chat that is deleted", async () => {
     answers.getSettings = () => settings(30);
     answers.loadSession = (id: string) => ({ events: id === "deleted" ? [{ type: "error" }] : [] });

@@ -40,6 +40,8 @@ export function createTriggerActions(
       // A window that has just opened may have asked for the text before it was told that.
       const isUntouched = draftOf(store.get(), prefillKey).text === preparedText;
       if (isFilledIn && isUntouched) drafts.changeDraft({ text }, prefillKey);
+      // The page was loaded anew, and only knows what stands in the composer.
+      if (!isFilledIn) preparedText = text;
       return;
     }
     prefillGeneration++;
