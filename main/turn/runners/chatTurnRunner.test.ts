@@ -11,6 +11,7 @@ import {
 } from "../../../testing/services/modelService.ts";
 import { type TestTurnOptions, testTurns } from "../../../testing/turnServices.ts";
 import { rebuildConversation } from "../../core/sessions/conversation.ts";
+import { defaultSessionApproval, makeSessionApproval } from "../approval/sessionApproval.ts";
 import { createChatSession, createChatState } from "./chatSession.ts";
 import { type ChatTurnOptions, createChatTurnRunner } from "./chatTurnRunner.ts";
 import type { TurnMemory } from "./turnMemory.ts";
@@ -71,6 +72,21 @@ it("continues a stored chat after a restart", async () => {
       ["assistant_done", "Bread."],
     ]),
   );
+});
+
+it("another program's chat doesn't get what the user chose for their own next one", async () => {
+  service.answer(says("Soup."));
+  const chat = startChats();
+  const { choices } = chat.state;
+  const chosen = choices.set(null, {
+    model: "big",
+    folder: home,
+    approval: makeSessionApproval("accept-edits", home),
+  });
+  await chat.runChatTurn({ prompt: "What is there?", forceNew: true, quiet: true });
+  const { approval, model } = choices.of(chat.state.currentSession?.id ?? "");
+  expect([approval, model]).toEqual([defaultSessionApproval, ""]);
+  expect(choices.of(null)).toEqual(chosen);
 });
 
 it("stores again from the next turn on what a cleanup removed while it was open", async () => {

@@ -107,14 +107,15 @@ function startSession(
   { services, state, onNewSession }: ChatTurnOptions,
   request: ChatTurnRequest,
 ): ChatSession {
-  const { capture, sessionContext, sessionMeta, modelOverride, cwdOverride } = request;
+  const { capture, sessionContext, sessionMeta, modelOverride, cwdOverride, quiet } = request;
   const { autoApproveReads, allowlist } = services.settings();
   const context = capture?.context ?? sessionContext ?? services.baseContext();
   const { choices } = state;
-  const model = modelOverride || choices.of(null).model;
+  // What the user chose for their next chat is for no other program, least of all edits that don't ask.
+  const model = modelOverride || (quiet ? "" : choices.of(null).model);
   const id = services.createSession({ capture, context, meta: sessionMeta, model, announce: true });
   const session = createChatSession({ id, context, autoApproveReads, allowlist: [...allowlist] });
-  choices.adopt(id);
+  if (!quiet) choices.adopt(id);
   choices.set(id, { model, ...(cwdOverride && { folder: cwdOverride }) });
   onNewSession?.(session);
   return session;
