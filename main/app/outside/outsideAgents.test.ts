@@ -167,6 +167,19 @@ test("an agent's chats take neither the keyboard nor the place of the one that w
   expect(await page.pendingApprovals()).toMatchObject({ sessionId, busy: true });
   const beside = { prompt: "Mine beside", background: true };
   expect(await answerOf(client, "mivo_start_session", beside)).toEqual({ ok: true, background: true });
+
+  // An agent's chat may have to wait for the window, and the user has begun one of theirs meanwhile.
+  const stopped = next(page.onBusy, ({ busy }) => !busy);
+  await page.stop();
+  await stopped;
+  if (window) window.pageLoading = true;
+  expect(await answerOf(client, "mivo_start_session", { prompt: "Mine late" })).toMatchObject({ ok: true });
+  program.service.answer({ ...says("Too late."), delayMs: 60_000 });
+  await page.startChat("My own");
+  const own = await page.pendingApprovals();
+  expect(own.busy).toBe(true);
+  await window?.loadPage("chat");
+  expect(await page.pendingApprovals()).toEqual(own);
 });
 
 test("what loosens the program's own rules needs the user's word, but an agent may end its own access", async () => {

@@ -58,8 +58,8 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
     const startsNew = Boolean(capture) || forceNew;
     const isTrigger = Boolean(sessionMeta.trigger);
     if (startsNew && !isTrigger) options.cancelTriggerDraft?.();
-    if (startsNew && isTrigger && state.currentSession?.busy) {
-      // Nothing that fires by itself ends what the user waits for.
+    if (startsNew && (isTrigger || quiet) && state.currentSession?.busy) {
+      // Nothing that begins without the user ends what they wait for.
       if (!options.runInBackground) return busy;
       options.runInBackground(request);
       return { ok: true, done };
