@@ -21,8 +21,11 @@ test.each(["its window is closed", "Ctrl+C is pressed"])(
         TMPDIR: temporary,
         MORVANE_MIVO_BROWSER: browserForTests(folder),
       },
-      stdio: "ignore",
+      stdio: ["ignore", "pipe", "pipe"],
     });
+    // Like a terminal that was closed: what the program says reaches nobody.
+    demo.stdout.destroy();
+    demo.stderr.destroy();
     onTestFinished(() => void demo.kill("SIGKILL"));
     const ended = once(demo, "exit");
     await until(() => readdirSync(temporary).length > 0, "the demo's folder");

@@ -433,7 +433,12 @@ function hearProcess(onSignal: () => void, onError: (error: unknown) => void): (
   const signals = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
   for (const signal of signals) process.on(signal, onSignal);
   process.on("uncaughtException", onError);
+  // Who read what the program says may have gone, like a terminal that was closed. To say so would fail as well.
+  const outputs = [process.stdout, process.stderr];
+  const ignore = () => {};
+  for (const output of outputs) output.on("error", ignore);
   return () => {
+    for (const output of outputs) output.off("error", ignore);
     for (const signal of signals) process.off(signal, onSignal);
     process.off("uncaughtException", onError);
   };
