@@ -7,6 +7,7 @@ const armour = [
   "b3BlbnNzaC1r",
   "-----END OPENSSH PRIVATE KEY-----",
 ].join("\n");
+const githubToken = `github_pat_${"1a".repeat(11)}_${"2b".repeat(20)}`;
 const jwt = `eyJhbGciOiJIUzI1NiJ9.${"a".repeat(12)}.sig_nature`;
 
 test.each([
@@ -123,6 +124,7 @@ test.each([
   ['"access_token": "8f14e45fceea167a"', "8f14e45fceea167a", "secret"],
   ["> Authorization: Bearer abcdef0123", "abcdef0123", "secret"],
   ["origin\thttps://ann:pw@git.test/a.git (push)", "pw@git.test", "login"],
+  [`origin\thttps://${githubToken}@github.com/a.git`, githubToken, "github"],
   [armour, armour, "privatekey"],
   [`key ${jwt}`, jwt, "jwt"],
 ])("the output of tools loses what is a secret beyond doubt: %s", (text, secret, label) => {

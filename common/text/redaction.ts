@@ -45,7 +45,7 @@ const keyRules: readonly Rule[] = [
   { label: "privatekey", begins: keyBegin, read: readArmour },
   { label: "jwt", begins: /\beyJ/g, read: readWebToken },
   pattern("apikey", /\b[scp]k-[A-Za-z0-9_-]{16,}/g),
-  pattern("github", /\bgh[pousr]_[A-Za-z0-9]{20,}\b/g),
+  pattern("github", /\b(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,})\b/g),
   pattern("aws", /\bAKIA[A-Z0-9]{16}\b/g),
   pattern("slack", /\bxox[bapsr]-[A-Za-z0-9-]{10,}/g),
   pattern("google", /\bAIza[A-Za-z0-9_-]{20,}/g),
