@@ -28,6 +28,8 @@ export interface NativeDesktop {
   openNotices?(): Promise<NativeNotify>;
   /** Tells whenever the screen is locked or unlocked. */
   onLock?(listener: (locked: boolean) => void): Promise<Unsubscribe>;
+  /** Completes once the service that keeps the user's secrets can answer; fails where there is none. */
+  keychainReady?(): Promise<void>;
   /** Keeps the system from standby; left out where a program of the system does that. */
   keepAwake?(): Promise<Unsubscribe>;
   /** Gives back keys, tray icons and connections. */

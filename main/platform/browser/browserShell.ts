@@ -388,7 +388,10 @@ export function createBrowserShell({
       // The system asks when a page first listens.
       askMicrophone: async () => (await connectedWindow()?.runFocused(tryMicrophone)) === true,
     },
-    secureStorage: createSecureStorage({ serviceName: id }),
+    secureStorage: createSecureStorage({
+      serviceName: id,
+      keychainReady: async () => (await desktop()).keychainReady?.(),
+    }),
     clipboard: createClipboard({ platform, window: connectedWindow }),
     images,
     displays: createDisplays({

@@ -25,6 +25,27 @@ test("a sealed text opens again in a later run, and not when changed", async () 
   expect(() => later.open(sealed)).toThrow();
 });
 
+test("the keychain is opened only once it can answer, and not at all where there is none", async () => {
+  const opened: string[] = [];
+  const storageOf = (name: string, keychainReady: () => Promise<void>) =>
+    createSecureStorage({
+      serviceName: "t",
+      keychainReady,
+      openEntry() {
+        opened.push(name);
+        return keychain()();
+      },
+    });
+  let answer = () => {};
+  const slow = storageOf("slow", () => new Promise((resolve) => (answer = resolve)));
+  const asked = slow.ask();
+  const missing = storageOf("missing", () => Promise.reject(new Error("No such service")));
+  expect(await missing.ask()).toBe(false);
+  expect([opened, slow.available]).toEqual([[], null]);
+  answer();
+  expect([await asked, opened]).toEqual([true, ["slow"]]);
+});
+
 test.each([
   [
     "can't be reached",

@@ -12,6 +12,8 @@ export interface KeyEntry {
 export interface SecureStorageOptions {
   /** The name under which the key stands in the keychain. */
   serviceName: string;
+  /** Waited for before the entry is opened, which would stop the whole program until the keychain answers. */
+  keychainReady?: () => Promise<void>;
   openEntry?: () => KeyEntry;
 }
 
@@ -23,6 +25,7 @@ const tagBytes = 16;
 /** What the keychain answers the first time holds for the whole run. */
 export function createSecureStorage({
   serviceName,
+  keychainReady = async () => {},
   openEntry = () => systemEntry(serviceName),
 }: SecureStorageOptions): ShellSecureStorage {
   let key: Buffer | null = null;
@@ -30,7 +33,10 @@ export function createSecureStorage({
   let asked: Promise<boolean> | null = null;
 
   async function ask(): Promise<boolean> {
-    key = await readOrMakeKey(openEntry);
+    key = await keychainReady().then(
+      () => readOrMakeKey(openEntry),
+      () => null,
+    );
     available = key !== null;
     return available;
   }

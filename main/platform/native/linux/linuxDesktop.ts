@@ -59,6 +59,10 @@ export async function openLinuxDesktop({
       hearSignals(await bus.get(), { member: "ActiveChanged" }, ({ interface: from, body: [isActive] }) => {
         if (from.endsWith(".ScreenSaver")) listener(isActive === true);
       }),
+    async keychainReady() {
+      const connection = await bus.get().catch(() => null);
+      await connection?.invoke(readKeychain);
+    },
     async close() {
       x11?.close();
       await wayland?.close();
@@ -67,6 +71,16 @@ export async function openLinuxDesktop({
     },
   };
 }
+
+/** Nobody is asked for this. At login the service may still have to start, which takes as long as it takes. */
+const readKeychain = {
+  destination: "org.freedesktop.secrets",
+  path: "/org/freedesktop/secrets",
+  interface: "org.freedesktop.Secret.Service",
+  member: "ReadAlias",
+  signature: "s",
+  body: ["default"],
+};
 
 async function openX11(
   displayName: string,

@@ -303,3 +303,33 @@ test("the screen saver of any desktop tells of locks", async () => {
   await until(() => locks.length === 2, "the locks");
   expect(locks).toEqual([true, false]);
 });
+
+test("a keychain whose service is still starting is waited for", async () => {
+  let start = () => {};
+  const started = new Promise<void>((resolve) => {
+    start = resolve;
+  });
+  const happened: string[] = [];
+  const secrets = defineInterface({
+    name: "org.freedesktop.Secret.Service",
+    methods: {
+      ReadAlias: {
+        in: { name: "s" },
+        out: { collection: "o" },
+        async handler() {
+          happened.push("asked");
+          await started;
+          return "/";
+        },
+      },
+    },
+  });
+  await service.ownName("org.freedesktop.secrets");
+  await service.export("/org/freedesktop/secrets", secrets);
+  const ready = (await open()).keychainReady?.().then(() => happened.push("ready"));
+  await until(() => happened.length > 0, "the question");
+  happened.push("started");
+  start();
+  await ready;
+  expect(happened).toEqual(["asked", "started", "ready"]);
+});
