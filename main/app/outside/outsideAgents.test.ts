@@ -145,6 +145,8 @@ test("an agent's chats take neither the keyboard nor the place of the one that w
   const client = await outsideAgent();
   const window = program.shell.windowOf("chat");
   const isAside = () => window?.visible === true && !window.focused;
+  const { triggers } = await page.saveTrigger({ name: "Bug", prompt: "File {input}" });
+  await page.pullTrigger(triggers[0]?.id ?? "");
   window?.minimize();
   for (const [name, args] of [
     ["mivo_start_investigation", {}],
@@ -157,6 +159,11 @@ test("an agent's chats take neither the keyboard nor the place of the one that w
     if (name !== "mivo_start_session") await idle;
     expect([name, isAside()]).toEqual([name, true]);
   }
+  const idle = next(page.onBusy, ({ busy }) => !busy);
+  await answerOf(client, "mivo_start_session", { prompt: "Hello" });
+  await idle;
+  // What the user is writing meanwhile is theirs.
+  expect(await page.triggerDraftBootstrap()).toMatchObject({ text: "File " });
 
   program.service.answer({ ...says("Too late."), delayMs: 60_000 });
   const running = next(page.onBusy);

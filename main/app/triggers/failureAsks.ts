@@ -30,8 +30,8 @@ export function registerFailureAsks(
     // What fails has to do with the work that goes on.
     const current = chats.currentSession();
     const cwdOverride = current?.busy ? current.workingDirectory?.path : null;
-    cancelTriggerDraft(chats.triggerDraftStore);
     const isPage = shell.windows.ofSender(sender) !== null;
+    if (isPage) cancelTriggerDraft(chats.triggerDraftStore);
     showChatWindow({ quiet: !isPage });
     if (!windows.get("chat")) return { ok: false, error: "chat-unavailable" } as const;
     const asked = { ...request, sessionContext: context, ...(cwdOverride && { cwdOverride }) };

@@ -56,10 +56,10 @@ export function createChatTurnRunner(options: ChatTurnOptions): ChatTurnRunner {
       return { ok: true, done };
     }
     const startsNew = Boolean(capture) || forceNew;
-    const isTrigger = Boolean(sessionMeta.trigger);
-    if (startsNew && !isTrigger) options.cancelTriggerDraft?.();
-    if (startsNew && (isTrigger || quiet) && state.currentSession?.busy) {
-      // Nothing that begins without the user ends what they wait for.
+    // A trigger may fire by itself, and another program may ask: neither ends what the user waits for or is writing.
+    const isAside = Boolean(sessionMeta.trigger) || quiet;
+    if (startsNew && !isAside) options.cancelTriggerDraft?.();
+    if (startsNew && isAside && state.currentSession?.busy) {
       if (!options.runInBackground) return busy;
       options.runInBackground(request);
       return { ok: true, done };
