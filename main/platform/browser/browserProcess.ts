@@ -60,13 +60,14 @@ export async function startBrowser({
   if (given.WAYLAND_DISPLAY) await desktop();
   // Else what a crash leaves behind would lie with that of the user's browser.
   const env = { ...given, BREAKPAD_DUMP_LOCATION: join(profile, "Crash Reports") };
-  // Chromium refuses to start as root with its sandbox, and warns in each window unless it is told to be a test.
-  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+  // Chromium refuses to start as root with its sandbox.
+  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   // On Wayland the desktop lets nobody change a window, but those that it shows by X11.
   const platform = given.WAYLAND_DISPLAY && given.DISPLAY ? ["--ozone-platform=x11"] : [];
   // Its windows need no network, which it would use to call its makers at each start.
   const network = keepsNothing ? [] : ["--host-resolver-rules=MAP * ~NOTFOUND"];
-  const common = [...asRoot, ...platform, ...network, `--user-data-dir=${profile}`];
+  // Told to be a test, it warns in no window of such switches.
+  const common = ["--test-type", ...asRoot, ...platform, ...network, `--user-data-dir=${profile}`];
   // The first lets the browser live on without windows, too, though its name speaks of tests.
   // Without a size the window is as high as the screen, which KDE takes for maximised, and keeps so.
   const begin = hasFirstPage
