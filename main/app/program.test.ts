@@ -89,6 +89,14 @@ test("with a locked keyring the window opens and says so, and the program connec
   expect(service.requests.at(-1)?.headers.authorization).toBe("Bearer own-key");
 });
 
+test("a keyring that can't be opened this time takes no account away", async () => {
+  const account = { name: "Ada", email: "", workspace: "", avatar: "" };
+  const stored = { onboarded: true, managementTokenEnc: "c2VhbGVk", account };
+  writeFileSync(join(folder, "data/settings.json"), JSON.stringify(stored));
+  const page = await program.start({}, { complete: false });
+  expect(await page.getSettings()).toMatchObject({ configured: true, account });
+});
+
 test("a chat that can't be stored is refused with the reason", async () => {
   writeFileSync(join(folder, "data/sessions"), "");
   const page = await started();

@@ -129,8 +129,9 @@ export function startSettings(
 /** Connects to the model service, now that all who want to hear of it are there. */
 export function connectModel({ store, model, tryToSave }: SettingsArea): void {
   const { apiKey, managementToken } = model.rebuildModelClient();
-  // A key of its own doesn't belong to the account that once signed in.
-  const { account, lockedSecrets } = store.load();
-  if (apiKey && !managementToken && account && lockedSecrets.length === 0) tryToSave({ account: null });
+  // A key of its own doesn't belong to the account that once signed in. That one's token may only be sealed for now.
+  const { account, lockedSecrets, credentialsSealed } = store.load();
+  const isSignedOut = !managementToken && lockedSecrets.length === 0 && !credentialsSealed;
+  if (apiKey && account && isSignedOut) tryToSave({ account: null });
   model.startModelWarmTimer();
 }
