@@ -164,7 +164,8 @@ test("a message about the program opens the form, and a complaint isn't filed in
   });
   expect(program.service.chats()).toEqual([]);
 
-  program.service.answer(callsTools(["run_command", { command: "gh issue create -t x" }]), says("Sent it?"));
+  const call = { command: "gh issue create -t x", cwd: program.folder };
+  program.service.answer(callsTools(["run_command", call]), says("Sent it?"));
   const done = next(page.onBusy, ({ busy }) => !busy);
   const denied = next(page.onEvent, ({ event }) => event.type === "tool_result");
   await page.startChat("the stop button is broken, can you file a bug");

@@ -74,7 +74,7 @@ it("continues a stored chat after a restart", async () => {
   );
 });
 
-it("another program's chat doesn't get what the user chose for their own next one", async () => {
+it("another program's chat edits nothing unasked, whatever the user chose for their own next one", async () => {
   service.answer(says("Soup."));
   const chat = startChats();
   const { choices } = chat.state;
@@ -84,8 +84,10 @@ it("another program's chat doesn't get what the user chose for their own next on
     approval: makeSessionApproval("accept-edits", home),
   });
   await chat.runChatTurn({ prompt: "What is there?", forceNew: true, quiet: true });
-  const { approval, model } = choices.of(chat.state.currentSession?.id ?? "");
-  expect([approval, model]).toEqual([defaultSessionApproval, ""]);
+  expect(choices.of(chat.state.currentSession?.id ?? "")).toEqual({
+    ...chosen,
+    approval: defaultSessionApproval,
+  });
   expect(choices.of(null)).toEqual(chosen);
 });
 

@@ -111,11 +111,13 @@ function startSession(
   const { autoApproveReads, allowlist } = services.settings();
   const context = capture?.context ?? sessionContext ?? services.baseContext();
   const { choices } = state;
-  // What the user chose for their next chat is for no other program, least of all edits that don't ask.
-  const model = modelOverride || (quiet ? "" : choices.of(null).model);
+  const next = choices.of(null);
+  const model = modelOverride || next.model;
   const id = services.createSession({ capture, context, meta: sessionMeta, model, announce: true });
   const session = createChatSession({ id, context, autoApproveReads, allowlist: [...allowlist] });
-  if (!quiet) choices.adopt(id);
+  // Edits that don't ask are for the user's own next chat, and for none that another program begins before it.
+  if (quiet) choices.set(id, { folder: next.folder });
+  else choices.adopt(id);
   choices.set(id, { model, ...(cwdOverride && { folder: cwdOverride }) });
   onNewSession?.(session);
   return session;
