@@ -38,6 +38,8 @@ const question = `
 process.stdin.resume().on("end", () => process.kill(process.pid, "SIGKILL"));
 const path = process.argv[1];
 require("node:fs").stat(path, (error, found) => {
-  const reason = error ? error.message : found.isDirectory() ? "" : path + " is not a folder";
+  const isMissing = error?.code === "ENOENT" || error?.code === "ENOTDIR";
+  const reason = isMissing ? "There is no folder " + path : error ? error.message
+    : found.isDirectory() ? "" : path + " is not a folder";
   process.stdout.write(JSON.stringify({ ...found, reason }), () => process.exit());
 });`;

@@ -112,7 +112,12 @@ function DecisionsElsewhere({ root }: { root: ChatRoot }) {
   const waitedMs = useWaitedTimer(pending > 0);
   if (pending === 0 || !first) return null;
   return (
-    <PendingDecisionBanner waitedMs={waitedMs} pending={pending} onReveal={() => void root.bringUp(first)} />
+    <PendingDecisionBanner
+      isElsewhere
+      waitedMs={waitedMs}
+      pending={pending}
+      onReveal={() => void root.bringUp(first)}
+    />
   );
 }
 

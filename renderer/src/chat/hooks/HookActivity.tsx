@@ -6,7 +6,7 @@ import { ArrowLeft, Webhook } from "../../../shared/controls/icons.ts";
 import { usePageApi } from "../../../shared/state/pageApi.ts";
 import { InvocationRow } from "./HookPieces.tsx";
 import styles from "./Hooks.module.css";
-import { missingTranscriptText } from "./model/hookWords.ts";
+import { discardText } from "./model/hookWords.ts";
 
 export interface HookActivityProps {
   hookId: string;
@@ -62,7 +62,9 @@ export function HookActivity({ hookId, onOpenSession, onClose }: HookActivityPro
                 run={run}
                 words={dotWords}
                 disabled={!hasTranscript}
-                title={hasTranscript ? "Open transcript" : missingTranscriptText(run)}
+                title={
+                  hasTranscript ? "Open transcript" : discardText(run) || "Transcript is not available yet"
+                }
                 onOpen={openRun}
               />
             );

@@ -45,15 +45,17 @@ export const invocationStatusLabel: Record<InvocationStatusView, string> = {
   discarded: "Discarded",
 };
 
-const refusalTexts: Partial<Record<string, string>> = {
+const discardTexts: Partial<Record<string, string>> = {
   "queue-full": "Not run: too many events were waiting",
   "rate-limit": "Not run: the hook had reached its limit for an hour",
   cooldown: "Not run: the pause after the run before was not over",
+  "stopped before execution": "Not run: the hook was paused or Mivo closed before its turn came",
+  "interrupted by restart": "Mivo closed before it was over",
 };
 
-/** Why a run has no chat to open. */
-export function missingTranscriptText({ outcome }: Pick<HookInvocationView, "outcome">): string {
-  return refusalTexts[outcome] ?? "Transcript is not available yet";
+/** Why an event led to nothing; empty when it may have. */
+export function discardText({ status, outcome }: Pick<HookInvocationView, "status" | "outcome">): string {
+  return (status === "discarded" && discardTexts[outcome]) || "";
 }
 
 export type Activity = "working" | "unread" | "viewed";

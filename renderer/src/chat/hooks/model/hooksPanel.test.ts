@@ -6,7 +6,7 @@ import type {
 } from "../../../../../common/hooks/hookViews.ts";
 import { fakeMain } from "../../../../../testing/fakeMain.ts";
 import { createHooksPanel } from "./hooksPanel.ts";
-import { durationText, foundHooks, hookSourceLine, missingTranscriptText } from "./hookWords.ts";
+import { discardText, durationText, foundHooks, hookSourceLine } from "./hookWords.ts";
 
 const detail = (id: string, patch: Partial<HookDetail> = {}) =>
   ({
@@ -33,11 +33,11 @@ test.each([
   [10_000, "10 s"],
 ])("a run of %s milliseconds took %s", (ms, text) => expect(durationText(ms)).toBe(text));
 
-test("an event that wasn't taken says why", () => {
-  const texts = ["queue-full", "stopped before execution"].map((outcome) =>
-    missingTranscriptText({ outcome }),
+test("an event that led to nothing says why", () => {
+  expect(discardText({ status: "discarded", outcome: "queue-full" })).toBe(
+    "Not run: too many events were waiting",
   );
-  expect(texts).toEqual(["Not run: too many events were waiting", "Transcript is not available yet"]);
+  expect(discardText({ status: "queued", outcome: "" })).toBe("");
 });
 
 test("hooks are found by their schedule, too, and what outsiders wrote stands in quotes", () => {
@@ -80,6 +80,25 @@ test("a new hook is saved as it was filled in, and approvals are shared only wit
     ],
   ]);
   expect(panel.store.get()).toMatchObject({ view: "detail", notice: "Hook created and enabled.", busy: "" });
+});
+
+test("a hook whose folder can't be watched isn't said to be on, neither when it is made nor when it is resumed", async () => {
+  const paused = () => detail("a", { name: "Scans", status: "paused" });
+  const { api } = fakeMain({
+    createHook: paused,
+    resumeHook: paused,
+    getHook: paused,
+    listHooks: () => [],
+    hookInvocations: () => [],
+  });
+  const panel = createHooksPanel(api, async () => true);
+  panel.create();
+  await panel.save();
+  const error = expect.stringContaining("Scans is paused, as Mivo can't watch its folder.");
+  expect(panel.store.get()).toMatchObject({ notice: "Hook created.", error });
+  panel.showList();
+  await panel.switchHook(paused());
+  expect(panel.store.get().error).toEqual(error);
 });
 
 test("a change reads the open hook with its runs anew, and an answer for another one comes too late", async () => {

@@ -174,12 +174,15 @@ export function createHooksPanel(api: PageApi, ask: (question: string) => Promis
         const input = hookInputOf(form);
         const isEdit = view === "edit" && edited !== null;
         const hook = isEdit ? await api.updateHook(edited.id, input) : await api.createHook(input);
+        const wasPaused = isEdit && edited.status === "paused";
+        const error = wasPaused ? "" : unheardText(hook);
         selected = hook.id;
         store.set({
           view: "detail",
           hook,
           step: 0,
-          notice: isEdit ? "Hook updated." : "Hook created and enabled.",
+          notice: isEdit ? "Hook updated." : error ? "Hook created." : "Hook created and enabled.",
+          error,
           ...(!isEdit && { invocations: [] }),
         });
         await refresh();
@@ -187,9 +190,11 @@ export function createHooksPanel(api: PageApi, ask: (question: string) => Promis
     },
     async switchHook({ id, name, status }) {
       const isActive = status === "active";
-      await act(id, `Could not ${isActive ? "pause" : "resume"} ${name}.`, async () =>
-        take(await (isActive ? api.pauseHook(id) : api.resumeHook(id))),
-      );
+      await act(id, `Could not ${isActive ? "pause" : "resume"} ${name}.`, async () => {
+        const hook = await (isActive ? api.pauseHook(id) : api.resumeHook(id));
+        take(hook);
+        if (!isActive) store.set({ error: unheardText(hook) });
+      });
     },
     async test() {
       const { hook } = store.get();
@@ -268,4 +273,11 @@ export function createHooksPanel(api: PageApi, ask: (question: string) => Promis
     },
   };
   return panel;
+}
+
+/** For a hook that should be on: the program pauses it at once when it can't watch its folder. */
+function unheardText({ name, status }: HookSummary): string {
+  return status === "paused"
+    ? `${name} is paused, as Mivo can't watch its folder. Make sure that the folder is there, then choose Resume.`
+    : "";
 }
