@@ -19,6 +19,8 @@ const notificationKinds = [
   "WATCH_FAILED",
   "WATCH_EXPIRED",
   "HOOK_PAUSED",
+  "SKILL_DRAFTED",
+  "SKILL_NOT_DRAFTED",
   "PERSONAL_INTERRUPT",
   "PERSONAL_BRIEF",
 ] as const;
@@ -31,7 +33,7 @@ export interface NotificationItem {
   kind: NotificationKind;
   title: string;
   detail: string;
-  /** "session:<id>", "job:<id>", "home", "settings", "settings:proactive", an address on the web, or empty. */
+  /** "session:<id>", "job:<id>", "hook:<id>", "home", "settings", "settings:proactive", "settings:skills", an address on the web, or empty. */
   link: string;
   /** Of an event that the user can say something to, and what they said. */
   eventId?: string;

@@ -58,7 +58,7 @@ export function startHooks(program: Program, options: HooksOptions): void {
       hookDispatcher.stop(id, { abort: false });
       notifyHookChanged(id, "paused");
       const title = `Hook paused: ${name}`;
-      notifications.add({ kind: "HOOK_PAUSED", title, detail: reason, link: "settings" });
+      notifications.add({ kind: "HOOK_PAUSED", title, detail: reason, link: `hook:${id}` });
     },
     log: writeLog,
   });

@@ -436,7 +436,7 @@ describe("a notice", () => {
 describe("a notice behind the bell", () => {
   const feed = (unreadCount: number) => ({ notifications: [{ ts: "2031" }, { ts: "2030" }], unreadCount });
 
-  it("is seen once the list is opened, and leads to its chat", async () => {
+  it("is seen once the list is opened, and leads to what it tells of", async () => {
     answers.markNotificationsSeen = () => feed(0);
     main.tell("onNotifications", feed(2));
     for (const open of [true, false, true]) {
@@ -446,6 +446,8 @@ describe("a notice behind the bell", () => {
     expect(main.called("markNotificationsSeen")).toEqual([["2031"]]);
     root.openNotificationLink("session:b");
     expect(state()).toMatchObject({ showNotifications: false, shownSession: "b" });
+    root.openNotificationLink("hook:h1");
+    expect(state().settingsOpening).toEqual({ page: "tools:hooks", item: "h1" });
   });
 });
 
