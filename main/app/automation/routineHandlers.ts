@@ -52,11 +52,11 @@ export function registerRoutineIpc(
     const { allowlist } = services.settings();
     return toolRuleAllowed(toolName, allowlist, tools.current().describe(toolName)) ? "pinned" : "skill";
   };
+  /** Not as stored, where each run moves its routine: a second press of a button would run another one. */
   const routinesListView = (): { routines: ListedRoutine[] } => ({
-    routines: (engine?.list() ?? []).map((routine) => ({
-      ...routine,
-      ladderState: routineLadderState(routine),
-    })),
+    routines: (engine?.list() ?? [])
+      .map((routine) => ({ ...routine, ladderState: routineLadderState(routine) }))
+      .sort((one, other) => one.createdAt - other.createdAt),
   });
   const routineCatalogView = (): { catalog: CatalogRoutine[] } => ({
     catalog: shared

@@ -100,6 +100,11 @@ test("a sentence becomes a routine, which others can have, and none replaces ano
     routine: { id: "look_2" },
   });
 
+  // A run keeps its place, so that a second press doesn't run its neighbour.
+  expect(await page.attemptRoutine({ id: "look", dryRun: false })).toMatchObject({
+    routines: [{ id: "look", lastFiredAt: expect.any(Number) }, { id: "look_2" }],
+  });
+
   const exported = await page.exportRoutine("look");
   const bundle = exported.ok && exported.bundle;
   expect(await page.deleteRoutine("look")).toMatchObject({ ok: true, routines: [{ id: "look_2" }] });
