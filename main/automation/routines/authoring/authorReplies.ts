@@ -1,5 +1,5 @@
 /** What authors of routines answer. It is only data: tools that don't exist are dropped, and nothing here runs. */
-import { isRecord, parseJson, type UnknownRecord } from "../../../../common/records.ts";
+import { isRecord, parseJson, recordOf, type UnknownRecord } from "../../../../common/records.ts";
 import type { Routine, RoutinePatch } from "../../../../common/routines/routine.ts";
 import { routineNameFromSentence } from "../../../../common/routines/routineName.ts";
 import { normalizeRoutine, normalizeRoutineSteps } from "../plan/routineRecords.ts";
@@ -68,6 +68,8 @@ export function patchesFromReply(parsed: unknown, { routine, step, tools }: Patc
   const alternatives = [parsed, named, candidates].find(Array.isArray) ?? [];
   const hasTool = knownTools(tools);
   const parameters = new Set(routine.parameters.map(({ name }) => name));
+  // Not all authors say again where the step works.
+  const folder = step.args.cwd ? { cwd: step.args.cwd } : {};
   const patches: RoutinePatch[] = [];
   for (const alternative of alternatives.filter(isRecord)) {
     if (patches.length === maxPatches) break;
@@ -75,7 +77,10 @@ export function patchesFromReply(parsed: unknown, { routine, step, tools }: Patc
     if (!label || patches.some((patch) => patch.label === label)) continue;
     const { step: given } = alternative;
     const [patched] = hasTool(given)
-      ? normalizeRoutineSteps([{ ...given, id: step.id }], parameters)
+      ? normalizeRoutineSteps(
+          [{ ...given, id: step.id, args: { ...folder, ...recordOf(given.args) } }],
+          parameters,
+        )
       : [given === null ? null : undefined];
     if (patched === undefined || asksForResults(patched)) continue;
     patches.push({ id: `${step.id}-author-${patches.length + 1}`, label, step: patched });

@@ -143,10 +143,13 @@ test("authors may only mend the failed step, in three ways and with tools that t
     { label: "e", step: null },
   ];
   const { patch } = createRoutineAuthor({ morvane: async () => JSON.stringify({ patches }) });
-  const [step] = routine.steps;
-  if (!step) throw new Error("There is no step.");
+  const step = { id: "s1", tool: "look", args: { path: "a", cwd: "/work" } };
   expect(await patch({ routine, step, outcome: {} as RoutineRunOutcome, tools })).toEqual([
-    { id: "s1-author-1", label: "morvane: a", step: { id: "s1", tool: "list_dir", args: { all: true } } },
+    {
+      id: "s1-author-1",
+      label: "morvane: a",
+      step: { id: "s1", tool: "list_dir", args: { all: true, cwd: "/work" } },
+    },
     { id: "s1-author-2", label: "morvane: c", step: null },
     { id: "s1-author-3", label: "morvane: d", step: null },
   ]);
