@@ -229,14 +229,21 @@ test("only the program's own pages play sound without a click", async () => {
   }
 });
 
-test("a browser that crashes is told of, and the next window starts another", async () => {
+test("a page or a browser that crashes is told of, and the next window starts another", async () => {
   const host = await startHost();
   try {
     const gone: string[] = [];
     host.shell.app.on("helperProcessGone", (type) => gone.push(type));
+    host.shell.app.on("pageProcessGone", (reason) => gone.push(reason));
     const window = host.shell.windows.create({ width: 500, height: 400, bridge: true });
     await window.loadPage("chat");
+    window.on("pageGone", () => gone.push("page"));
     const crashing = await connectToBrowser(host.folder);
+    const page = await (await pageNamed(crashing, "chat")).createCDPSession();
+    page.send("Page.crash").catch(() => {});
+    await until(() => gone.length > 1, "the report of the page");
+    expect(gone.splice(0)).toEqual(["page", "crashed"]);
+
     const { processInfo } = await (await crashing.target().createCDPSession()).send(
       "SystemInfo.getProcessInfo",
     );

@@ -79,7 +79,7 @@ export class TestWindow implements ShellWindow {
     // What a page registered ends with it.
     this.#pageEvents = new Emitter();
     this.pageLoading = true;
-    this.#events.emit("pageLoading");
+    this.#events.emit("pageGone");
     await new Promise((resolve) => setImmediate(resolve));
     if (this.destroyed) throw new Error("The window was closed.");
     this.pageLoading = false;

@@ -193,7 +193,8 @@ export interface ShellWindow {
 export interface WindowEvents {
   /** The first page can be shown without a flash. */
   readyToShow: [];
-  pageLoading: [];
+  /** What the page held and was doing is lost: another one loads, or it crashed. */
+  pageGone: [];
   pageLoaded: [];
   moved: [];
   resized: [];

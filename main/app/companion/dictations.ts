@@ -123,7 +123,7 @@ export function createDictations(
           },
           env,
         });
-        const listeners = [owner.on("closed", stop), owner.on("pageLoading", stop)];
+        const listeners = [owner.on("closed", stop), owner.on("pageGone", stop)];
         const dictation = { ...stream, owner, words, tellOwner, stop };
         function stop(): void {
           for (const end of listeners) end();

@@ -26,10 +26,7 @@ export function createSpeakers({ quiet, onChange }: SpeakersOptions) {
     /** The window may speak once this ends. */
     async begin(window: ShellWindow): Promise<void> {
       if (!speakers.has(window)) {
-        const listeners = [
-          window.on("closed", () => end(window)),
-          window.on("pageLoading", () => end(window)),
-        ];
+        const listeners = [window.on("closed", () => end(window)), window.on("pageGone", () => end(window))];
         speakers.set(window, () => {
           for (const stop of listeners) stop();
         });

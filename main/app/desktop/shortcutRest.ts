@@ -14,7 +14,7 @@ export function createShortcutRest({ shell, pages }: Program, onChange: () => vo
       onChange();
     };
     // A page that is gone can't tell that it has ended.
-    const stops = [window.on("pageLoading", end), window.on("closed", end)];
+    const stops = [window.on("pageGone", end), window.on("closed", end)];
     wake = end;
     onChange();
   });

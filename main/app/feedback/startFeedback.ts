@@ -85,7 +85,7 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
     if (window && !holders.has(window)) {
       holders.add(window);
       // A form that goes with its page doesn't say that it was closed.
-      for (const event of ["pageLoading", "closed"] as const) window.on(event, () => files.drop());
+      for (const event of ["pageGone", "closed"] as const) window.on(event, () => files.drop());
     }
     return files.keep(piece);
   });

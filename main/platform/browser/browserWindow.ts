@@ -309,7 +309,10 @@ export class BrowserWindow implements ShellWindow {
 
   async #watch(session: DevtoolsSession): Promise<void> {
     void session.ended.then(() => this.#closedByUser());
-    session.on("Inspector.targetCrashed", () => this.#host.onPageCrashed());
+    session.on("Inspector.targetCrashed", () => {
+      this.#events.emit("pageGone");
+      this.#host.onPageCrashed();
+    });
     let isBlank = true;
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
@@ -384,7 +387,7 @@ export class BrowserWindow implements ShellWindow {
 
   #startLoading(): void {
     this.pageLoading = true;
-    this.#events.emit("pageLoading");
+    this.#events.emit("pageGone");
   }
 
   #nextLoad(): Promise<void> {

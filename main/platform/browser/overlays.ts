@@ -24,7 +24,7 @@ export function createOverlays(): Overlays {
       if (window.destroyed) return Promise.resolve(null);
       const id = ++count;
       const gone = () => answer({ id, answer: null });
-      const ends = [window.on("closed", gone), window.on("pageLoading", gone)];
+      const ends = [window.on("closed", gone), window.on("pageGone", gone)];
       return new Promise((resolve) => {
         waiting.set(id, (value) => {
           for (const end of ends) end();
