@@ -78,7 +78,7 @@ type Page = Awaited<ReturnType<typeof pageNamed>>;
 const colourAt = async (x: number, y: number) => {
   const [screen] = await shell.capture.sources("screen", { width: 9999, height: 9999 });
   if (!screen) throw new Error("There is no picture of the screen.");
-  const { width, pixels } = await decodePicture(shell.images.toPng(await screen.thumbnail()));
+  const { width, pixels } = await decodePicture(await shell.images.toPng(await screen.thumbnail()));
   return [...pixels.subarray((y * width + x) * 4, (y * width + x) * 4 + 3)];
 };
 const isBlock = async (x: number, y: number) => String(await colourAt(x, y)) === String(magenta);

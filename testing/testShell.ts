@@ -286,12 +286,12 @@ export function createTestShell({
       },
     },
     images: {
-      fromFile: () => noImage,
-      fromPng: () => noImage,
-      resize: (image) => image,
-      crop: (image) => image,
-      toPng: () => new Uint8Array(),
-      toJpeg: () => new Uint8Array(),
+      fromFile: async () => noImage,
+      fromPng: async () => noImage,
+      resize: async (image) => image,
+      crop: async (image) => image,
+      toPng: async () => new Uint8Array(),
+      toJpeg: async () => new Uint8Array(),
     },
     displays: {
       primary: () => displays[0] as Display,

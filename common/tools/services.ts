@@ -63,8 +63,8 @@ export interface SkillRoot {
 }
 
 export interface ImageService {
-  /** Throws for what is no readable image. */
-  measure(path: string): { width: number; height: number };
+  /** Fails for what is no readable image. */
+  measure(path: string): Promise<{ width: number; height: number }>;
   exists(path: string): boolean;
   write(request: ImageWrite): Promise<{ path: string; width: number; height: number; bytes: number }>;
 }

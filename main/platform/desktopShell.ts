@@ -383,16 +383,17 @@ export interface ShellImage {
   readonly size: Size;
 }
 
+/** Pictures are decoded in threads of their own: a photo takes half a second. */
 export interface ShellImages {
   /** An empty image when the file is missing or no picture. */
-  fromFile(path: string): ShellImage;
-  fromPng(bytes: Uint8Array): ShellImage;
+  fromFile(path: string): Promise<ShellImage>;
+  fromPng(bytes: Uint8Array): Promise<ShellImage>;
   /** With only one side given, the other follows in proportion. */
-  resize(image: ShellImage, size: Partial<Size>): ShellImage;
-  crop(image: ShellImage, area: Rect): ShellImage;
-  toPng(image: ShellImage): Uint8Array;
+  resize(image: ShellImage, size: Partial<Size>): Promise<ShellImage>;
+  crop(image: ShellImage, area: Rect): Promise<ShellImage>;
+  toPng(image: ShellImage): Promise<Uint8Array>;
   /** Quality 0 to 100. */
-  toJpeg(image: ShellImage, quality: number): Uint8Array;
+  toJpeg(image: ShellImage, quality: number): Promise<Uint8Array>;
 }
 
 export interface Display {

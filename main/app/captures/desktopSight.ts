@@ -113,7 +113,7 @@ export function createDesktopSight(
           `morvane-mivo: window capture produced no pixels (${miss.reason}): front app ${frontApp || "<unknown>"}, title ${windowTitle || "<none>"}`,
         );
       }
-      return { capture: captures.encodeCapture(png, context, maxCaptureSize), miss };
+      return { capture: await captures.encodeCapture(png, context, maxCaptureSize), miss };
     },
   };
 }

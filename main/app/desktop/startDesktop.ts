@@ -138,7 +138,7 @@ export function startDesktop(program: Program, options: DesktopOptions): void {
   });
 
   async function createTray(): Promise<void> {
-    const icon = shell.images.fromFile(options.iconPath);
+    const icon = await shell.images.fromFile(options.iconPath);
     const tray = await shell.tray.create({ icon, tip: name, onClick: () => showChatWindow() });
     let isLive = false;
     const setMenu = () => tray.setMenu(buildTrayMenu(actions, isLive));

@@ -39,7 +39,8 @@ export function createFeedbackForm(
     try {
       const picture = await windows.get("chat")?.capturePage();
       if (!picture || picture.isEmpty) return "";
-      return `data:image/png;base64,${Buffer.from(shell.images.toPng(picture)).toString("base64")}`;
+      const png = await shell.images.toPng(picture);
+      return `data:image/png;base64,${Buffer.from(png).toString("base64")}`;
     } catch (error) {
       writeLog(`feedback: could not photograph the Mivo window: ${errorText(error)}`);
       return "";

@@ -19,8 +19,8 @@ export function desktopCapabilities(
   loadTimeoutMs = 30_000,
 ): TurnCapabilities {
   const spawn = createSpawner({ onExit: (process) => trackedHelpers.delete(process) });
-  const readImage = (path: string): ShellImage => {
-    const image = images.fromFile(path);
+  const readImage = async (path: string): Promise<ShellImage> => {
+    const image = await images.fromFile(path);
     if (image.isEmpty) throw new Error("not a readable image");
     return image;
   };
@@ -38,7 +38,7 @@ export function desktopCapabilities(
       await wait(settleMs);
       const picture = await window.capturePage();
       if (picture.isEmpty) throw new Error("the page could not be captured");
-      await writeFile(path, images.toPng(picture));
+      await writeFile(path, await images.toPng(picture));
       return { path };
     } finally {
       window.destroy();
@@ -50,15 +50,15 @@ export function desktopCapabilities(
     capture: capturePageImage,
     clipboard,
     images: {
-      measure: (path) => readImage(path).size,
+      measure: async (path) => (await readImage(path)).size,
       exists: (path) => existsSync(path),
       async write({ source, outPath, format, width, height, quality = 90, crop }) {
-        const read = readImage(source);
-        const cropped = crop ? images.crop(read, crop) : read;
+        const read = await readImage(source);
+        const cropped = crop ? await images.crop(read, crop) : read;
         const { size } = cropped;
         const fits = size.width === width && size.height === height;
-        const image = fits ? cropped : images.resize(cropped, { width, height });
-        const bytes = format === "jpeg" ? images.toJpeg(image, quality) : images.toPng(image);
+        const image = fits ? cropped : await images.resize(cropped, { width, height });
+        const bytes = await (format === "jpeg" ? images.toJpeg(image, quality) : images.toPng(image));
         if (bytes.length === 0) throw new Error(`the ${format} encoder produced no bytes`);
         await mkdir(dirname(outPath), { recursive: true });
         await writeFile(outPath, bytes);

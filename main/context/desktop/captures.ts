@@ -29,10 +29,10 @@ export interface Source {
 export interface CapturesOptions {
   sources(kind: "screen" | "window", size: Size): Promise<Source[]>;
   images: {
-    fromPng(bytes: Uint8Array): Picture;
-    resize(image: Picture, size: Partial<Size>): Picture;
-    toPng(image: Picture): Uint8Array;
-    toJpeg(image: Picture, quality: number): Uint8Array;
+    fromPng(bytes: Uint8Array): Promise<Picture>;
+    resize(image: Picture, size: Partial<Size>): Promise<Picture>;
+    toPng(image: Picture): Promise<Uint8Array>;
+    toJpeg(image: Picture, quality: number): Promise<Uint8Array>;
   };
   /** That of the primary display. */
   screenSize(): Size;
@@ -111,7 +111,8 @@ export function createCaptures({
     if (!source && title) return missed("unmatched");
     if (!source) return missed(frontApp ? "no-title" : "no-front-app");
     const picture = await source.thumbnail();
-    return picture.isEmpty ? missed("empty") : { png: images.toPng(picture), target: "window", miss: null };
+    if (picture.isEmpty) return missed("empty");
+    return { png: await images.toPng(picture), target: "window", miss: null };
   }
 
   return {
@@ -125,14 +126,23 @@ export function createCaptures({
       return { png: await captureScreenPng(), target: "screen", miss: null };
     },
     /** As the model and the overlay take it, no wider than asked for; null without a picture. */
-    encodeCapture(png: Uint8Array | null, context: DesktopContext, maxWidth: number): ScreenCapture | null {
+    async encodeCapture(
+      png: Uint8Array | null,
+      context: DesktopContext,
+      maxWidth: number,
+    ): Promise<ScreenCapture | null> {
       if (!png || png.length === 0) return null;
-      const whole = images.fromPng(png);
-      const fitting = whole.size.width > maxWidth ? images.resize(whole, { width: maxWidth }) : whole;
-      const small = images.resize(whole, { width: thumbnailWidth });
-      const dataUrl = (image: Picture, quality: number) =>
-        `data:image/jpeg;base64,${Buffer.from(images.toJpeg(image, quality)).toString("base64")}`;
-      return { mode: "screen", png, dataUrl: dataUrl(fitting, 80), thumbnail: dataUrl(small, 60), context };
+      const whole = await images.fromPng(png);
+      const photo = async (width: number, quality: number) => {
+        const image = width === whole.size.width ? whole : await images.resize(whole, { width });
+        const jpeg = await images.toJpeg(image, quality);
+        return `data:image/jpeg;base64,${Buffer.from(jpeg).toString("base64")}`;
+      };
+      const [dataUrl, thumbnail] = await Promise.all([
+        photo(Math.min(whole.size.width, maxWidth), 80),
+        photo(thumbnailWidth, 60),
+      ]);
+      return { mode: "screen", png, dataUrl, thumbnail, context };
     },
   };
 }

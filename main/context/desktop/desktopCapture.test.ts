@@ -105,10 +105,10 @@ test("a missed window is told, never replaced by the screen", async () => {
   const picture = (isEmpty: boolean) => ({ isEmpty, size: { width: 2000, height: 1000 } });
   const sources = async () => [{ name: "Hidden", thumbnail: async () => picture(true) }];
   const images = {
-    fromPng: () => picture(false),
-    resize: (_: unknown, { width = 0 }) => ({ isEmpty: false, size: { width, height: width / 2 } }),
-    toPng: () => Uint8Array.of(1),
-    toJpeg: ({ size }: { size: { width: number } }, quality: number) =>
+    fromPng: async () => picture(false),
+    resize: async (_: unknown, { width = 0 }) => ({ isEmpty: false, size: { width, height: width / 2 } }),
+    toPng: async () => Uint8Array.of(1),
+    toJpeg: async ({ size }: { size: { width: number } }, quality: number) =>
       Buffer.from(`${size.width}@${quality}`),
   };
   const captures = createCaptures({
@@ -124,12 +124,12 @@ test("a missed window is told, never replaced by the screen", async () => {
   expect(await reasonOf({ frontApp: "Mail" })).toBe("no-title");
   expect(await reasonOf({})).toBe("no-front-app");
 
-  const encoded = captures.encodeCapture(Uint8Array.of(1), {}, 1600);
+  const encoded = await captures.encodeCapture(Uint8Array.of(1), {}, 1600);
   const shown = [encoded?.dataUrl, encoded?.thumbnail].map((url) =>
     Buffer.from(url?.split(",")[1] ?? "", "base64").toString(),
   );
   expect(shown).toEqual(["1600@80", "480@60"]);
-  expect(captures.encodeCapture(null, {}, 1600)).toBeNull();
+  expect(await captures.encodeCapture(null, {}, 1600)).toBeNull();
   const nowhere = createCaptures({
     sources: async () => [],
     images,

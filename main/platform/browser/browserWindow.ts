@@ -24,7 +24,7 @@ export interface WindowHost extends DesktopWindowHost {
   onMessage(window: BrowserWindow, message: FromPage): void;
   onAnswer(answer: OverlayAnswer): void;
   onPageCrashed(): void;
-  decodeImage(png: Uint8Array): ShellImage;
+  decodeImage(png: Uint8Array): Promise<ShellImage>;
   /** The window shows a page and can be told things. */
   onConnected(window: BrowserWindow): void;
   onFocused(): void;

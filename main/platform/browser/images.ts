@@ -1,5 +1,5 @@
 /** Pictures for the shell: each operation decodes the bytes it is given and keeps the result as PNG bytes. */
-import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import type { ShellImage, ShellImages, Size } from "../desktopShell.ts";
 import { pictureLibrary } from "../pictureLibrary.ts";
 
@@ -28,15 +28,9 @@ const empty = new EncodedImage(new Uint8Array(), { width: 0, height: 0 }, false)
 
 export function createImages(): ShellImages {
   return {
-    fromFile(path) {
-      try {
-        return decode(readFileSync(path));
-      } catch {
-        return empty;
-      }
-    },
+    fromFile: (path) => readFile(path).then(decode, () => empty),
     fromPng: decode,
-    resize(image, { width, height }) {
+    async resize(image, { width, height }) {
       const source = encoded(image);
       const { size, isEmpty } = source;
       if (isEmpty || (width === undefined && height === undefined)) return image;
@@ -45,12 +39,12 @@ export function createImages(): ShellImages {
         width: atLeastOne(width ?? height! * ratio),
         height: atLeastOne(height ?? width! / ratio),
       };
-      const resized = transform(source)
+      const resized = await transform(source)
         .resize({ ...target, fit: pictureLibrary().ResizeFit.Fill })
-        .pngSync();
+        .png();
       return new EncodedImage(resized, target, true);
     },
-    crop(image, area) {
+    async crop(image, area) {
       const source = encoded(image);
       const { size } = source;
       const left = clamp(area.x, 0, size.width);
@@ -58,23 +52,23 @@ export function createImages(): ShellImages {
       const width = clamp(area.x + area.width, left, size.width) - left;
       const height = clamp(area.y + area.height, top, size.height) - top;
       if (width === 0 || height === 0) return empty;
-      const cropped = transform(source).crop(left, top, width, height).pngSync();
+      const cropped = await transform(source).crop(left, top, width, height).png();
       return new EncodedImage(cropped, { width, height }, true);
     },
-    toPng(image) {
+    async toPng(image) {
       const source = encoded(image);
-      return source.isPng || source.isEmpty ? source.bytes : transform(source).pngSync();
+      return source.isPng || source.isEmpty ? source.bytes : transform(source).png();
     },
-    toJpeg(image, quality) {
+    async toJpeg(image, quality) {
       const source = encoded(image);
-      return source.isEmpty ? source.bytes : transform(source).jpegSync(clamp(quality, 0, 100));
+      return source.isEmpty ? source.bytes : transform(source).jpeg(clamp(quality, 0, 100));
     },
   };
 }
 
-function decode(bytes: Uint8Array): EncodedImage {
+async function decode(bytes: Uint8Array): Promise<EncodedImage> {
   try {
-    const { width, height, format, orientation = 1 } = transform({ bytes }).metadataSync(true);
+    const { width, height, format, orientation = 1 } = await transform({ bytes }).metadata(true);
     const isTurned = orientation > 1 && orientation <= 8;
     const size = isTurned && orientation > 4 ? { width: height, height: width } : { width, height };
     return new EncodedImage(bytes, size, format === "png" && !isTurned, isTurned);

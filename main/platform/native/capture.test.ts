@@ -22,7 +22,7 @@ test.each([
     desktop: async () =>
       ({ pictures: { screen: async () => ({ width, height: 4, pixels }) } }) as NativeDesktop,
     displays: () => screens,
-    fromPng: (png) => png as unknown as ShellImage,
+    fromPng: async (png) => png as unknown as ShellImage,
     ownWindows: () => [],
     lastHiddenAt: () => Number.NEGATIVE_INFINITY,
   });

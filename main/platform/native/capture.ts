@@ -7,7 +7,7 @@ import { cropPicture, encodePicture } from "../pictures.ts";
 export interface CaptureOptions {
   desktop(): Promise<NativeDesktop>;
   displays(): Display[];
-  fromPng(png: Uint8Array): ShellImage;
+  fromPng(png: Uint8Array): Promise<ShellImage>;
   /** The program's own windows, as the desktop numbers them. */
   ownWindows(): number[];
   /** When one of them was last taken from the screen. */

@@ -4,7 +4,7 @@ import { decodePicture } from "../pictures.ts";
 
 export interface TraysOptions {
   desktop(): Promise<NativeDesktop>;
-  toPng(image: ShellImage): Uint8Array;
+  toPng(image: ShellImage): Promise<Uint8Array>;
 }
 
 /** Icons in the panel of the desktop. */
@@ -15,7 +15,7 @@ export function createTrays({ desktop, toPng }: TraysOptions): ShellTrays {
       if (!createTray) throw new Error("This desktop has no place for a tray icon.");
       const picture = icon.isEmpty
         ? { width: 0, height: 0, pixels: new Uint8Array() }
-        : await decodePicture(toPng(icon));
+        : await decodePicture(await toPng(icon));
       const tray = await createTray({ icon: picture, tip, onClick });
       return {
         setMenu: (items) => tray.setMenu(nativeItems(items)),

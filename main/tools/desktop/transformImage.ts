@@ -46,7 +46,7 @@ export function createTransformImageTool(): ToolDefinition {
       if (!source) return failedResult(name, "no image path given");
       let size: { width: number; height: number };
       try {
-        size = images.measure(source);
+        size = await images.measure(source);
       } catch (error) {
         return failedResult(name, `could not read ${shown(source)} as an image: ${shown(errorText(error))}`);
       }
