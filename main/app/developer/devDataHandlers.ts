@@ -1,7 +1,6 @@
-import { once } from "node:events";
 import { join } from "node:path";
 import type { DevDataReport } from "../../../common/devData.ts";
-import { startWorker } from "../../core/process/startWorker.ts";
+import { askWorker } from "../../core/process/startWorker.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { SettingsArea } from "../settings/startSettings.ts";
 import { readGlobalDevData } from "./globalData.ts";
@@ -33,12 +32,6 @@ export function registerDevDataHandlers(
   });
 }
 
-async function readDevData(question: LocalDataQuestion): Promise<DevDataReport> {
-  const worker = startWorker("localDataWorker", import.meta.url, question);
-  try {
-    const [report] = await once(worker, "message");
-    return report;
-  } finally {
-    void worker.terminate();
-  }
+function readDevData(question: LocalDataQuestion): Promise<DevDataReport> {
+  return askWorker("localDataWorker", import.meta.url, question) as Promise<DevDataReport>;
 }

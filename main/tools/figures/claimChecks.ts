@@ -26,10 +26,15 @@ export interface ClaimCheck {
 
 export type ClaimCounts = Record<ClaimStatus | "total" | "problems", number>;
 
+export interface Tolerance {
+  mode?: ToleranceMode;
+  value?: number;
+}
+
 export function checkClaims(
   claims: readonly unknown[],
   { groups, decimalMark }: Truth,
-  tolerance: { mode?: ToleranceMode; value?: number } = {},
+  tolerance: Tolerance,
 ): ClaimCheck[] {
   return claims.map((claim) => {
     const { label, value } = isRecord(claim) ? claim : {};

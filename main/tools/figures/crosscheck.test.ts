@@ -124,6 +124,10 @@ test("what can't be compared is told, and foreign files are asked about", async 
   expect(await outputOf({ claims, truth_source: "." })).toMatch(/^error: not a regular file/);
   writeFileSync(join(folder, "sales.xlsx"), "PK\0");
   expect(await outputOf({ claims, truth_source: "sales.xlsx" })).toMatch(/a XLSX file .* CSV, TSV or JSON/);
+  const stop = new AbortController();
+  const stopped = tool.run({ claims, truth_data: "a,1" }, { signal: stop.signal });
+  stop.abort();
+  expect(await stopped).toMatchObject({ aborted: true });
   const place = { root: folder, cwd: folder };
   expect(tool.classify?.({ truth_source: "sales.csv" }, place)).toBe("safe");
   expect(tool.classify?.({ truth_source: "/etc/hosts" }, place)).toMatchObject({ tier: "prompt" });

@@ -3,27 +3,16 @@ import { extname } from "node:path";
 import { errorText, oneOf, textOf, trimmed } from "../../../common/records.ts";
 import { countOf } from "../../../common/text/text.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import { askWorker } from "../../core/process/startWorker.ts";
 import { callPath } from "../files/callFolder.ts";
 import { decodeFileText } from "../files/fileText.ts";
 import { nonTextProblem, probedBytes } from "../files/nonText.ts";
 import { readingVerdict } from "../files/placeVerdicts.ts";
 import { cancelledResult, failedResult, renderUnfinished, succeededResult } from "../files/toolResults.ts";
-import {
-  type ClaimCheck,
-  type ClaimCounts,
-  checkClaims,
-  countClaims,
-  renderClaimLines,
-} from "./claimChecks.ts";
+import { type ClaimCheck, type ClaimCounts, countClaims, renderClaimLines } from "./claimChecks.ts";
+import type { CrosscheckQuestion } from "./crosscheckWorker.ts";
 import { toleranceModes } from "./figure.ts";
-import {
-  aggregateNames,
-  aggregateSourceRows,
-  parseTable,
-  type Truth,
-  type TruthFormat,
-  truthFormats,
-} from "./truthTable.ts";
+import { aggregateNames, type TruthFormat, truthFormats } from "./truthTable.ts";
 
 const name = "crosscheck";
 const formatsByExtension: Readonly<Record<string, TruthFormat>> = {
@@ -89,23 +78,33 @@ export function createCrosscheckTool({
       const format = isInline
         ? oneOf(truth_format, truthFormats, undefined)
         : formatsByExtension[extname(path ?? "").toLowerCase()];
-      const table = parseTable(text, format);
-      let truth: Truth;
-      try {
-        truth = aggregateSourceRows(table.rows, {
-          hasHeader: typeof has_header === "boolean" ? has_header : table.hasHeader,
-          usualMark: table.usualMark,
+      const question: CrosscheckQuestion = {
+        claims,
+        text,
+        format,
+        options: {
+          ...(typeof has_header === "boolean" && { hasHeader: has_header }),
           labelColumn: args.label_column,
           valueColumn: args.value_column,
           aggregate: oneOf(args.aggregate, aggregateNames, undefined),
-        });
+        },
+        tolerance: {
+          mode: oneOf(args.tolerance_mode, toleranceModes, undefined),
+          value: typeof tolerance_value === "number" ? tolerance_value : undefined,
+        },
+      };
+      let rows: ClaimCheck[];
+      try {
+        rows = (await askWorker(
+          "crosscheckWorker",
+          import.meta.url,
+          question,
+          context.signal,
+        )) as ClaimCheck[];
       } catch (error) {
-        return fail(errorText(error));
+        const stopped = cancelledResult(name, context);
+        return stopped ? { ...stopped, path } : fail(errorText(error));
       }
-      const rows = checkClaims(claims, truth, {
-        mode: oneOf(args.tolerance_mode, toleranceModes, undefined),
-        value: typeof tolerance_value === "number" ? tolerance_value : undefined,
-      });
       const counts = countClaims(rows);
       return succeededResult(name, renderClaimLines(rows, counts), { path, aborted: false, rows, counts });
     },

@@ -30,7 +30,7 @@ export async function askSearchThread<Kind extends keyof SearchRequests>(
 }
 
 async function ask(request: object, signal: AbortSignal | undefined): Promise<unknown> {
-  const thread = resting.pop() ?? start();
+  const thread = resting.pop() ?? startWorker("searchWorker", import.meta.url);
   atWork++;
   try {
     thread.ref();
@@ -45,11 +45,6 @@ async function ask(request: object, signal: AbortSignal | undefined): Promise<un
     atWork--;
     ends.emit("end");
   }
-}
-
-function start(): Worker {
-  // One that fails just after it was given up must not end the program.
-  return startWorker("searchWorker", import.meta.url).on("error", () => {});
 }
 
 function rest(thread: Worker): void {

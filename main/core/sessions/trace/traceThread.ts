@@ -1,6 +1,5 @@
-import { once } from "node:events";
 import type { Trajectory } from "../../../../common/sessions/trajectory.ts";
-import { startWorker } from "../../process/startWorker.ts";
+import { askWorker } from "../../process/startWorker.ts";
 import type { VerifiedTrace } from "./traceVerification.ts";
 import type { TraceQuestion } from "./traceWorker.ts";
 
@@ -9,13 +8,5 @@ export function askTraceThread(path: string, want: "trace"): Promise<VerifiedTra
 export function askTraceThread(path: string, want: "trajectory"): Promise<Trajectory | null>;
 export async function askTraceThread(path: string, want: TraceQuestion["want"]): Promise<unknown> {
   const question: TraceQuestion = { path, want };
-  const worker = startWorker("traceWorker", import.meta.url, question);
-  try {
-    const [answer] = await once(worker, "message");
-    return answer;
-  } catch {
-    return null;
-  } finally {
-    void worker.terminate();
-  }
+  return askWorker("traceWorker", import.meta.url, question).catch(() => null);
 }
