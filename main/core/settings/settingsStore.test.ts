@@ -219,6 +219,7 @@ test("other scopes add to the user's settings, each only what it may", () => {
       autoApproveReads: false,
       commandSandboxEnabled: true,
       allowlist: ["a", "p"],
+      personalSources: ["GitHub"],
       openToken: "t",
     }),
   );
@@ -232,6 +233,9 @@ test("other scopes add to the user's settings, each only what it may", () => {
     commandSandboxEnabled: true,
     settingsSources: { model: "project", commandSandboxEnabled: "policy" },
   });
+  // As a page does that shows the whole lists.
+  settings.save({ allowlist: ["u", "a", "p"], personalSources: ["github", "slack"] });
+  expect(stored()).toMatchObject({ allowlist: ["u", "a"], personalSources: ["slack"] });
   fs.writeFileSync(policyFile, "broken");
   expect(settings.load()).toMatchObject({ autoApproveReads: true, commandSandboxEnabled: false });
   settings.addAllowlistRules(["n"]);

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { deepFreeze, isRecord, trimmed, type UnknownRecord } from "../../../common/records.ts";
 import { boolSetting } from "../../../common/settings/settingReaders.ts";
 import type { Settings, SettingsRecovery, StoredSettings } from "../../../common/settings/settings.ts";
+import { canonicalJson } from "../../../common/text/canonicalJson.ts";
 import { type ConfigurableConnector, sanitizeConnectorConfig } from "./connectorConfig.ts";
 import { SettingsFile } from "./settingsFile.ts";
 import {
@@ -10,6 +11,7 @@ import {
   fingerprintOf,
   loadSettingsLayers,
   type ScopeOptions,
+  type ScopeRecord,
   type SettingsLayers,
   settingsPaths,
 } from "./settingsScopes.ts";
@@ -137,6 +139,7 @@ export class SettingsStore {
     for (const [key, value] of Object.entries(patch)) {
       if ((secretKeys as readonly string[]).includes(key)) continue;
       if (value === null) values.delete(key);
+      else if (Array.isArray(value)) values.set(key, this.#ownEntries(key, value));
       else if (value !== undefined)
         values.set(key, settingRow(key)?.merged ? mergeEntries(values.get(key), value) : value);
     }
@@ -174,6 +177,18 @@ export class SettingsStore {
   /** The user's own tools as they stand in the file, also those that are none, without those of other scopes. */
   ownUserTools(): unknown[] {
     return this.#ownList("userTools");
+  }
+
+  /** Pages save a list as they show it. What other scopes add to it never becomes the user's own. */
+  #ownEntries(key: string, list: readonly unknown[]): unknown[] {
+    const entriesOf = ({ values }: ScopeRecord) => {
+      const entries = Object.hasOwn(values, key) && (settingRow(key)?.stored?.(values[key]) ?? values[key]);
+      return Array.isArray(entries) ? entries.map(canonicalJson) : [];
+    };
+    const [user, ...others] = this.#layers(this.#file.read()).sources;
+    const own = new Set(user && entriesOf(user));
+    const added = new Set(others.flatMap(entriesOf));
+    return list.filter((entry) => own.has(canonicalJson(entry)) || !added.has(canonicalJson(entry)));
   }
 
   #ownList(key: keyof StoredSettings): unknown[] {
