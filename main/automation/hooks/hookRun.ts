@@ -56,7 +56,10 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
     const folder = directory ? turnFolder(services, asked).folder : null;
     if (folder) tellFolder(services, sessionId, folder, append);
 
-    const own = followOwnWrites({ directory, markSeen: (id) => void store.acceptEvent(hookId, id) });
+    const own = followOwnWrites({
+      directory,
+      markSeen: (id) => attempt(log, "written file not noted", () => void store.acceptEvent(hookId, id)),
+    });
     writes.set(hookId, own);
     const signature = askSignature(services, context, hook.instruction);
     const { outcome, text: resultText } = await recordedTurn(services, "hook", {
@@ -81,7 +84,7 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
             beforeFileMutation: own.beforeFileMutation,
           },
           onEvent(row) {
-            attempt(log, "written file not noted", () => own.onEvent(row));
+            own.onEvent(row);
             onEvent(row);
           },
         }),
@@ -92,8 +95,8 @@ export function createHookRunner(options: HookRunnerOptions): HookRunner {
         origin: hookOrigin({ hookId, hookRevision, invocationId: hookInvocationId, attended: false }),
       }),
     });
-    attempt(log, "written files not noted", own.end);
-    writes.delete(hookId);
+    // The next run doesn't wait for a share that never answers.
+    void own.end().then(() => writes.get(hookId) === own && writes.delete(hookId));
     const status = ({ completed: "done", stopped: "stopped", error: "failed" } as const)[outcome];
     return { status, resultText };
   }
