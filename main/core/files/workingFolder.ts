@@ -74,7 +74,8 @@ export function extractPaths(text: unknown, home: string): string[] {
     return home ? home + written.slice(1) : "";
   });
   // A comment in pasted code begins with "//", which would name the whole disk.
-  return [...new Set(found)].filter((place) => place !== "" && path.resolve(place) !== path.resolve("/"));
+  const disk = path.resolve("/");
+  return [...new Set(found)].filter((place) => place !== "" && path.resolve(place) !== disk);
 }
 
 /** Doesn't look at other machines: in what the user pasted, an address may begin like a path there. */

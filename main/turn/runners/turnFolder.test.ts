@@ -6,6 +6,8 @@ import { testTurns } from "../../../testing/turnServices.ts";
 import { turnFolder } from "./turnFolder.ts";
 import type { MemorySignature, TurnMemory } from "./turnMemory.ts";
 
+const log = Array.from({ length: 1000 }, (_, line) => `at /srv/src/${line}.js`).join("\n");
+
 test.each([
   ["a file stands for its project", "In ~/code/semver/ranges/gtr.js fix it", {}, "code/semver"],
   ["so does one that is still to be written", "Write ~/code/semver/docs/new/a.md", {}, "code/semver"],
@@ -17,6 +19,8 @@ test.each([
   ["never for the home folder", "Read ~/log.txt", { knows: false }, null],
   ["a file doesn't move a chat that has a folder", "Read ~/code/semver/a.js", { earlier: "shop" }, "shop"],
   ["a folder does", "Go on in ~/notes", { earlier: "shop" }, "notes"],
+  ["a folder named behind a pasted log does", `${log}\nFix it in ~/notes`, {}, "notes"],
+  ["one in the midst of it doesn't", `${log} ~/notes ${log.replaceAll("src", "lib")}`, {}, "blog"],
   ["a repository is found by its name", "Fix the shop", { named: "shop" }, "shop"],
 ])("%s", (_, prompt, { earlier, named, knows = true }: Known, expected) => {
   const home = temporaryFolder();

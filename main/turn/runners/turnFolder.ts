@@ -53,7 +53,7 @@ export function turnFolder(
   const { home } = services;
   const recall = <Value>(ask: (memory: TurnMemory, signature: MemorySignature) => Value) =>
     signature && remembered(services, (memory) => ask(memory, signature), null);
-  const named = extractPaths(prompt, home).filter((path) => !isNetworkPath(path));
+  const named = endsOf(extractPaths(prompt, home).filter((path) => !isNetworkPath(path)));
   // A file, also one that is still to be written, stands for its project. Later only a named folder moves the chat.
   const stated = named.find(isFolder) ?? (earlier ? null : folderAround(named, home, isRepository));
   const choice =
@@ -82,7 +82,15 @@ export function turnFolder(
   return { folder: nearest ? resolve(nearest) : folder, usual };
 }
 
-/** A pasted log may name thousands. */
+/** A pasted log may name a hundred thousand, and what is asked of it stands before or behind it. */
+const maxPathsAtEachEnd = 500;
+
+function endsOf(paths: string[]): string[] {
+  if (paths.length <= 2 * maxPathsAtEachEnd) return paths;
+  return [...paths.slice(0, maxPathsAtEachEnd), ...paths.slice(-maxPathsAtEachEnd)];
+}
+
+/** To look for a file's project takes several looks. */
 const maxFilesLookedAt = 50;
 
 /**
