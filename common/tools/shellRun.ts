@@ -14,6 +14,8 @@ export interface ShellRunRequest {
   cwd?: string;
   /** Over the base environment. */
   env?: Record<string, string | undefined>;
+  /** A look, also where the words of the command don't tell: what it looks at may run nothing. */
+  isLook?: boolean;
 }
 
 export interface ShellRunOptions {

@@ -118,3 +118,23 @@ test("long texts travel in a file that doesn't stay", async () => {
   expect(fs.existsSync(path)).toBe(false);
   expect(shellQuoteLine("two \r\n lines")).toBe("'two lines'");
 });
+
+test("whether a branch is there is found out without starting what the repository names", async () => {
+  const place = join(folder, "partial");
+  const inside = (...args: string[]) => git("-C", place, ...args);
+  git("init", "-q", "-b", "main", place);
+  inside("commit", "-qm", "first", "--allow-empty");
+  const commit = inside("rev-parse", "HEAD").toString().trim();
+  for (const [key, value] of [
+    ["core.repositoryFormatVersion", "1"],
+    ["extensions.partialClone", "origin"],
+    ["protocol.ext.allow", "always"],
+    ["remote.origin.url", `ext::touch ${folder}/started`],
+  ] as const) {
+    inside("config", key, value);
+  }
+  // Git asks the remote for what a partial clone lacks.
+  fs.rmSync(join(place, ".git/objects", commit.slice(0, 2), commit.slice(2)));
+  await defaultBranch({}, place);
+  expect(fs.existsSync(join(folder, "started"))).toBe(false);
+});

@@ -51,12 +51,8 @@ export async function defaultBranch(context: ToolContext, folder: string): Promi
   const known = head.ok ? head.stdout.replace(/^refs\/remotes\/origin\//, "").trim() : "";
   if (known && !isOptionLike(known)) return known;
   for (const name of ["main", "master"]) {
-    const { ok } = await runToolCommandOk(
-      context,
-      `git show-ref --verify --quiet refs/heads/${name}`,
-      folder,
-    );
-    if (ok) return name;
+    const command = `git show-ref --verify --quiet refs/heads/${name}`;
+    if ((await runToolCommandOk(context, command, folder, { isLook: true })).ok) return name;
   }
   return "main";
 }

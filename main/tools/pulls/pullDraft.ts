@@ -55,7 +55,7 @@ async function knownBase(context: ToolContext, root: string, base: string): Prom
     [`refs/remotes/origin/${base}`, `origin/${base}`],
   ] as const) {
     const command = `git show-ref --verify --quiet ${shellQuoteLine(ref)}`;
-    if ((await runToolCommandOk(context, command, root)).ok) return name;
+    if ((await runToolCommandOk(context, command, root, { isLook: true })).ok) return name;
   }
   return base;
 }

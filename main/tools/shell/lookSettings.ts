@@ -1,3 +1,4 @@
+import type { ShellRunRequest } from "../../../common/tools/shellRun.ts";
 import { onlyLooks } from "../../safety/commands/commandClassification.ts";
 
 const settings = Object.entries({
@@ -13,8 +14,11 @@ const settings = Object.entries({
 });
 
 /** Variables that keep a repository from running hooks and other programs of its choice at a mere look. */
-export function lookSettings(command: string, env: NodeJS.ProcessEnv): Record<string, string> {
-  if (!onlyLooks(command)) return {};
+export function lookSettings(
+  { command, isLook = onlyLooks(command) }: Pick<ShellRunRequest, "command" | "isLook">,
+  env: NodeJS.ProcessEnv,
+): Record<string, string> {
+  if (!isLook) return {};
   const known = Number(env.GIT_CONFIG_COUNT) || 0;
   const added = settings.flatMap(([key, value], at) => [
     [`GIT_CONFIG_KEY_${known + at}`, key],

@@ -153,7 +153,7 @@ export function spawnCommand(
         ...shellInvocation(command, { platform, env: baseEnv, cwd }),
         env: childProcessEnv({
           baseEnv,
-          overrides: { ...lookSettings(command, baseEnv), ...request.env },
+          overrides: { ...lookSettings(request, baseEnv), ...request.env },
           platform,
           home,
         }),

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { textOf, trimmed } from "../../../common/records.ts";
 import { indentText } from "../../../common/text/text.ts";
-import type { ShellRunResult } from "../../../common/tools/shellRun.ts";
+import type { ShellRunRequest, ShellRunResult } from "../../../common/tools/shellRun.ts";
 import type { ToolContext, ToolResult } from "../../../common/tools/toolDefinition.ts";
 import { allLines, truncateOutput, writeSpillFile } from "./outputBounds.ts";
 import { shellQuote } from "./shellQuote.ts";
@@ -21,17 +21,26 @@ export interface CommandOutcome {
 
 const defaultTextLimit = 12_000;
 
-export function runToolCommand(context: ToolContext, command: string, cwd = ""): Promise<ShellRunResult> {
+export function runToolCommand(
+  context: ToolContext,
+  command: string,
+  cwd = "",
+  more: Pick<ShellRunRequest, "isLook"> = {},
+): Promise<ShellRunResult> {
   const { exec = execCommand, defaultCwd = "", signal, onToolOutput } = context;
-  return exec({ command, cwd: cwd || defaultCwd }, { signal, onOutput: onToolOutput, keepStdout: true });
+  return exec(
+    { command, cwd: cwd || defaultCwd, ...more },
+    { signal, onOutput: onToolOutput, keepStdout: true },
+  );
 }
 
 export async function runToolCommandOk(
   context: ToolContext,
   command: string,
   cwd = "",
+  more: Pick<ShellRunRequest, "isLook"> = {},
 ): Promise<CommandOutcome> {
-  const result = await runToolCommand(context, command, cwd);
+  const result = await runToolCommand(context, command, cwd, more);
   // Programs that wait for an answer print nothing that would tell why they failed.
   const out = `${textOf(result.output).trim()}${result.timedOut ? "\n(timed out)" : ""}`.trim();
   return { ok: result.exitCode === 0, out, stdout: result.stdout?.trim() ?? out, result };
