@@ -55,6 +55,9 @@ test("the new message is only shortened when it is too long itself", () => {
   const fitted = fitMessages(messages, 1000, 10_000);
   expect(fitted.map((message, index) => message === messages[index])).toEqual([false, false, true]);
   expect(estimateRequest(fitted)).toBeLessThanOrEqual(9000);
+  // What the program says after it in the user's name takes nothing from it.
+  const reminded: ChatMessage[] = [...messages, { role: "user", content: long(2000) }];
+  expect(fitMessages(reminded, 1000, 10_000, [], messages[2])[2]).toBe(messages[2]);
 });
 
 test("a question is still read beside a system text that is larger than the window", () => {

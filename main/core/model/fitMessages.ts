@@ -20,15 +20,22 @@ import {
   tokensPerImage,
 } from "./requestSize.ts";
 
-/** The messages with their texts fitted beside an answer of `maxTokens` and the tools. */
+/** The messages with their texts fitted beside an answer of `maxTokens` and the tools; `asked` is what the user said last. */
 export function fitMessages(
   messages: readonly ChatMessage[],
   maxTokens: unknown,
   window = contextWindow(),
   tools: readonly FunctionSpec[] = [],
+  asked = lastOfUser(messages),
 ): ChatMessage[] {
   const output = maxTokensFor(maxTokens, committedTokens(messages, tools), window);
-  return shortenMessages(messages.map(withOneText), window - output - estimateTools(tools));
+  const whole = messages.map(withOneText);
+  const last = asked && whole[messages.indexOf(asked)];
+  return shortenMessages(whole, window - output - estimateTools(tools), last);
+}
+
+function lastOfUser(messages: readonly ChatMessage[]): ChatMessage | undefined {
+  return messages.findLast(({ role }) => role === "user");
 }
 
 /** What a request takes that can't be shortened. */
@@ -47,12 +54,15 @@ export function committedTokens(messages: readonly ChatMessage[], tools: readonl
  * The messages within so many tokens, as far as their texts can give way: the longest first, those of the system only when
  * the others are down to half of the room, and what the user said last only when it takes more than half of theirs.
  */
-export function shortenMessages(messages: readonly ChatMessage[], tokens: number): ChatMessage[] {
+export function shortenMessages(
+  messages: readonly ChatMessage[],
+  tokens: number,
+  last = lastOfUser(messages),
+): ChatMessage[] {
   const excess = estimateRequest(messages) - tokens;
   if (excess <= 0) return [...messages];
   const textsOf = (matches: (message: ChatMessage) => boolean) =>
     messages.flatMap((message) => (matches(message) ? sizeOf(message).texts : []));
-  const last = messages.findLast(({ role }) => role === "user");
   const asked = textsOf((message) => message === last);
   const system = textsOf(({ role }) => role === "system");
   const others = textsOf((message) => message !== last && message.role !== "system");

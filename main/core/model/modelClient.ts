@@ -52,6 +52,8 @@ export interface ChatOptions {
   signal?: AbortSignal;
   toolChoice?: ToolChoice;
   model?: string;
+  /** What the user said last, which is shortened last; when left out, the last message in the user's name. */
+  asked?: ChatMessage;
   /** Further fields of the request; `max_tokens`, `temperature` and `model` are looked at. */
   request?: UnknownRecord;
   privacy?: string;
@@ -174,14 +176,14 @@ export class ModelClient {
   #fit(
     messages: readonly ChatMessage[],
     tools: readonly FunctionSpec[],
-    { request = {} }: ChatOptions,
+    { request = {}, asked: question }: ChatOptions,
     target: ModelTarget,
     { windowShare, refusedMaxTokens }: ModelLimits,
   ): FittedRequest {
     const window = Math.floor(this.#fullWindow(target) * windowShare);
     const asked = Number(request.max_tokens) >= refusedMaxTokens ? defaultMaxTokens : request.max_tokens;
     const maxTokens = maxTokensFor(asked, committedTokens(messages, tools), window);
-    const fitted = fitMessages(messages, maxTokens, window, tools);
+    const fitted = fitMessages(messages, maxTokens, window, tools, question);
     return { messages: fitted, tools, maxTokens, window, tokens: estimateRequest(fitted, tools) };
   }
 

@@ -28,7 +28,7 @@ export async function askModel(
   request: TurnRequest,
   turn: TurnScope,
   round: number,
-  forceTools: readonly string[],
+  { asked, forceTools }: { asked: ChatMessage | undefined; forceTools: readonly string[] },
 ): Promise<Reply> {
   const { client, inference = {}, modelOverride, traceModel = () => true } = request;
   const { emit, now, signal, usage: meter } = turn;
@@ -44,6 +44,7 @@ export async function askModel(
   try {
     const message = await client.chat(withAnsweredCalls(turn.messages), tools, {
       signal,
+      asked,
       ...(forced && { toolChoice: { type: "function", function: { name: forced } } }),
       ...(modelOverride && { model: modelOverride }),
       request: inference,

@@ -78,7 +78,9 @@ async function runRounds(request: TurnRequest, setup: TurnSetup): Promise<TurnRe
     checkModelUse();
 
     let reply: Reply;
-    const ask = () => askModel(request, turn, round, round === 0 ? mentions.forceTools : []);
+    const forceTools = round === 0 ? mentions.forceTools : [];
+    // The program itself may have said something in the user's name since.
+    const ask = () => askModel(request, turn, round, { asked: messages[own], forceTools });
     try {
       reply = await askWithFewerPictures(ask, { messages, own, tell });
     } catch (error) {
