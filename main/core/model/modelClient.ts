@@ -176,14 +176,15 @@ export class ModelClient {
   #fit(
     messages: readonly ChatMessage[],
     tools: readonly FunctionSpec[],
-    { request = {}, asked: question }: ChatOptions,
+    { request = {}, asked }: ChatOptions,
     target: ModelTarget,
     { windowShare, refusedMaxTokens }: ModelLimits,
   ): FittedRequest {
     const window = Math.floor(this.#fullWindow(target) * windowShare);
-    const asked = Number(request.max_tokens) >= refusedMaxTokens ? defaultMaxTokens : request.max_tokens;
-    const maxTokens = maxTokensFor(asked, committedTokens(messages, tools), window);
-    const fitted = fitMessages(messages, maxTokens, window, tools, question);
+    const answerTokens =
+      Number(request.max_tokens) >= refusedMaxTokens ? defaultMaxTokens : request.max_tokens;
+    const maxTokens = maxTokensFor(answerTokens, committedTokens(messages, tools), window);
+    const fitted = fitMessages(messages, maxTokens, window, tools, asked);
     return { messages: fitted, tools, maxTokens, window, tokens: estimateRequest(fitted, tools) };
   }
 
