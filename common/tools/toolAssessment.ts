@@ -43,10 +43,8 @@ export interface RepositoryReport {
   concern: string;
   /** What only matters for a look at the contents of its files. */
   contentsConcern: string;
-  /** The same for a question to another machine. */
+  /** The same for a question about other machines, or to them. */
   remoteConcern: string;
-  /** The address of another repository holds a password. */
-  holdsSecret: boolean;
   /** The folder is the top of its working tree. */
   isTop: boolean;
   /** Where its branches are kept; empty when there is no repository. */

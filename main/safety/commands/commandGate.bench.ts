@@ -11,7 +11,6 @@ const quiet = {
   concern: "",
   contentsConcern: "",
   remoteConcern: "",
-  holdsSecret: false,
   isTop: true,
   gitFolder: "",
 };

@@ -25,7 +25,6 @@ function harmless(line: string, { cwd = "" }: GateOptions) {
     concern: "",
     contentsConcern: "",
     remoteConcern: "",
-    holdsSecret: false,
     isTop: true,
     gitFolder: "",
   };

@@ -43,12 +43,12 @@ export function deriveCommandKey(subcommand: unknown): CommandKey {
 }
 
 export function readCommands(line: unknown): Command[] {
-  return readLine(line).subcommands.map(commandOf);
+  return readLine(line).map(commandOf);
 }
 
 /** Takes the whole text for one command. */
 export function readCommand(subcommand: unknown): Command {
-  return commandOf(readLine(subcommand, false).subcommands[0] ?? { text: "", separator: "", words: [] });
+  return commandOf(readLine(subcommand, false)[0] ?? { text: "", separator: "", words: [] });
 }
 
 function commandOf({ text, separator, words }: Subcommand): Command {

@@ -30,106 +30,79 @@ export function hasOddBlanks(line: string): boolean {
   return /[^\S \t\n]/.test(line);
 }
 
+/**
+ * What a shell takes at once: an escaped character, all between quotes, which may never close, a redirection with its
+ * "&", what separates sub-commands, and plain text.
+ */
+const pieces =
+  /(\\.?)|'([^']*)'?|"((?:[^"\\]+|\\.?)*)"?|(?:&(?=>))?[<>]+(?:&(?!&))?|&&|\|\||[A-Za-z0-9@._:=+,%/^-]+|./gs;
+const separators = new Set(["\n", ";", "&", "|", "&&", "||"]);
+
 /** `isCut` false takes the whole text for one command, with its separators as parts of words. */
-export function readLine(line: unknown, isCut = true) {
+export function readLine(line: unknown, isCut = true): Subcommand[] {
   const text = commandText(line);
   const subcommands: Subcommand[] = [];
   let words: ShellWord[] = [];
-  let word: ShellWord | null = null;
+  let word: ShellWord | undefined;
   let start = 0;
-  let wordStart = 0;
-  let quote = "";
-  let escaped = -1;
-  const opened = (at: number): ShellWord => {
-    if (!word) wordStart = at;
-    word ??= { text: "", value: "", bare: "", safe: true, variables: [] };
-    return word;
-  };
-  const endWord = (end: number) => {
-    if (word) words.push({ ...word, text: text.slice(wordStart, end) });
-    word = null;
-  };
-  const cut = (end: number, width: number) => {
-    endWord(end);
-    const piece = text.slice(start, end).trim();
-    if (piece) subcommands.push({ text: piece, separator: text.slice(end, end + width), words });
+  const cut = (end: number, separator: string) => {
+    const command = text.slice(start, end).trim();
+    if (command) subcommands.push({ text: command, separator, words });
     words = [];
-    start = end + width;
+    word = undefined;
+    start = end + separator.length;
   };
-  for (let at = 0; at < text.length; at++) {
-    const character = text[at] as string;
-    if (character === "\\" && quote !== "'") {
-      escaped = ++at;
-      if (text[at] !== "\n") {
-        const into = opened(at - 1);
-        into.value += text[at] ?? "";
-        into.bare += "_";
-        into.safe = false;
-      } else if (word) {
-        // The shell joins lines before it looks for words, and what stands around may only together be an expansion.
-        opened(at).safe = false;
-        opened(at).variables.push("");
+  for (const found of text.matchAll(pieces)) {
+    const [piece] = found;
+    if (isCut && separators.has(piece)) cut(found.index, piece);
+    else if (piece.trim() === "") word = undefined;
+    // The shell joins lines before it looks for words.
+    else if (word || piece !== "\\\n") {
+      if (!word) {
+        word = { text: "", value: "", bare: "", safe: true, variables: [] };
+        words.push(word);
       }
-    } else if (quote) {
-      const into = opened(at);
-      if (character === quote) quote = "";
-      else {
-        into.value += character;
-        into.bare += "_";
-        if (quote === '"' && (character === "$" || character === "`")) {
-          into.safe = false;
-          into.variables.push(...expansionAt(text, at, quote));
-        }
-      }
-    } else if (isCut && (character === "\n" || character === ";")) cut(at, 1);
-    else if (isCut && (character === "|" || character === "&") && text[at + 1] === character) cut(at++, 2);
-    else if (isCut && (character === "|" || (character === "&" && !isRedirection(text, at, escaped)))) {
-      cut(at, 1);
-    } else if (/\s/.test(character)) endWord(at);
-    else {
-      const into = opened(at);
-      if (character === "'" || character === '"') quote = character;
-      else {
-        into.value += character;
-        into.bare += character;
-        if (!plainCharacter.test(character)) {
-          into.safe = false;
-          into.variables.push(...expansionAt(text, at, quote));
-        }
-      }
+      addPiece(word, found);
     }
   }
-  cut(text.length, 0);
-  /** A quote that never closes. */
-  const isOpen = quote !== "";
-  return { subcommands, isOpen };
+  cut(text.length, "");
+  return subcommands;
 }
 
-const plainCharacter = /[A-Za-z0-9@._:=+,%/^-]/;
-
-/** An "&" that belongs to a redirection, as in `2>&1` or `&>`. */
-function isRedirection(text: string, at: number, escaped: number): boolean {
-  return (escaped !== at - 1 && /[<>]/.test(text[at - 1] ?? "")) || text[at + 1] === ">";
+function addPiece(word: ShellWord, found: RegExpExecArray): void {
+  // Between double quotes, a backslash does the same as outside of them.
+  const { 0: piece, 1: escaped, 2: single, 3: double = escaped, index, input } = found;
+  const quoted = single ?? double?.replace(/\\(?:\n|(.?))/gs, "$1");
+  word.text += piece;
+  word.value += quoted ?? piece;
+  word.bare += quoted === undefined ? piece : "_".repeat(quoted.length);
+  if (single !== undefined) return;
+  word.safe &&= double === undefined ? plainText.test(piece) : !/[\\$`]/.test(double);
+  const start = piece.startsWith('"') ? index + 1 : index;
+  for (const mark of (double ?? piece).matchAll(/\\.?|[$`]/gs)) {
+    word.variables.push(...expansionAt(input, start + mark.index, double !== undefined));
+  }
 }
 
+const plainText = /^[A-Za-z0-9@._:=+,%/^-]+$/;
 const variable = /\$(?:\{(\w+)\}|([A-Za-z_]\w*|[-\d@*#?!$])|[[({])/y;
 
 /** The name of a variable that is put in here; empty for `${x:-y}`, `$[1]`, `$'\n'` and whatever else is worked out. */
-function expansionAt(text: string, at: number, quote: string): string[] {
-  if (text[at] === "`") return [""];
-  if (text[at] !== "$") return [];
-  if (!quote && /['"]/.test(text[at + 1] ?? "")) return [""];
+function expansionAt(text: string, at: number, isQuoted: boolean): string[] {
+  // Where lines are joined, what stands around may only together be an expansion.
+  if (text[at] === "`" || text.startsWith("\\\n", at)) return [""];
+  if (!isQuoted && /^\$['"]/.test(text.slice(at, at + 2))) return [""];
   variable.lastIndex = at;
   const found = variable.exec(text);
   return found ? [found[1] ?? found[2] ?? ""] : [];
 }
 
 export function splitSubcommands(line: unknown): string[] {
-  return readLine(line).subcommands.map(({ text }) => text);
+  return readLine(line).map(({ text }) => text);
 }
 
 export function readShellWords(command: unknown): readonly ShellWord[] {
-  return readLine(command, false).subcommands[0]?.words ?? [];
+  return readLine(command, false)[0]?.words ?? [];
 }
 
 export function splitShellWords(command: unknown): string[] {
@@ -138,13 +111,13 @@ export function splitShellWords(command: unknown): string[] {
 
 /** One unsafe empty token stands for a command whose quotes don't close. */
 export function shellTokens(text: unknown): { value: string; safe: boolean }[] {
-  const { subcommands, isOpen } = readLine(text, false);
-  if (isOpen) return [{ value: "", safe: false }];
-  return (subcommands[0]?.words ?? []).map(({ value, safe }) => ({ value, safe }));
+  if (unbalancedQuotes(text)) return [{ value: "", safe: false }];
+  return readShellWords(text).map(({ value, safe }) => ({ value, safe }));
 }
 
+/** Whether a quote never closes: one is left when all that close are taken out. */
 export function unbalancedQuotes(line: unknown): boolean {
-  return readLine(line, false).isOpen;
+  return /['"]/.test(commandText(line).replace(/\\.?|'[^']*'|"(?:[^"\\]|\\.)*"/gs, ""));
 }
 
 const wrapperWords = new Set(["env", "command", "nice", "time", "nohup", "stdbuf"]);

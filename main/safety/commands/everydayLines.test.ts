@@ -7,7 +7,6 @@ function harmless(line: string, { cwd = "" }: GateOptions) {
     concern: "",
     contentsConcern: "",
     remoteConcern: "",
-    holdsSecret: false,
     isTop: true,
     gitFolder: "",
   };

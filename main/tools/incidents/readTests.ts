@@ -64,7 +64,7 @@ const repositoryReads: Record<string, string[]> = {
 
 /** A first look at a command line; what its arguments do is looked at again where it would run. */
 export function repoProbeAllowed(line: string): boolean {
-  const [command, ...others] = readLine(line.trim()).subcommands;
+  const [command, ...others] = readLine(line.trim());
   if (!command || command.separator || others.length > 0) return false;
   // Between quotes these are letters, but for what double ones still have the shell put in.
   if (command.words.some(({ bare, variables }) => /[&<>`$(]/.test(bare) || variables.length > 0))
