@@ -51,32 +51,29 @@ export interface GateOptions {
 /** Longer lines are not looked through but asked about. Nobody writes them by hand, and Windows takes none. */
 const maxLineCharacters = 32_768;
 
+const commandsOf = (line: string, cwd: string) =>
+  line.length > maxLineCharacters ? [] : placedSubcommands(line, cwd);
+
 /** The folders whose repositories git must be asked about before the line is judged. */
 export function gatedRepositories(command: unknown, cwd: string): string[] {
-  const line = commandText(command);
-  return line.length > maxLineCharacters ? [] : repositoryFolders(placedSubcommands(line, cwd));
+  return repositoryFolders(commandsOf(commandText(command), cwd));
 }
 
 export function gateCommand(command: unknown, options: GateOptions = {}): CommandGateVerdict {
   const line = commandText(command);
   const { cwd = "", allowlist = [] } = options;
-  const commands = line.length > maxLineCharacters ? [] : placedSubcommands(line, cwd);
+  const commands = commandsOf(line, cwd);
   const destructive = dangerOf(line, commands);
-  if (destructive !== null) return { decision: "ask", danger: true, reason: `This command ${destructive}.` };
+  if (destructive !== null) return ask(`This command ${destructive}.`, { danger: true });
   const unread = unreadReason(line);
-  if (unread) return uncuratable(unread);
+  if (unread) return ask(unread, { uncuratable: true });
 
   const judged = judge(commands, options);
-  const [printer] = judged.map(({ command }) => contentPrinter(command.key)).filter(Boolean);
+  const printer = judged.map(({ command }) => contentPrinter(command.key)).find(Boolean);
   if (printer && !judged.every(({ passes }) => passes)) {
-    const standing = standingRulesOnLine(line, { allowlist, cwd }).map((rule) => quoteText(rule));
-    const still =
-      standing.length > 0
-        ? ` Your rule ${standing.join(" and ")} still stands and still runs on its own; it is not consulted for THIS command line, because the line also runs ${quoteText(printer)}.`
-        : "";
-    return uncuratable(
-      `${quoteText(printer)} prints file contents, and which files it opens is decided by the shell, not by this command's text. It cannot be added to the always-allow list, because one rule would also cover the forms that print whole files.${still} ${texts.contentReadsSettingNote} ${texts.gitHistoryNote(printer)}`,
-    );
+    return ask(texts.printerReason(printer, standingRulesOnLine(line, { allowlist, cwd })), {
+      uncuratable: true,
+    });
   }
   const unsettled = judged.find(({ settled }) => !settled);
   if (judged.length > 0 && !unsettled) {
@@ -87,7 +84,11 @@ export function gateCommand(command: unknown, options: GateOptions = {}): Comman
   const place =
     unsettled?.command.folders.find((folder) => !effectAllowed(grantedIn(folder), unsettled.effect.effect)) ??
     cwd;
-  return explain(unsettled, { offered: rulesFor(judged), cwd: place, granted: grantedIn(place) });
+  return explain(unsettled, {
+    canOffer: rulesFor(judged).length > 0,
+    cwd: place,
+    granted: grantedIn(place),
+  });
 }
 
 /** What "Always allow" would add for a line; empty when it can't be offered. */
@@ -95,10 +96,9 @@ export function alwaysAllowRules(
   line: string,
   options: Pick<GateOptions, "cwd" | "repositories"> = {},
 ): string[] {
-  const { cwd = "" } = options;
-  if (unreadReason(line)) return [];
-  const commands = placedSubcommands(line, cwd);
-  return dangerOf(line, commands) === null ? rulesFor(judge(commands, options)) : [];
+  const commands = commandsOf(line, options.cwd ?? "");
+  const isJudged = !unreadReason(line) && dangerOf(line, commands) === null;
+  return isJudged ? rulesFor(judge(commands, options)) : [];
 }
 
 /** Why a line can't be read at all, or empty. */
@@ -184,15 +184,8 @@ const strayDoubt: Doubt = {
 /** Why the first unsettled sub-command needs somebody's word. */
 function explain(
   unsettled: Judged | undefined,
-  { offered, cwd, granted }: { offered: string[]; cwd: string; granted: CommandEffect },
+  { canOffer, cwd, granted }: { canOffer: boolean; cwd: string; granted: CommandEffect },
 ): CommandGateVerdict {
-  const canOffer = offered.length > 0;
-  const ask = (reason: string, more: Partial<CommandGateVerdict> = {}): CommandGateVerdict => ({
-    decision: "ask",
-    danger: false,
-    ...more,
-    reason,
-  });
   const unlessOffered = canOffer ? {} : ({ uncuratable: true } as const);
   const rest = canOffer ? texts.addsExactLine : texts.asksEachTime;
   if (unsettled?.ruled) {
@@ -207,41 +200,28 @@ function explain(
   }
   const { command, effect: record, undisclosed, doubt, ignoredRule } = unsettled;
   const { key, covers } = command;
-  const { effect, discloses } = record;
+  const { effect } = record;
   const isWorktree = key.endsWith(" (worktree)");
   const unapproved = `${quoteText(key)} is not approved for unattended use yet.`;
 
   if (doubt?.reason) return ask(`${doubt.reason} ${rest}`, unlessOffered);
   if (!doubt && isSuspendedKey(key)) return ask(unapproved);
-  if (!doubt && !ignoredRule && !isWorktree && effect !== "" && effect !== "destructive") {
-    if (undisclosed)
-      return ask(texts.undisclosedReason(undisclosed), { effect, discloses, ...unlessOffered });
+  if (!doubt && !ignoredRule && !isWorktree && effect !== "") {
+    if (undisclosed) return ask(texts.undisclosedReason(undisclosed), { ...record, ...unlessOffered });
     if (!effectAllowed(granted, effect)) {
       const grant = effectFolderRule(effect, cwd);
-      return ask(texts.ungrantedReason(effect, grant, canOffer), {
-        effect,
-        discloses,
-        ...(!grant && unlessOffered),
-      });
+      return ask(texts.ungrantedReason(effect, grant, canOffer), { ...record, ...(!grant && unlessOffered) });
     }
   }
   if (doubt || !covers) {
-    const ignored = ignoredRule ? `Your rule ${quoteText(key)} does not settle this: ` : "";
-    const rule = canOffer
-      ? ` A rule for it would cover every other argument too, so ${texts.addsExactLine}`
-      : " A rule would cover every other argument too, so this asks each time.";
     // No grant settles a command that does more than its key says.
     const hint = doubt ? "" : texts.effectRuleHint(record, granted, cwd);
-    return ask(
-      `${ignored}${quoteText(key)} does not describe this command — its arguments do, and Mivo cannot tell whether they name something to act on or something to run.${rule}${hint}`,
-      unlessOffered,
-    );
+    return ask(texts.uncoveredReason(key, { ignoredRule, canOffer }) + hint, unlessOffered);
   }
   if (!validRuleKey(key)) return ask(texts.askEachTime(key, canOffer));
-  if (isWorktree && canOffer) return ask(texts.worktreeReason(key));
-  return ask(unapproved);
+  return ask(isWorktree && canOffer ? texts.worktreeReason(key) : unapproved);
 }
 
-function uncuratable(reason: string): CommandGateVerdict {
-  return { decision: "ask", danger: false, uncuratable: true, reason };
+function ask(reason: string, more: Partial<CommandGateVerdict> = {}): CommandGateVerdict {
+  return { decision: "ask", danger: false, ...more, reason };
 }

@@ -15,7 +15,16 @@ export const addsExactLine =
 
 export const asksEachTime = "This asks each time.";
 
-export const contentReadsSettingNote = `If what you want is for Mivo to read files without asking, that is a setting rather than a rule: turn on "${readConsentLabels.contents}" in Safety and every command like this one runs unattended.`;
+const contentReadsSettingNote = `If what you want is for Mivo to read files without asking, that is a setting rather than a rule: turn on "${readConsentLabels.contents}" in Safety and every command like this one runs unattended.`;
+
+/** Why no rule can stand for a command that prints files, and which rules `standing` still do on their own. */
+export function printerReason(printer: string, standing: readonly string[]): string {
+  const rules = standing.map((rule) => quoteText(rule)).join(" and ");
+  const still = rules
+    ? ` Your rule ${rules} still stands and still runs on its own; it is not consulted for THIS command line, because the line also runs ${quoteText(printer)}.`
+    : "";
+  return `${quoteText(printer)} prints file contents, and which files it opens is decided by the shell, not by this command's text. It cannot be added to the always-allow list, because one rule would also cover the forms that print whole files.${still} ${contentReadsSettingNote} ${gitHistoryNote(printer)}`;
+}
 
 const disclosureTexts: Record<Disclosure, string> = {
   contents: "prints the contents of files on this machine",
@@ -40,6 +49,18 @@ export function ungrantedReason(effect: CommandEffect, grant: string, canOffer: 
 export function effectRuleHint({ effect }: EffectRecord, granted: CommandEffect, cwd: string): string {
   const grant = effectAllowed(granted, effect) ? "" : effectFolderRule(effect, cwd);
   return grant ? ` Or add ${quoteText(grant)}, and every ${effect} command in that folder stops asking.` : "";
+}
+
+/** For commands whose key doesn't say all that they do. */
+export function uncoveredReason(
+  key: string,
+  { ignoredRule, canOffer }: { ignoredRule: boolean; canOffer: boolean },
+): string {
+  const ignored = ignoredRule ? `Your rule ${quoteText(key)} does not settle this: ` : "";
+  const rule = canOffer
+    ? `A rule for it would cover every other argument too, so ${addsExactLine}`
+    : "A rule would cover every other argument too, so this asks each time.";
+  return `${ignored}${quoteText(key)} does not describe this command — its arguments do, and Mivo cannot tell whether they name something to act on or something to run. ${rule}`;
 }
 
 /** For keys of which no rule may be made. */

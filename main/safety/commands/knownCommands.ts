@@ -9,52 +9,40 @@ import {
   isHarmlessPrintf,
   isHarmlessSed,
 } from "./harmlessScripts.ts";
+import { fits, type Given, type OperandRules } from "./optionForms.ts";
 
-type Given = ReadonlyMap<string, string>;
-
-export interface CommandRow {
-  options: ReadonlyMap<string, string>;
-  /** Whether the operands, with the options given, only choose what is shown. */
-  operands?: (operands: readonly ShellWord[], options: Given) => boolean;
-  /** Behind the first operand, it takes no options. */
-  isOrdered?: boolean;
-  /** Looks at all words in place of the options. */
-  all?: (args: readonly ShellWord[]) => boolean;
-}
+/** Whether a command does just what its key says with these arguments. */
+type Check = (args: readonly ShellWord[]) => boolean;
 
 /**
  * Long options that only choose what is shown, whichever of the programs below they are given to. None may begin the name
  * of one that does more, since many programs take such for the whole.
  */
-const showing = optionsOf(
-  `${Object.keys(logOptions.valued).join(": ")}: ${[...logOptions.bare].filter((name) => name.startsWith("--")).join(" ")}
-   --color-moved --diff-filter: --find-renames --find-copies --no-renames
-   --no-ext-diff --no-textconv --abbrev?
+const showing = `${Object.keys(logOptions.valued).join(": ")}:
+   ${[...logOptions.bare].filter((name) => name.startsWith("--")).join(" ")}
+   --color-moved --diff-filter: --find-renames --find-copies --no-renames --no-ext-diff --no-textconv --abbrev?
    --exit-code --quiet --check --cached --staged --merge-base --ignore-submodules --follow --count --not --porcelain
    --short --long --show-stash --untracked-files --ignored --ahead-behind --no-ahead-behind --column --no-column --list
-   --contains: --no-contains: --merged: --no-merged: --points-at: --sort: --ignore-case --remotes
-   --show-current --numbered --email --group? --objects --bytes --chars --lines --words --max-line-length --total
-   --apparent-size --max-depth: --min-depth: --exclude: --human-readable --si --summarize --one-file-system --inodes
-   --brief --mime --mime-type --mime-encoding --dereference --noreport --filelimit: --du --dirsfirst --prune --gitignore
-   --hidden --no-ignore --glob: --iglob: --type: --extension: --absolute-path --full-path --print0 --size: --fqdn
-   --all-ip-addresses --date: --utc --universal --rfc-email --rfc-3339: --iso-8601 --reference: --numeric-sort --unique
-   --key: --field-separator: --human-numeric-sort --version-sort --stable --zero-terminated --repeated --decode --wrap:
-   --fixed-strings --word-regexp --line-number --with-filename --no-filename --files-with-matches --only-matching
-   --invert-match --context: --after-context: --before-context: --multiline --heading --no-heading --stats --no-messages
+   --contains: --no-contains: --merged: --no-merged: --points-at: --sort: --ignore-case --show-current --numbered
+   --email --group? --objects --bytes --chars --lines --words --max-line-length --total --apparent-size --max-depth:
+   --min-depth: --exclude: --human-readable --si --summarize --one-file-system --inodes --brief --mime --mime-type
+   --mime-encoding --dereference --noreport --filelimit: --du --dirsfirst --prune --gitignore --hidden --no-ignore
+   --glob: --iglob: --type: --extension: --absolute-path --full-path --print0 --size: --fqdn --all-ip-addresses --utc
+   --universal --rfc-email --rfc-3339: --iso-8601 --reference: --numeric-sort --unique --key: --field-separator:
+   --human-numeric-sort --version-sort --stable --zero-terminated --repeated --decode --wrap: --fixed-strings
+   --word-regexp --line-number --with-filename --no-filename --files-with-matches --only-matching --invert-match
+   --context: --after-context: --before-context: --multiline --heading --no-heading --stats --no-messages
    --exclude-standard --show-function --limit: --state: --label: --assignee: --search: --json: --comments --interval:
    --watch --fail-fast --required --log-failed --job: --attempt: --status: --branch: --user: --event: --commit:
-   --workflow: --name-only --namespace: --all-namespaces --selector: --field-selector: --no-headers --show-labels
-   --sort-by: --since-time: --tail: --timestamps --all-containers --prefix --previous --container: --request-timeout:`,
-);
+   --workflow: --namespace: --all-namespaces --selector: --field-selector: --no-headers --show-labels --sort-by:
+   --since-time: --tail: --timestamps --all-containers --prefix --previous --container: --request-timeout:`;
 
-function row(options: string, more: Omit<CommandRow, "options"> = {}): CommandRow {
-  return { ...more, options: optionsOf(options) };
+function row(text: string, rules: OperandRules = {}): Check {
+  const options = optionsOf(text);
+  return (args) => fits(args, options, rules);
 }
 /** With all that only chooses what is shown. */
-function shown(...[options, more]: Parameters<typeof row>): CommandRow {
-  const own = row(options, more);
-  return { ...own, options: new Map([...showing, ...own.options]) };
-}
+const shown = (text: string, rules?: OperandRules) => row(`${showing} ${text}`, rules);
 
 const each = (form: RegExp) => (operands: readonly ShellWord[]) =>
   operands.every(({ value }) => form.test(value));
@@ -105,17 +93,21 @@ const changes = `pusbwRWczaM?C?B?U:S:G: --patch --unified: --word-diff --color-w
    --ignore-space-change --ignore-blank-lines`;
 const history = `${changes} n:L:giEFP --author: --walk-reflogs`;
 
-/** No argument makes these write, run, send or open anything that they aren't meant for. */
+/** Whatever stands among their arguments, these write, run, send and open nothing that they aren't meant for. */
 const anything =
   `echo,true,false,ls,pwd,stat,df,realpath,dirname,basename,readlink,whoami,id,uname,sw_vers,uptime,nproc,free,
   which,netstat,cksum,md5sum,sha1sum,sha256sum,shasum,cat,head,tail,grep,egrep,fgrep,more,od,hexdump,nl,diff,cut,column,tr,
-  paste,join,tac,fold,rev,mkdir,touch,cp,ln,git merge-base,git rev-parse,git describe,git worktree list,docker ps,docker images,docker logs,go version`.split(
-    /,\s*/,
-  );
+  paste,join,tac,fold,rev,mkdir,touch,cp,ln,docker ps,docker images,docker logs,go version`.split(/,\s*/);
 
-export const commandRows = new Map<string, CommandRow>([
-  ...anything.map((name): [string, CommandRow] => [name, row("", { all: () => true })]),
-  ...Object.entries({
+/** For these, it doesn't matter either what the shell makes of the arguments. */
+export const freeRows = new Map<string, Check>([
+  ...anything.map((name): [string, Check] => [name, () => true]),
+  ["printf", isHarmlessPrintf],
+  ["ps", showsNoEnvironment],
+]);
+
+export const rows = new Map<string, Check>(
+  Object.entries({
     wc: shown("cmlLw"),
     du: shown("abcDhHkLlmsSxPg0d:t:B:I:"),
     file: shown("bhiIkLNnrs0F:e:"),
@@ -129,7 +121,6 @@ export const commandRows = new Map<string, CommandRow>([
       { operands: each(/^(?!-.)/) },
     ),
     fd: shown("HIsigFapulL01qhVd:t:e:E:S:c:j:"),
-    ps: row("", { all: showsNoEnvironment }),
     // To find a machine, its name is sent around.
     lsof: row("abhlnNoOPRtUVxXi?p:u:c:g?d:s?S?T?r?F?f?w", {
       operands: (operands, options) =>
@@ -138,7 +129,6 @@ export const commandRows = new Map<string, CommandRow>([
     hostname: shown("aAdfiIsvyV", { operands: atMost(0) }),
     arch: row("", { operands: atMost(0) }),
     date: shown("uRnjI?d:r:v:", { operands: each(/^(?:\+|\/t$)/i) }),
-    printf: row("", { all: isHarmlessPrintf }),
     // Windows has an "/o" that writes.
     sort: shown("bcCdfghiMmnRrsuVzk:t:S:", { operands: each(/^(?!\/o[a-z]*$)/i) }),
     uniq: shown("cdDiuzf:s:w:", { operands: atMost(1), isOrdered: true }),
@@ -152,8 +142,8 @@ export const commandRows = new Map<string, CommandRow>([
     less: row("aceEfFgGiIJKLmMnNqQrRsSuUwWX", { operands: each(/^(?!\+)/) }),
     rg: shown("FHILNPSUVabchilnopqsuvwxz0.A:B:C:E:M:T:d:e:f:g:j:m:r:t: --files --smart-case --no-ignore-vcs"),
     ag: shown("acDfFhHilLnoQrRsStuUvwz0A:B:C:G:m:p: --ignore: --ignore-dir:"),
-    sed: row("", { all: isHarmlessSed }),
-    awk: row("", { all: isHarmlessAwk }),
+    sed: isHarmlessSed,
+    awk: isHarmlessAwk,
     jq: row(
       `nrscCMaSjeh --arg --argjson --args --slurpfile --rawfile --tab --indent: --raw-output --raw-input --compact-output
        --null-input --slurp --sort-keys --exit-status --join-output`,
@@ -167,7 +157,11 @@ export const commandRows = new Map<string, CommandRow>([
     "git stash": shown("n:s"),
     "git remote": shown("nv", { operands: namesNoAddress }),
     // It would look into repositories that aren't there.
-    "git ls-files": row("", { all: (args) => !args.some(({ value }) => value.startsWith("--rec")) }),
+    "git ls-files": each(/^(?!--rec)/),
+    "git merge-base": () => true,
+    "git rev-parse": () => true,
+    "git describe": () => true,
+    "git worktree list": () => true,
     "git log": shown(history),
     "git show": shown(history),
     "git diff": shown(changes),
@@ -211,10 +205,10 @@ export const commandRows = new Map<string, CommandRow>([
     "kubectl describe": shown("n:Al:R --context:", cluster),
     "kubectl logs": shown("n:fpc:l: --context:"),
   }),
-]);
+);
 
 /** What may stand before the operation. Others name programs, configurations or machines. */
-export const globalOptionRows = new Map<string, CommandRow>(
+export const globalRows = new Map<string, Check>(
   Object.entries({
     git: row("C:P --paginate --no-pager --no-optional-locks --literal-pathspecs --no-replace-objects"),
     gh: row("R: --repo:", github),
