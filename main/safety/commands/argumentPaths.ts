@@ -14,7 +14,7 @@ import type { Command } from "./commandKeys.ts";
 import { placedSubcommands, unknownPlace } from "./commandPlaces.ts";
 import { commandText } from "./commandText.ts";
 import { plainWords } from "./plainWords.ts";
-import { followsLinks, linkedPath, tooManyPaths, unnamedFiles } from "./shownFiles.ts";
+import { shownFiles, tooManyPaths } from "./shownFiles.ts";
 
 export interface ArgumentSensitivity extends PathSensitivity {
   /** There were more paths than are looked at. */
@@ -116,45 +116,36 @@ export function shellPathCandidates(command: unknown): string[] {
 }
 
 export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
-  let untold: PathSensitivity | null = null;
   const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap((command) => {
     const words = fileWords(command);
-    if (followsLinks(command.words.map(({ value }) => value))) untold = linkedPath;
-    return command.folders.flatMap((folder) => {
+    return command.folders.map((folder) => {
       const cwd = folder === unknownPlace ? "" : folder;
-      const unnamed = unnamedFiles(command, cwd);
-      if (!Array.isArray(unnamed)) untold ??= unnamed;
-      return [...words, ...(Array.isArray(unnamed) ? unnamed : [])].map(
-        (word) => [`${cwd}\n${word}`, { word, cwd }] as const,
-      );
+      const { files, untold } = shownFiles(command, cwd);
+      return { cwd, words: [...words, ...files], untold };
     });
   });
   let held: PathSensitivity | null = null;
-  let seen = 0;
-  for (const { word, cwd } of new Map(named).values()) {
-    if (++seen > maxPaths) return held ?? tooManyPaths;
-    // A shell follows a link before the ".." behind it, so the path may not be shortened.
-    const climbs = cwd && word.includes("..") && !word.startsWith("~") && !path.isAbsolute(word);
-    const verdict = assessPathSensitivity(climbs ? cwd + path.sep + word : word, { ...options, cwd });
-    if (verdict?.tier === "danger") return verdict;
-    held ??= verdict;
+  const seen = new Set<string>();
+  for (const { cwd, words } of named) {
+    for (const word of words.filter((word) => !seen.has(`${cwd}\n${word}`))) {
+      seen.add(`${cwd}\n${word}`);
+      if (seen.size > maxPaths) return held ?? tooManyPaths;
+      // A shell follows a link before the ".." behind it, so the path may not be shortened.
+      const climbs = cwd && word.includes("..") && !word.startsWith("~") && !path.isAbsolute(word);
+      const verdict = assessPathSensitivity(climbs ? cwd + path.sep + word : word, { ...options, cwd });
+      if (verdict?.tier === "danger") return verdict;
+      held ??= verdict;
+    }
   }
-  return held ?? untold;
+  return held ?? named.find(({ untold }) => untold)?.untold ?? null;
 }
 
 /** All that may name a file, as it is written and as the shell reads it. */
 function fileWords(command: Command): string[] {
-  const words = command.words.map(({ value }) => value);
   const plain = plainWords(command);
-  const texts = new Set(words.filter((_, at) => plain.has(at)).flatMap(shellPathCandidates));
-  // The tables know names in plain letters, so words count also without their quotes and escapes.
-  const others = words.filter((_, at) => !plain.has(at));
-  return [
-    ...shellPathCandidates(command.text).filter((place) => !texts.has(place)),
-    ...others,
-    // What a message says may also stand in an option's value.
-    ...others.flatMap(shellPathCandidates),
-  ];
+  return command.words
+    .filter((_, at) => !plain.has(at))
+    .flatMap(({ text, value }) => [value, ...shellPathCandidates(value), ...shellPathCandidates(text)]);
 }
 
 function withoutQuotes(word: string): string {

@@ -119,10 +119,10 @@ export function destructiveReason(command: unknown): string | null {
 
 export function dangerOf(line: string, commands: readonly Command[]): string | null {
   const keys = [...new Set(commands.map(({ key }) => key))].filter(Boolean);
-  const names = [maskQuotedText(line, "program-name"), ...keys, ...commands.flatMap(plainForm)];
+  const names = [maskQuotedText(line, "program-name"), ...keys, ...commands.map(plainForm)];
   // Each part too: without its quoted name, the redirection of `a >'b' && c` looks like one to a descriptor.
-  const parts = line.includes(">") ? commands.map(({ text }) => text) : [];
-  const syntax = [...new Set([line, ...parts])].map((text) => maskQuotedText(text, "shell-syntax"));
+  const parts = new Set([line, ...commands.map(({ text }) => text)]);
+  const syntax = Array.from(parts, (text) => maskQuotedText(text, "shell-syntax"));
   const found = destructivePatterns.find(([pattern, , on]) =>
     (on ? syntax : names).some((text) => pattern.test(text)),
   );
@@ -135,15 +135,14 @@ export function dangerOf(line: string, commands: readonly Command[]): string | n
  * `git -C /r branch -D f` as `git branch -D f`: options before the operation must not hide what follows it. And `RM f`
  * as `rm f`, since most disks of macOS and Windows don't tell capitals apart.
  */
-function plainForm({ text, pieces, program }: Command): string[] {
+function plainForm({ text, pieces, program }: Command): string {
   const name = pieces[program]?.toLowerCase();
-  if (name === pieces[program] && !(name === "git" && pieces[program + 1]?.startsWith("-"))) return [];
   const words = maskQuotedText(text, "program-name").trim().split(/\s+/);
   let at = program + 1;
   while (name === "git" && words[at]?.startsWith("-")) {
     at += globalOptions.git.get(words[at] as string) === ":" ? 2 : 1;
   }
-  return [[name, ...words.slice(at)].join(" ")];
+  return [name, ...words.slice(at)].join(" ");
 }
 
 /** Whether a line only looks, so that what it looks at needn't run anything either. */

@@ -9,7 +9,6 @@ import { harmlessEffect } from "./commandClassification.ts";
 import { expandedWords } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
 import { placeFrom, unknownPlace } from "./commandPlaces.ts";
-import type { ShellWord } from "./commandText.ts";
 import { plainWords } from "./plainWords.ts";
 
 /** More aren't looked through. */
@@ -20,7 +19,7 @@ const asks = (reason: string): PathSensitivity => ({ tier: "prompt", reason });
 export const tooManyPaths = asks("This call names more file paths than can be checked before it runs.");
 const unseenPath = asks("This path leads through /proc, where each program finds something else.");
 
-export const linkedPath = asks(
+const linkedPath = asks(
   "This goes on behind the links in a folder, which may lead to any file. `grep -r` and `diff --no-dereference` don't.",
 );
 
@@ -30,34 +29,32 @@ export function followsLinks([program = "", ...args]: readonly string[]): boolea
   return !args.includes("--no-dereference") && args.some((arg) => isFollowed.test(`${program} ${arg}`));
 }
 
-/** The files, with those that it names as the shell reads them, or why they can't be told. */
-export function unnamedFiles(command: Command, cwd: string): string[] | PathSensitivity {
+/** The files, with those that it names as the shell reads them, and why not all of them can be told. */
+export function shownFiles(command: Command, cwd: string): { files: string[]; untold?: PathSensitivity } {
   const { key } = command;
   const isShown = harmlessEffect(command).discloses.includes("contents");
-  if (!isShown && key !== "cp" && key !== "ln") return [];
+  if (!isShown && key !== "cp" && key !== "ln") return { files: [] };
   const plain = plainWords(command);
   const words = expandedWords(command.words.filter((_, at) => !plain.has(at)));
-  /** Also behind an option or a redirection. */
-  const placeIn = ({ value }: ShellWord) => value.replace(/^(?:-\w*?f|-[^=]*=|\d*[<>]+)/, "");
-  const patterns = words.filter(({ bare }) => /[*?[{]/.test(bare)).map(placeIn);
-  // Of two folders, it compares what is in them.
-  if (key === "diff" && !words.some(({ value }) => value === "--no-dereference")) {
-    patterns.push(...words.slice(1).map((word) => `${placeIn(word)}/{*}`));
-  }
-  if (patterns.length > maxPatterns) return tooManyPaths;
   const values = words.map(({ value }) => value);
-  const files =
-    /grep$|^(?:rg|ag|(?:git )?diff)$/.test(key) && values.some((value) => searchesAll.test(value))
-      ? credentialsBelow(values, cwd)
-      : [];
-  for (const pattern of patterns) {
-    const place = shellPlace(pattern, cwd);
-    const found = place === unknownPlace ? null : filesLike(place);
-    if (!found) return tooManyPaths;
-    files.push(...found);
+  // Also behind an option or a redirection.
+  const named = values.map((word) => word.replace(/^(?:-\w*?f|-[^=]*=|\d*[<>]+)/, ""));
+  const patterns = named.filter((_, at) => /[*?[{]/.test(words[at]?.bare ?? ""));
+  // Of two folders, it compares what is in them.
+  if (key === "diff" && !values.includes("--no-dereference")) {
+    patterns.push(...named.slice(1).map((folder) => `${folder}/{*}`));
   }
-  const places = [...words.map((word) => shellPlace(placeIn(word), cwd)), ...files];
-  return places.some(leadsThroughProc) ? unseenPath : places;
+  const found = patterns.slice(0, maxPatterns).map((pattern) => filesLike(shellPlace(pattern, cwd)));
+  const isSearch =
+    /grep$|^(?:rg|ag|(?:git )?diff)$/.test(key) && values.some((word) => searchesAll.test(word));
+  const files = [
+    ...[...named.map((word) => shellPlace(word, cwd)), ...found.flatMap((some) => some ?? [])],
+    ...(isSearch ? credentialsBelow(values, cwd) : []),
+  ];
+  const run = command.words.slice(command.program).map(({ value }) => value);
+  if (followsLinks(run)) return { files, untold: linkedPath };
+  if (patterns.length > maxPatterns || found.includes(null)) return { files, untold: tooManyPaths };
+  return files.some(leadsThroughProc) ? { files, untold: unseenPath } : { files };
 }
 
 /** Words by which a command goes through all below a folder, hidden files too. */
@@ -89,8 +86,9 @@ function shellPlace(word: string, cwd: string): string {
   );
 }
 
-/** What a pattern may stand for; null when that is too much. */
+/** What a pattern may stand for; null when that is too much, or can't be told. */
 export function filesLike(pattern: string): string[] | null {
+  if (pattern === unknownPlace) return null;
   // The shell of Windows hands patterns on.
   if (process.platform === "win32") return [];
   const [root = "", ...parts] = pattern.split("/");

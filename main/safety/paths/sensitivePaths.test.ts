@@ -122,6 +122,7 @@ test.skipIf(process.platform === "win32")(
       "cat ~/w*/.e*",
       "cat {.env,notes}",
       "grep -R x .",
+      "LC_ALL=C nice grep -R x .",
     ]) {
       expect([command, tier(command)]).toEqual([command, "prompt"]);
     }
