@@ -1,7 +1,7 @@
 /** What a command does to this machine, what it would tell the model, and which commands are known to be harmless. */
 import { type Command, readCommand, readCommands } from "./commandKeys.ts";
 import { commandText } from "./commandText.ts";
-import { globalOptions, words } from "./commandVocabulary.ts";
+import { globalOptions, keys, words } from "./commandVocabulary.ts";
 import { destructivePatterns } from "./destructivePatterns.ts";
 import { maskQuotedText } from "./maskedText.ts";
 
@@ -29,13 +29,9 @@ export interface DangerPhrase {
   why: string;
 }
 
-const lines = (text: string) => text.split(/,\s+/);
-
-const contentPrinters = new Set(
-  lines(
-    `cat, head, tail, grep, egrep, fgrep, rg, ag, less, more, strings, xxd, od, hexdump, nl, git show, git log, git diff,
-     git blame, git grep, git cat-file`,
-  ),
+const contentPrinters = keys(
+  `cat, head, tail, grep, egrep, fgrep, rg, ag, less, more, strings, xxd, od, hexdump, nl, git show, git log, git diff,
+   git blame, git grep, git cat-file`,
 );
 const contentReaders = new Set([
   ...contentPrinters,
@@ -47,41 +43,38 @@ const inPlaceOptions: Partial<Record<string, RegExp>> = {
   sed: /^(?:-i|--in-place)/,
 };
 
-const buildCommands = new Set(
-  lines(
-    `make, cargo build, cargo test, cargo check, cargo clippy, cargo fmt, cargo bench, go build, go test, go vet, npm ci,
-     npm test, tsc, pytest, mvn, gradle, bazel build, bazel test, docker build`,
-  ),
+const buildCommands = keys(
+  `make, cargo build, cargo test, cargo check, cargo clippy, cargo fmt, cargo bench, go build, go test, go vet, npm ci,
+   npm test, tsc, pytest, mvn, gradle, bazel build, bazel test, docker build`,
 );
-const buildPrefixes = ["npm run ", "pnpm run ", "yarn run "];
-const writeCommands = new Set(
-  lines(
-    `git add, git commit, git checkout, git switch, git merge, git fetch, git pull, git worktree add, mkdir, touch, cp, ln`,
-  ),
+const buildPrefix = /^(?:npm|pnpm|yarn) run ./;
+const writeCommands = keys(
+  `git add, git commit, git checkout, git switch, git merge, git fetch, git pull, git worktree add, mkdir, touch, cp, ln`,
 );
-const networkReads = lines(
+const networkReads = keys(
   `gh pr view, gh pr list, gh pr checks, gh pr diff, gh issue view, gh issue list, gh run view, gh run list, npm view,
    kubectl get, kubectl describe, kubectl logs`,
 );
-const oneWordSafe = [
-  ...words(
-    `echo printf true false ls pwd wc file stat du df tree realpath dirname basename readlink find fd whoami id hostname
+const oneWordSafe = words(
+  `echo printf true false ls pwd wc file stat du df tree realpath dirname basename readlink find fd whoami id hostname
    uname date sw_vers arch uptime nproc free which lsof netstat cksum md5sum sha1sum sha256sum shasum ps`,
-  ),
-];
+);
 
 /** Keys that run unattended. */
 export const safeCommandList: readonly string[] = [
   ...networkReads,
   ...oneWordSafe,
-  ...lines(
+  ...keys(
     `git status, git branch, git worktree list, git merge-base, git rev-list, git log (metadata), git diff (metadata),
      git remote show, git remote get-url, git remote -v, git rev-parse, git describe, git shortlog, git ls-files, git tag,
      git stash list, node --version, npm ls, pnpm list, python --version, python3 --version, go version, cargo --version,
      docker ps, docker images, docker logs`,
   ),
 ];
-const allSafeKeys = new Set([...safeCommandList, ...oneWordSafe.map((program) => `${program} --help`)]);
+const allSafeKeys = new Set([
+  ...safeCommandList,
+  ...Array.from(oneWordSafe, (program) => `${program} --help`),
+]);
 
 let dangerPhrases: readonly DangerPhrase[] = [];
 let suspendedKeys: ReadonlySet<string> = new Set();
@@ -118,8 +111,8 @@ export function destructiveReason(command: unknown): string | null {
 }
 
 export function dangerOf(line: string, commands: readonly Command[]): string | null {
-  const keys = [...new Set(commands.map(({ key }) => key))].filter(Boolean);
-  const names = [maskQuotedText(line, "program-name"), ...keys, ...commands.map(plainForm)];
+  const named = commands.map(({ key }) => key);
+  const names = [maskQuotedText(line, "program-name"), ...named, ...commands.map(plainForm)];
   // Each part too: without its quoted name, the redirection of `a >'b' && c` looks like one to a descriptor.
   const parts = new Set([line, ...commands.map(({ text }) => text)]);
   const syntax = Array.from(parts, (text) => maskQuotedText(text, "shell-syntax"));
@@ -127,7 +120,7 @@ export function dangerOf(line: string, commands: readonly Command[]): string | n
     (on ? syntax : names).some((text) => pattern.test(text)),
   );
   if (found) return found[1];
-  const texts = [line, ...keys].map((text) => text.toLowerCase());
+  const texts = [line, ...named].map((text) => text.toLowerCase());
   return dangerPhrases.find(({ phrase }) => texts.some((text) => text.includes(phrase)))?.why ?? null;
 }
 
@@ -182,11 +175,9 @@ export function harmlessEffect(command: Command): EffectRecord {
   // Its operation decides, though its key doesn't tell it.
   const key = command.key === "bazel" ? pieces.slice(program, program + 2).join(" ") : command.key;
   const [, base = key, suffix = ""] = /^(.*) \(([a-z]+)\)$/.exec(key) ?? [];
-  if (buildCommands.has(base) || buildPrefixes.some((prefix) => base.startsWith(prefix) && base !== prefix)) {
-    return { effect: "build", discloses: [] };
-  }
+  if (buildCommands.has(base) || buildPrefix.test(base)) return { effect: "build", discloses: [] };
   if (writeCommands.has(base)) return { effect: "write", discloses: [] };
-  const discloses: Disclosure[] = networkReads.includes(base) ? ["network"] : [];
+  const discloses: Disclosure[] = networkReads.has(base) ? ["network"] : [];
   const isReader = contentReaders.has(base);
   if (isReader) {
     const isInPlace = command.words.some(({ value }) => inPlaceOptions[base]?.test(value));

@@ -9,7 +9,7 @@ export function isKnownForm(command: PlacedCommand): boolean {
   const { words, program, operation, read, key, folders } = command;
   const name = words[program]?.value ?? "";
   const before = operation < command.pieces.length ? words.slice(program + 1, operation) : [];
-  if (before.length > 0 && !globalRows.get(name)?.(withoutColours(name, before))) return false;
+  if (before.length > 0 && !globalRows.get(name)?.(before)) return false;
   const args = expandedWords(withoutRedirections(words.slice(read)));
   const free = freeRows.get(key) ?? freeRows.get(name);
   if (free) return free(args);
@@ -28,15 +28,6 @@ export function isOrdinaryBuild({ words, program }: Command): boolean {
   // Behind "--", all is the script's own.
   const end = args.findIndex(({ value }) => value === "--");
   return !beyond || args.slice(0, end < 0 ? undefined : end).every(({ value }) => !beyond.test(value));
-}
-
-/** Settings for one call of git that only change how its answer looks. */
-function withoutColours(name: string, words: readonly ShellWord[]): readonly ShellWord[] {
-  const harmless =
-    /^(?:core\.pager=(?:cat)?|(?:color\.[\w.]+|core\.(?:quotepath|abbrev)|log\.(?:date|decorate)|diff\.renames)=\w*)$/i;
-  const isSetting = (at: number) =>
-    name === "git" && words[at]?.value === "-c" && harmless.test(words[at + 1]?.value ?? "");
-  return words.filter((_, at) => !isSetting(at) && !isSetting(at - 1));
 }
 
 /** Whether the shell may put an option where none can be read: by a variable or the name of a file. */

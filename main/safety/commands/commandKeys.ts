@@ -39,7 +39,7 @@ export interface Command extends Subcommand, CommandKey {
 
 export function deriveCommandKey(subcommand: unknown): CommandKey {
   const { key, covers, blocker } = readCommand(subcommand);
-  return blocker ? { key, covers, blocker } : { key, covers };
+  return { key, covers, blocker };
 }
 
 export function readCommands(line: unknown): Command[] {
@@ -79,40 +79,33 @@ function readOperations(words: readonly string[], start: number, program: KeyPro
   const known = globalOptions[program];
   const operations: string[] = [];
   let operation = words.length;
-  let acting: { option: string; fits: boolean } | null = null;
+  let acting: { option: string; fits: boolean } | undefined;
   let at = start;
-  let blocker: KeyBlocker | undefined;
-
-  for (; at < words.length && !blocker; at++) {
-    const word = words[at] as string;
+  const found = (blocker?: KeyBlocker) => {
+    const read = Math.min(at, words.length);
+    return { operations, operation, read, valueFits: acting?.fits !== false, blocker };
+  };
+  while (at < words.length) {
+    const word = words[at++] as string;
     const [group] = operations;
-    if (word.startsWith("-")) {
-      if (group === undefined) {
-        if (known.get(word) === ":") at++;
-        else if (!known.has(word.split("=", 1)[0] as string)) blocker = { kind: "option", token: word };
-        continue;
-      }
-      const options = operationOptions[`${program} ${group}`];
+    const named = `${program} ${group}`;
+    if (word.startsWith("-") && group === undefined) {
+      if (known.get(word) === ":") at++;
+      else if (!known.has(word.split("=", 1)[0] as string)) return found({ kind: "option", token: word });
+    } else if (word.startsWith("-")) {
+      const options = operationOptions[named];
       const value = options?.valued?.[word];
       if (options?.acting?.has(word)) acting ??= { option: word, fits: true };
-      else if (value) acting ??= { option: word, fits: value.test(words[++at] ?? "") };
-      else if (!options?.skipped.has(word)) blocker = { kind: "option", token: word };
-    } else if (!/^[A-Za-z][\w:-]*$/.test(word)) blocker = { kind: "value", token: word };
-    else if (group !== undefined && opaqueGroups.has(`${program} ${group}`)) {
-      blocker = { kind: "opaque_group", token: `${program} ${group}` };
-    } else {
-      if (group === undefined) operation = at;
+      else if (value) acting ??= { option: word, fits: value.test(words[at++] ?? "") };
+      else if (!options?.skipped.has(word)) return found({ kind: "option", token: word });
+    } else if (!/^[A-Za-z][\w:-]*$/.test(word)) return found({ kind: "value", token: word });
+    else if (opaqueGroups.has(named)) return found({ kind: "opaque_group", token: named });
+    else {
+      if (group === undefined) operation = at - 1;
       operations.push(word);
-      if (operations.length === 2 || !takesSubOperation(program, word)) {
-        at++;
-        break;
-      }
+      if (operations.length === 2 || !takesSubOperation(program, word)) break;
     }
   }
-  const [group, further] = operations;
-  if (acting && group !== undefined && further === undefined && takesSubOperation(program, group)) {
-    operations.push(acting.option);
-  }
-  const read = Math.min(at, words.length);
-  return { operations, operation, read, valueFits: acting?.fits !== false, blocker };
+  if (acting && operations.length === 1) operations.push(acting.option);
+  return found();
 }

@@ -6,6 +6,9 @@ export type KeyProgram =
 /** The words of a list, which may go over several lines. */
 export const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/).filter(Boolean));
 
+/** The same for keys, which have blanks in them and commas between them. */
+export const keys = (text: string): ReadonlySet<string> => new Set(text.split(/,\s*/));
+
 /**
  * Options as getopt reads them. A word names letters, or one option that begins with a hyphen. Behind one, ":" takes a
  * value, attached or as the next word; "_" takes a number or the next word, and "?" has its value attached or none.
@@ -122,17 +125,9 @@ export function takesSubOperation(program: string, word: string): boolean {
 }
 
 /** Groups whose next word is a name that decides what runs. */
-export const opaqueGroups = new Set([
-  "yarn workspace",
-  "brew tap",
-  "docker run",
-  "docker exec",
-  "docker create",
-  "cargo run",
-  "go run",
-  "kubectl run",
-  "kubectl exec",
-]);
+export const opaqueGroups = keys(
+  "yarn workspace, brew tap, docker run, docker exec, docker create, cargo run, go run, kubectl run, kubectl exec",
+);
 
 export const versionFlags: Record<string, readonly string[]> = {
   node: ["--version", "-v"],

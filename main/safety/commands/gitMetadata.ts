@@ -21,6 +21,9 @@ const prettyFormat = new RegExp(
 const dateFormat =
   /^(?:relative|local|iso|iso-strict|iso8601|iso8601-strict|rfc|rfc2822|short|human|unix|default|format:(?:[^%`$]|%[-_0]?[A-Za-z])*)$/;
 
+const formOf = (form: RegExp, names: string) =>
+  Object.fromEntries(Array.from(words(names), (name) => [name, form]));
+
 export const logOptions: MetadataOptions = {
   bare: words(
     `--oneline --stat --shortstat --numstat --name-only --name-status --summary --compact-summary --graph --decorate
@@ -29,19 +32,15 @@ export const logOptions: MetadataOptions = {
        --boundary --parents --children --full-history --simplify-merges --no-walk --do-walk -i --regexp-ignore-case`,
   ),
   valued: {
-    "--pretty": prettyFormat,
-    "--format": prettyFormat,
+    ...formOf(prettyFormat, "--pretty --format"),
     "--date": dateFormat,
     "--decorate": /^(?:short|full|auto|no)$/,
     "--color": /^(?:always|auto|never)$/,
     "--stat": /^[\d,]+$/,
-    ...Object.fromEntries(
-      [...words("--abbrev --max-count --skip --min-parents --max-parents")].map((name) => [name, digits]),
-    ),
-    ...Object.fromEntries(
-      [
-        ...words("--since --after --until --before --author --committer --grep --branches --tags --remotes"),
-      ].map((name) => [name, plainValue]),
+    ...formOf(digits, "--abbrev --max-count --skip --min-parents --max-parents"),
+    ...formOf(
+      plainValue,
+      "--since --after --until --before --author --committer --grep --branches --tags --remotes",
     ),
   },
   separate: { "-n": digits },

@@ -1,6 +1,6 @@
 /** The options and operands with which known commands do just what their key says. Whatever stands in no row asks. */
 import type { ShellWord } from "./commandText.ts";
-import { optionsOf } from "./commandVocabulary.ts";
+import { keys, optionsOf } from "./commandVocabulary.ts";
 import { logOptions } from "./gitMetadata.ts";
 import {
   isHarmlessAwk,
@@ -9,7 +9,7 @@ import {
   isHarmlessPrintf,
   isHarmlessSed,
 } from "./harmlessScripts.ts";
-import { fits, type Given, type OperandRules } from "./optionForms.ts";
+import { fits, type OperandsFit } from "./optionForms.ts";
 
 /** Whether a command does just what its key says with these arguments. */
 type Check = (args: readonly ShellWord[]) => boolean;
@@ -37,55 +37,56 @@ const showing = `${Object.keys(logOptions.valued).join(": ")}:
    --workflow: --namespace: --all-namespaces --selector: --field-selector: --no-headers --show-labels --sort-by:
    --since-time: --tail: --timestamps --all-containers --prefix --previous --container: --request-timeout:`;
 
-function row(text: string, rules: OperandRules = {}): Check {
+function row(text: string, operandsFit?: OperandsFit): Check {
   const options = optionsOf(text);
-  return (args) => fits(args, options, rules);
+  return (args) => fits(args, options, operandsFit);
 }
 /** With all that only chooses what is shown. */
-const shown = (text: string, rules?: OperandRules) => row(`${showing} ${text}`, rules);
+const shown = (text: string, operandsFit?: OperandsFit) => row(`${showing} ${text}`, operandsFit);
 
 const each = (form: RegExp) => (operands: readonly ShellWord[]) =>
   operands.every(({ value }) => form.test(value));
+/** No operand and no value of an option. */
+const neither =
+  (form: RegExp): OperandsFit =>
+  (operands, given) =>
+    !operands.some(({ value }) => form.test(value)) && !given.some(([, value]) => form.test(value));
 /** A pattern may stand for more than one, and for anything. */
 const isPlain = ({ bare }: ShellWord) => !/[*?[]/.test(bare);
-const atMost = (most: number) => (operands: readonly ShellWord[]) =>
-  operands.length <= most && operands.every(isPlain);
+const none: OperandsFit = (operands) => operands.length === 0;
+/** Some take an option behind it for a further file, which they write to. */
+const oneAtEnd: OperandsFit = (operands, _, args) =>
+  operands.length === 0 || (operands.every(isPlain) && operands.length === 1 && operands[0] === args.at(-1));
 
 /** Without one of these options, an operand is the name of a branch or tag to make. */
-const listsRefs = (operands: readonly ShellWord[], options: Given) =>
+const listsRefs: OperandsFit = (operands, given) =>
   operands.length === 0 ||
-  [...options.keys()].some((name) => /^(?:-l|--list|--(?:no-)?(?:contains|merged)|--points-at)$/.test(name));
+  given.some(([name]) => /^(?:-l|--list|--(?:no-)?(?:contains|merged)|--points-at)$/.test(name));
 
 /** A place of its own in place of a remote's name: whatever stands in it is sent there. */
 const namesNoAddress = (operands: readonly ShellWord[]) =>
   each(/^(?!.*(?::\/\/|::))/s)(operands) && !/[:\\]|^[./~]/.test(operands[0]?.value ?? "");
 /** Nor branches and tags here that are set to what others have. */
-const losesNothing = (operands: readonly ShellWord[]) =>
+const losesNothing: OperandsFit = (operands) =>
   namesNoAddress(operands) && each(/^(?!\+|.*:refs\/(?:heads|tags)\/.*\*)/s)(operands);
 
 const repository = /^(?:(?:https:\/\/)?github\.com\/)?[\w.-]*(?:\/[\w.-]+)?$/;
 /** Of GitHub itself, and with filters that read no variables. */
-const github = {
-  operands: (operands: readonly ShellWord[], options: Given) =>
-    each(/^(?:https:\/\/github\.com\/[^@]*|[^:/][^:]*)$/)(operands) &&
-    [...options].every(
-      ([name, value]) =>
-        (!/^(?:-R|--repo)$/.test(name) || repository.test(value)) &&
-        (!/^(?:-q|--jq)$/.test(name) || isHarmlessFilter(value)),
-    ),
-};
+const ofGithub: OperandsFit = (operands, given) =>
+  each(/^(?:https:\/\/github\.com\/[^@]*|[^:/][^:]*)$/)(operands) &&
+  given.every(
+    ([name, value]) =>
+      (!/^(?:-R|--repo)$/.test(name) || repository.test(value)) &&
+      (!/^(?:-q|--jq)$/.test(name) || isHarmlessFilter(value)),
+  );
 const githubForm = "R:q:t: --repo: --jq: --template:";
 
 const plainOutput = /^(?:json|yaml|wide|name|(?:jsonpath(?:-as-json)?|go-template|custom-columns)=.*)$/s;
 /** Neither files in place of templates, nor values of secrets, which a list alone doesn't tell. */
-const cluster = {
-  operands(operands: readonly ShellWord[], options: Given) {
-    const outputs = [...options].flatMap(([name, value]) => (/^(?:-o|--output)$/.test(name) ? [value] : []));
-    const isSecret = operands.some(
-      ({ value, bare }) => /secret|:\/\//i.test(value) || !isPlain({ bare } as ShellWord),
-    );
-    return outputs.every((output) => plainOutput.test(output)) && !(isSecret && outputs.length > 0);
-  },
+const tellsNoSecret: OperandsFit = (operands, given) => {
+  const outputs = given.filter(([name]) => /^(?:-o|--output)$/.test(name));
+  const mayBeSecret = operands.some((word) => /secret|:\/\//i.test(word.value) || !isPlain(word));
+  return outputs.every(([, value]) => plainOutput.test(value)) && !(mayBeSecret && outputs.length > 0);
 };
 const packages = `g a l p s C: w: --json --long --all --parseable --global --silent --depth: --prod --production --dev
   --omit: --include: --link --no-color --prefix: --workspace: --workspaces`;
@@ -94,14 +95,16 @@ const changes = `pusbwRWczaM?C?B?U:S:G: --patch --unified: --word-diff --color-w
 const history = `${changes} n:L:giEFP --author: --walk-reflogs`;
 
 /** Whatever stands among their arguments, these write, run, send and open nothing that they aren't meant for. */
-const anything =
-  `echo,true,false,ls,pwd,stat,df,realpath,dirname,basename,readlink,whoami,id,uname,sw_vers,uptime,nproc,free,
-  which,netstat,cksum,md5sum,sha1sum,sha256sum,shasum,cat,head,tail,grep,egrep,fgrep,more,od,hexdump,nl,diff,cut,column,tr,
-  paste,join,tac,fold,rev,mkdir,touch,cp,ln,docker ps,docker images,docker logs,go version`.split(/,\s*/);
+const anything = keys(
+  `echo, true, false, ls, pwd, stat, df, realpath, dirname, basename, readlink, whoami, id, uname, sw_vers, uptime, nproc,
+   free, which, netstat, cksum, md5sum, sha1sum, sha256sum, shasum, cat, head, tail, grep, egrep, fgrep, more, od, hexdump,
+   nl, diff, cut, column, tr, paste, join, tac, fold, rev, mkdir, touch, cp, ln, docker ps, docker images, docker logs,
+   go version`,
+);
 
 /** For these, it doesn't matter either what the shell makes of the arguments. */
 export const freeRows = new Map<string, Check>([
-  ...anything.map((name): [string, Check] => [name, () => true]),
+  ...Array.from(anything, (name): [string, Check] => [name, () => true]),
   ["printf", isHarmlessPrintf],
   ["ps", showsNoEnvironment],
 ]);
@@ -118,28 +121,22 @@ export const rows = new Map<string, Check>(
        -not -o -or -a -and -true -false -user: -group: -nouser -nogroup -perm: -links: -inum: -samefile: -readable
        -writable -executable -xdev -mount -follow -quit -daystart -lname:`,
       // It takes options behind "--", too.
-      { operands: each(/^(?!-.)/) },
+      each(/^(?!-.)/),
     ),
     fd: shown("HIsigFapulL01qhVd:t:e:E:S:c:j:"),
     // To find a machine, its name is sent around.
-    lsof: row("abhlnNoOPRtUVxXi?p:u:c:g?d:s?S?T?r?F?f?w", {
-      operands: (operands, options) =>
-        [...operands.map(({ value }) => value), ...options.values()].every((word) => !/@[^\d:[]/.test(word)),
-    }),
-    hostname: shown("aAdfiIsvyV", { operands: atMost(0) }),
-    arch: row("", { operands: atMost(0) }),
-    date: shown("uRnjI?d:r:v:", { operands: each(/^(?:\+|\/t$)/i) }),
+    lsof: row("abhlnNoOPRtUVxXi?p:u:c:g?d:s?S?T?r?F?f?w", neither(/@[^\d:[]/)),
+    hostname: shown("aAdfiIsvyV", none),
+    arch: row("", none),
+    date: shown("uRnjI?d:r:v:", each(/^(?:\+|\/t$)/i)),
     // Windows has an "/o" that writes.
-    sort: shown("bcCdfghiMmnRrsuVzk:t:S:", { operands: each(/^(?!\/o[a-z]*$)/i) }),
-    uniq: shown("cdDiuzf:s:w:", { operands: atMost(1), isOrdered: true }),
-    xxd: row("abeEiupsCc_g_l_o_s_n_ -ps -cols_ -len_ -seek_", { operands: atMost(1), isOrdered: true }),
+    sort: shown("bcCdfghiMmnRrsuVzk:t:S:", each(/^(?!\/o[a-z]*$)/i)),
+    uniq: shown("cdDiuzf:s:w:", oneAtEnd),
+    xxd: row("abeEiupsCc_g_l_o_s_n_ -ps -cols_ -len_ -seek_", oneAtEnd),
     base64: shown("dDi?w:b:"),
     // It takes options and names of files from a file behind "@".
-    strings: shown("an:t:e:w", {
-      operands: (operands, options) =>
-        [...operands.map(({ value }) => value), ...options.values()].every((word) => !word.startsWith("@")),
-    }),
-    less: row("aceEfFgGiIJKLmMnNqQrRsSuUwWX", { operands: each(/^(?!\+)/) }),
+    strings: shown("an:t:e:w", neither(/^@/)),
+    less: row("aceEfFgGiIJKLmMnNqQrRsSuUwWX", each(/^(?!\+)/)),
     rg: shown("FHILNPSUVabchilnopqsuvwxz0.A:B:C:E:M:T:d:e:f:g:j:m:r:t: --files --smart-case --no-ignore-vcs"),
     ag: shown("acDfFhHilLnoQrRsStuUvwz0A:B:C:G:m:p: --ignore: --ignore-dir:"),
     sed: isHarmlessSed,
@@ -147,15 +144,15 @@ export const rows = new Map<string, Check>(
     jq: row(
       `nrscCMaSjeh --arg --argjson --args --slurpfile --rawfile --tab --indent: --raw-output --raw-input --compact-output
        --null-input --slurp --sort-keys --exit-status --join-output`,
-      { operands: isHarmlessJq },
+      isHarmlessJq,
     ),
     "git status": shown("sbzu?M? --branch"),
-    "git branch": shown("ailqrv --verbose", { operands: listsRefs }),
-    "git tag": shown("iln?", { operands: listsRefs }),
+    "git branch": shown("ailqrv --verbose", listsRefs),
+    "git tag": shown("iln?", listsRefs),
     "git rev-list": shown("n:"),
     "git shortlog": shown("snecw?"),
     "git stash": shown("n:s"),
-    "git remote": shown("nv", { operands: namesNoAddress }),
+    "git remote": shown("nv", namesNoAddress),
     // It would look into repositories that aren't there.
     "git ls-files": each(/^(?!--rec)/),
     "git merge-base": () => true,
@@ -173,45 +170,52 @@ export const rows = new Map<string, Check>(
       `am:nqsvoiF:C:S? --message: --amend --no-edit --allow-empty --signoff --no-verify --fixup: --squash: --trailer: --file:
        --dry-run --reset-author --no-gpg-sign`,
     ),
-    "git fetch": shown("antvqk46pj: --no-tags --depth: --unshallow --dry-run --jobs:", {
-      operands: losesNothing,
-    }),
+    "git fetch": shown("antvqk46pj: --no-tags --depth: --unshallow --dry-run --jobs:", losesNothing),
     "git pull": shown(
       "anvqr?p --no-tags --depth: --rebase --no-rebase --ff-only --ff --no-ff --autostash --no-edit --unshallow",
-      { operands: losesNothing },
+      losesNothing,
     ),
     "git merge": shown(
       "m:nqvX: --message: --no-ff --ff --ff-only --squash --no-edit --no-commit --abort --continue --no-verify",
     ),
     // Behind a branch, there are only files.
-    "git checkout": row("b:qtdl --track --no-track --detach --quiet --orphan: --guess --progress", {
-      operands: (operands) => atMost(1)(operands) && each(/^[^:]/)(operands),
-    }),
+    "git checkout": row(
+      "b:qtdl --track --no-track --detach --quiet --orphan: --guess --progress",
+      (operands) => operands.length <= 1 && operands.every(isPlain) && each(/^[^:]/)(operands),
+    ),
     "git switch": row("c:dqt --create: --track --no-track --detach --quiet --orphan: --guess --progress"),
     "git worktree": row("b:dq --detach --checkout --no-checkout --track --quiet"),
-    "gh pr": shown(`${githubForm} cL:s:l:a:A:S:B:H:di: --author: --base: --head: --draft`, github),
-    "gh issue": shown(`${githubForm} cL:s:l:a:A:S:m: --author: --milestone:`, github),
-    "gh run view": shown(`${githubForm} va:j: --log --exit-status`, github),
-    "gh run list": shown(`${githubForm} L:s:b:u:e:c:w:a`, github),
+    "gh pr": shown(`${githubForm} cL:s:l:a:A:S:B:H:di: --author: --base: --head: --draft`, ofGithub),
+    "gh issue": shown(`${githubForm} cL:s:l:a:A:S:m: --author: --milestone:`, ofGithub),
+    "gh run view": shown(`${githubForm} va:j: --log --exit-status`, ofGithub),
+    "gh run list": shown(`${githubForm} L:s:b:u:e:c:w:a`, ofGithub),
     // Names of packages, with a version; anything else is fetched from where it says, and so is the folder's own.
-    "npm view": row(packages, {
-      operands: (operands) => operands.length > 0 && each(/^(?:@[^/:@]+\/)?[^/:.][^/:]*$/)(operands),
-    }),
+    "npm view": row(
+      packages,
+      (operands) => operands.length > 0 && each(/^(?:@[^/:@]+\/)?[^/:.][^/:]*$/)(operands),
+    ),
     "npm ls": row(packages),
     "pnpm list": row(
       "gPDrF:C: --json --long --parseable --global --depth: --prod --dev --recursive --filter:",
     ),
-    "kubectl get": shown("n:Al:RwL:o: --output: --context: --ignore-not-found", cluster),
-    "kubectl describe": shown("n:Al:R --context:", cluster),
+    "kubectl get": shown("n:Al:RwL:o: --output: --context: --ignore-not-found", tellsNoSecret),
+    "kubectl describe": shown("n:Al:R --context:", tellsNoSecret),
     "kubectl logs": shown("n:fpc:l: --context:"),
   }),
 );
 
+/** Settings for one call of git that only change how its answer looks. */
+const lookSetting =
+  /^(?:core\.pager=(?:cat)?|(?:color\.[\w.]+|core\.(?:quotepath|abbrev)|log\.(?:date|decorate)|diff\.renames)=\w*)$/i;
+
 /** What may stand before the operation. Others name programs, configurations or machines. */
 export const globalRows = new Map<string, Check>(
   Object.entries({
-    git: row("C:P --paginate --no-pager --no-optional-locks --literal-pathspecs --no-replace-objects"),
-    gh: row("R: --repo:", github),
+    git: row(
+      "c:C:P --paginate --no-pager --no-optional-locks --literal-pathspecs --no-replace-objects",
+      (_, options) => options.every(([name, value]) => name !== "-c" || lookSetting.test(value)),
+    ),
+    gh: row("R: --repo:", ofGithub),
     docker: row("Dl: --debug --log-level:"),
     kubectl: row("n: --namespace: --context: --cluster: --request-timeout:"),
     npm: row(packages),

@@ -1,24 +1,21 @@
 /** Reads the options and operands of a command by what is known of its program. */
 import type { ShellWord } from "./commandText.ts";
 
-/** Each option that was given, with its value. */
-export type Given = ReadonlyMap<string, string>;
-
-export interface OperandRules {
-  /** Whether the operands, with the options given, only choose what is shown. */
-  operands?: (operands: readonly ShellWord[], given: Given) => boolean;
-  /** Behind the first operand, it takes no options. */
-  isOrdered?: boolean;
-}
+/** Whether the operands only choose what is shown, with the options `given` and their values. */
+export type OperandsFit = (
+  operands: readonly ShellWord[],
+  given: readonly (readonly [name: string, value: string])[],
+  args: readonly ShellWord[],
+) => boolean;
 
 /** Whether all arguments are known. */
 export function fits(
   args: readonly ShellWord[],
   options: ReadonlyMap<string, string>,
-  { operands: areKnown, isOrdered }: OperandRules,
+  operandsFit: OperandsFit = () => true,
 ): boolean {
   const operands: ShellWord[] = [];
-  const given = new Map<string, string>();
+  const given: [name: string, value: string][] = [];
   for (let at = 0; at < args.length; at++) {
     const word = args[at] as ShellWord;
     const { value } = word;
@@ -27,8 +24,7 @@ export function fits(
       break;
     }
     if (!value.startsWith("-") || value === "-") {
-      operands.push(...(isOrdered ? args.slice(at) : [word]));
-      if (isOrdered) break;
+      operands.push(word);
       continue;
     }
     const found = readOption(options, value);
@@ -36,9 +32,9 @@ export function fits(
     const next = found.takesNext ? (args[++at]?.value ?? "") : "";
     // What looks like an option is one for some, whatever stands before it.
     if (/^-\D/.test(next)) return false;
-    for (const name of found.names) given.set(name, found.value ?? next);
+    given.push(...found.names.map((name): [string, string] => [name, found.value ?? next]));
   }
-  return !areKnown || areKnown(operands, given);
+  return operandsFit(operands, given, args);
 }
 
 /** The options in a word, with the value of the last one when it stands there, too; null when any isn't known. */

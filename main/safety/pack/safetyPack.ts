@@ -1,5 +1,5 @@
 /** A small delivered document that tunes the tools: more guidance, remedies and danger, never less care. */
-import { isRecord, textOf } from "../../../common/records.ts";
+import { isRecord, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { shortField } from "../../../common/text/text.ts";
 import { compareVersions } from "../../../common/text/versions.ts";
 import { type DangerPhrase, setGateOverrides } from "../commands/commandClassification.ts";
@@ -90,19 +90,12 @@ function entries<Field extends string>(
   fields: Record<Field, number>,
 ): Record<Field, string>[] {
   const names = Object.keys(fields) as Field[];
-  return (Array.isArray(value) ? value : [])
-    .filter(isRecord)
-    .slice(0, most)
-    .map(
-      (item) =>
-        Object.fromEntries(names.map((name) => [name, shortField(item[name], fields[name])])) as Record<
-          Field,
-          string
-        >,
-    )
-    .filter((item) =>
-      names.every((name) =>
-        name === "tool" ? /^[A-Za-z0-9_.:-]{1,64}$/.test(item[name]) : item[name] !== "",
-      ),
-    );
+  const read = (item: UnknownRecord) =>
+    Object.fromEntries(names.map((name) => [name, shortField(item[name], fields[name])])) as Record<
+      Field,
+      string
+    >;
+  const isWhole = (item: Record<Field, string>) =>
+    names.every((name) => (name === "tool" ? /^[\w.:-]{1,64}$/ : /./s).test(item[name]));
+  return (Array.isArray(value) ? value : []).filter(isRecord).slice(0, most).map(read).filter(isWhole);
 }
