@@ -127,13 +127,13 @@ export function rulesFor(
   if (judged.some(({ command, doubt }) => contentPrinter(command.key) || doubt?.isRulable === false))
     return [];
   // What a build or a change does, the folder decides.
-  const isSame = ({ command: { key, covers }, doubt, effect: { effect } }: (typeof judged)[number]) =>
-    key && covers && !doubt && effect === "read";
-  if (judged.every(isSame)) {
-    return [...new Set(judged.map(({ command }) => command.key).filter(validRuleKey))];
-  }
+  const isSameAnywhere = judged.every(
+    ({ command, doubt, effect }) => command.key && command.covers && !doubt && effect.effect === "read",
+  );
   const rules = judged.flatMap(({ command }) =>
-    command.folders.map((folder) => harmlessFolderRule(command, folder)),
+    isSameAnywhere
+      ? [command.key].filter(validRuleKey)
+      : command.folders.map((folder) => harmlessFolderRule(command, folder)),
   );
   return rules.includes("") ? [] : [...new Set(rules)];
 }

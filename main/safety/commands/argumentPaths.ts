@@ -70,19 +70,15 @@ export function walkArgumentPaths(
 export function argumentPathVerdict(args: unknown, options: PathCheckOptions): ArgumentSensitivity | null {
   const state: PathWalk = { seen: new Set(), exhausted: false };
   const root = options.root ?? options.cwd;
-  let held: PathSensitivity | null = null;
-  walkArgumentPaths(args, false, state, 0, (path) => {
-    const verdict = strongerVerdict(
-      assessPathSensitivity(path, options),
-      foreignPlaceVerdict(path, { ...options, root }),
-    );
-    if (verdict?.tier === "danger") held = verdict;
-    else held ??= verdict;
+  const found: PathSensitivity[] = [];
+  const isDangerous = walkArgumentPaths(args, false, state, 0, (path) => {
+    const foreign = foreignPlaceVerdict(path, { ...options, root });
+    const verdict = strongerVerdict(assessPathSensitivity(path, options), foreign);
+    if (verdict) found.push(verdict);
     return verdict?.tier === "danger";
   });
-  const found = held as PathSensitivity | null;
-  if (!state.exhausted || found?.tier === "danger") return found;
-  return { ...(found ?? tooManyPaths), exhausted: true };
+  if (state.exhausted) return { ...(found[0] ?? tooManyPaths), exhausted: true };
+  return (isDangerous ? found.at(-1) : found[0]) ?? null;
 }
 
 /** The first path in the arguments that lies outside the folder, as it was written. */

@@ -19,21 +19,20 @@ export interface Doubt {
   isRulable: boolean;
 }
 
-interface DoubtContext {
-  /** Left out, nothing is known of any. */
-  repositories?: Repositories;
-  platform?: NodeJS.Platform;
-}
-
 export function doubtOf(
   command: PlacedCommand,
   record: EffectRecord,
-  { repositories = new Map(), platform }: DoubtContext,
+  /** Of a folder that isn't among the `repositories`, nothing is known. */
+  { repositories, platform }: { repositories: Repositories; platform: NodeJS.Platform },
 ): Doubt | null {
-  const { words, folders, key } = command;
+  const { words, pieces, program, folders, key } = command;
   const { effect, discloses } = record;
   const isBuild = effect === "build";
-  const unread = readingDoubt(command, { folders, platform, isBuild });
+  const names = platform === "win32" ? pieces.slice(0, program + 1) : [];
+  if (folders.some((folder) => names.some((name) => holdsProgram(folder, name)))) {
+    return unrulable("This folder holds a program of the same name, which Windows would run instead.");
+  }
+  const unread = readingDoubt(command, platform, isBuild ? noPlace : harmlessSetting);
   if (unread) return unread;
   const concern = effect === "read" ? folderConcern(command, record, repositories) : "";
   if (concern) {
@@ -64,37 +63,32 @@ const unrulable = (reason: string): Doubt => ({ reason, isRulable: false });
 /** Whether a shell may run something else than what this program reads. */
 export function readingDoubt(
   command: Command,
-  {
-    folders = [],
-    platform = process.platform,
-    isBuild = false,
-  }: { folders?: readonly string[]; platform?: NodeJS.Platform; isBuild?: boolean } = {},
+  platform: NodeJS.Platform = process.platform,
+  harmless = harmlessSetting,
 ): Doubt | null {
-  const onWindows = platform === "win32";
-  const misread = onWindows ? windowsMisreads(command) : misreadWord(command);
+  const misread = platform === "win32" ? windowsMisreads(command) : misreadWord(command);
   if (misread) {
     return rulable(
       `Mivo can't tell for certain how a shell reads ${quoteText(misread)} here, so it can't say what this command does.`,
     );
   }
-  const setting = tellingAssignment(command, isBuild ? noPlace : harmlessSetting);
+  const setting = tellingAssignment(command, harmless);
   if (setting) {
     return rulable(
       `${quoteText(setting)} is set for this command only, and such a variable may name something to load or to run.`,
     );
-  }
-  const names = command.pieces.slice(0, command.program + 1);
-  if (onWindows && folders.some((folder) => names.some((name) => holdsProgram(folder, name)))) {
-    return unrulable("This folder holds a program of the same name, which Windows would run instead.");
   }
   return redirectsElsewhere(command.words)
     ? rulable("This command reads or writes through a redirection that Mivo can't follow.")
     : null;
 }
 
+/** The variables of which it is known where they lead. */
+const isFolder = (variable: string) => variable === "HOME" || variable === "PWD";
+
 /** Whether a word may name any file, such as that of a credential: by a variable or as the home of somebody. */
 function hidesPlace({ bare, variables }: ShellWord): boolean {
-  return /^~[^/]/.test(bare) || !variables.every((name) => /^(?:HOME|PWD)$/.test(name));
+  return /^~[^/]/.test(bare) || !variables.every(isFolder);
 }
 
 /**
@@ -105,18 +99,17 @@ const misread = /^[#{}]$|^#|[()]|<<|&>|^(?!\d*[<>]).*[<>]|<&(?!(?:\d+|-)$)/s;
 
 /** A word that shells don't all read as this program does, or that they put together first. */
 function misreadWord({ words, pieces, program, operation, read }: Command): string | undefined {
-  // The words of the key must be what they seem, and stand where they seem to.
-  const isKeyWord = (at: number) => at === program || (at >= operation && at < read);
+  /** The words of the key must be what they seem, and stand where they seem to. */
   const isOther = ({ text, value, bare, variables }: ShellWord, at: number) =>
-    at < read &&
-    (text !== pieces[at] ||
-      /[*?[{]/.test(bare) ||
-      (isKeyWord(at) || at < program
-        ? value !== text
-        : variables.some((name) => name !== "HOME" && name !== "PWD")));
+    text !== pieces[at] ||
+    /[*?[{]/.test(bare) ||
+    (at <= program || at >= operation ? value !== text : !variables.every(isFolder));
   return words.find(
     (word, at) =>
-      isOther(word, at) || misread.test(word.bare) || word.variables.includes("") || hasOddBraces(word),
+      (at < read && isOther(word, at)) ||
+      misread.test(word.bare) ||
+      word.variables.includes("") ||
+      hasOddBraces(word),
   )?.text;
 }
 

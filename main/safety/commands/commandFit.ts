@@ -56,31 +56,28 @@ function withoutRedirections(words: readonly ShellWord[]): ShellWord[] {
   );
 }
 
-/** Words with more alternatives aren't looked through. */
-const maxAlternatives = 12;
-const alternativesIn = (text: string) => text.match(/,/g)?.length ?? 0;
+/** Words with more aren't looked through: each group multiplies what the others make. */
+const maxAlternatives = 13;
+const maxGroups = 3;
+/** Braces are taken out before a variable is read, as in `$TO{,}KEN`. */
+const bracedVariable = /\$\w*\{|\{.*\$/s;
 
 /** What some shells make of words with braces. */
 export function expandedWords(words: readonly ShellWord[]): ShellWord[] {
   return words.flatMap((word) => {
-    const [group, alternatives] =
-      /\{([^{}]*,[^{}]*)\}/.exec(word.bare === word.value ? word.value : "") ?? [];
-    if (!group || !alternatives || alternativesIn(word.value) > maxAlternatives) return [word];
-    const next = alternatives.split(",").map((text) => {
-      const value = word.value.replace(group, () => text);
-      return { ...word, value, bare: value };
-    });
-    return expandedWords(next);
+    const { value, bare } = word;
+    const [group, alternatives = ""] = /\{([^{}]*,[^{}]*)\}/.exec(value) ?? [];
+    const isMany = value.split(",").length > maxAlternatives || value.split("{").length > maxGroups + 1;
+    if (!group || isMany || bare !== value || bracedVariable.test(bare)) return [word];
+    const next = alternatives.split(",").map((text) => value.replace(group, () => text));
+    return expandedWords(next.map((text) => ({ ...word, value: text, bare: text })));
   });
 }
 
-/** Whether there are braces that can't be taken out: among quotes and variables, as ranges, or too many. */
-export function hasOddBraces({ bare, value }: ShellWord): boolean {
-  if (!/\{.*(?:,|\.\.).*\}/s.test(bare)) return false;
-  const isRange = /^[^{]*\{[^{},]*\.\.[^{},]*\}/.test(bare);
-  // They are taken out before a variable is read, as in `$TO{,}KEN`.
-  const splitsVariable = /\$\w*\{|\{.*\$/s.test(bare);
-  return isRange
-    ? bare.startsWith("{")
-    : bare !== value || splitsVariable || alternativesIn(bare) > maxAlternatives;
+/** Whether braces are left that can't be taken out: among quotes and variables, as ranges, or too many. */
+export function hasOddBraces(word: ShellWord): boolean {
+  // A range behind other letters makes neither an option nor another folder.
+  return expandedWords([word]).some(
+    ({ bare }) => /\{[^{}]*(?:,|\.\.)[^{}]*\}/.test(bare) && !/^[^{]+\{[^{},]*\.\.[^{},]*\}/.test(bare),
+  );
 }

@@ -243,6 +243,8 @@ test.each([
   "gh pr view --web",
   "fd -x ./run",
   "cat /proc/self/environ $_",
+  // Thousands of words, of which a line may hold hundreds.
+  `ls ${"{,}".repeat(12)}`,
 ])("%s asks, though no test may try it", (line) => {
   expect(gateCommand(line, { cwd: "/p", consent: { contents: true } }).decision).toBe("ask");
 });

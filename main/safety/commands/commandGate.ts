@@ -119,7 +119,7 @@ type Judged = ReturnType<typeof judge>[number];
 /** Each sub-command with all that is asked of it, looked up once. */
 function judge(
   commands: readonly PlacedCommand[],
-  { allowlist = [], cwd, consent, platform, repositories }: GateOptions,
+  { allowlist = [], cwd, consent, platform = process.platform, repositories = new Map() }: GateOptions,
 ) {
   const rules = new Set(allowlist.map((rule) => rule.trim()));
   const holds = (rule: string) => rules.has(rule) && validRuleKey(rule);

@@ -1,19 +1,17 @@
 /** What marks a command line as destructive. The first match counts. */
 
-/** Where a program name may stand: at the start of a line, behind a separator or behind `do`. */
-const commandPosition = String.raw`(?:^|[;&|(]|\bdo\b)[^\S\n]*`;
+/** Only where a program name may stand: at the start of a line, behind a separator or behind `do`. */
+const asProgram = ({ source }: RegExp) =>
+  new RegExp(String.raw`(?:^|[;&|(]|\bdo\b)[^\S\n]*(?:${source})`, "im");
 
 type Pattern = Pick<RegExp, "test">;
 
 /** "syntax" is tested on what the shell itself would act on, without quoted text. */
 export const destructivePatterns: [pattern: Pattern, reason: string, on?: "syntax"][] = [
   [/\b(?:rm|rmdir|unlink|shred|srm)\b/, "deletes files"],
-  [new RegExp(String.raw`${commandPosition}(?:del|erase|rd)\b`, "im"), "deletes files"],
+  [asProgram(/(?:del|erase|rd)\b/), "deletes files"],
   [/\b(?:(?:mv|dd|fdisk|diskutil|truncate)\b|mkfs|newfs)/, "overwrites or moves data"],
-  [
-    new RegExp(String.raw`${commandPosition}(?:format|diskpart|move|ren|rename|robocopy|xcopy)\b`, "im"),
-    "overwrites or moves data",
-  ],
+  [asProgram(/(?:format|diskpart|move|ren|rename|robocopy|xcopy)\b/), "overwrites or moves data"],
   [/(?:^|[^\d&>])>>?(?!>|\s*&)/, "redirects output into a file", "syntax"],
   [/\btee\b/, "writes to a file", "syntax"],
   [/\bgit\s+(?:push|reset|clean|rebase|revert|restore|rm)\b/, "changes git history or the working tree"],
@@ -38,7 +36,7 @@ export const destructivePatterns: [pattern: Pattern, reason: string, on?: "synta
     /\b(?:takeown|icacls|cacls|attrib|reg\s+(?:add|delete|import|restore)|schtasks|sc\s+(?:create|delete|config|start|stop))\b/i,
     "changes system settings",
   ],
-  [new RegExp(String.raw`${commandPosition}(?:net|netsh)\s+\w`, "im"), "changes system settings"],
+  [asProgram(/(?:net|netsh)\s+\w/), "changes system settings"],
   [/\bcrontab\b/, "changes scheduled jobs"],
   [/\b(?:kill|killall|pkill)\b/, "kills processes"],
   [/\b(?:shutdown|reboot|halt|poweroff)\b/, "controls power state"],
