@@ -201,8 +201,6 @@ export function readConsent(settings: {
 }
 
 export function consentedDisclosures(consent?: Partial<ReadConsent> | null): Disclosure[] {
-  const kinds: Disclosure[] = [];
-  if (consent?.contents === true) kinds.push("contents");
-  if (consent?.network !== false) kinds.push("network");
-  return kinds;
+  const isGiven = { contents: consent?.contents === true, network: consent?.network !== false };
+  return (["contents", "network"] as const).filter((kind) => isGiven[kind]);
 }

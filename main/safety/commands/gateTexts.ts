@@ -76,12 +76,15 @@ export function worktreeReason(key: string): string {
   return `This prints the repository's uncommitted changes, which is file contents, so Mivo does not run it unattended until you say so. "Always allow" adds ${quoteText(key)}: it covers \`git diff\`, \`git diff --cached\` and \`git diff --staged\` in any folder, and covers nothing that names a revision, a pathspec, another file (\`--no-index\`) or another repository (\`-C\`) — those keep asking. ${contentReadsSettingNote}`;
 }
 
+/** The forms of content printers that keep the contents of files out. */
+const metadataForms: Partial<Record<string, string>> = {
+  "git log": "`--oneline`, `--stat`, `--pretty` without a patch flag",
+  "git diff": "`--stat`, `--name-only`",
+};
+
 export function gitHistoryNote(printer: string): string {
-  if (printer === "git log" || printer === "git diff") {
-    const forms =
-      printer === "git diff"
-        ? "`--stat`, `--name-only`"
-        : "`--oneline`, `--stat`, `--pretty` without a patch flag";
+  const forms = metadataForms[printer];
+  if (forms) {
     const rule =
       printer === "git diff"
         ? " `git diff` with no revision or pathspec (optionally `--cached`) is a rule you can add once, and it covers only that form."

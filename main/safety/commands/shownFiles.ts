@@ -47,10 +47,8 @@ export function shownFiles(command: Command, cwd: string): { files: string[]; un
   const found = patterns.slice(0, maxPatterns).map((pattern) => filesLike(shellPlace(pattern, cwd)));
   const isSearch =
     /grep$|^(?:rg|ag|(?:git )?diff)$/.test(key) && values.some((word) => searchesAll.test(word));
-  const files = [
-    ...[...named.map((word) => shellPlace(word, cwd)), ...found.flatMap((some) => some ?? [])],
-    ...(isSearch ? credentialsBelow(values, cwd) : []),
-  ];
+  const files = [...named.map((word) => shellPlace(word, cwd)), ...found.flatMap((some) => some ?? [])];
+  if (isSearch) files.push(...credentialsBelow(values, cwd));
   const run = command.words.slice(command.program).map(({ value }) => value);
   if (followsLinks(run)) return { files, untold: linkedPath };
   if (patterns.length > maxPatterns || found.includes(null)) return { files, untold: tooManyPaths };

@@ -101,23 +101,24 @@ async function lookAt(folder: string, look: Look): Promise<RepositoryReport> {
   const afar = concernAbout(own.find(leadsElsewhere));
   const isPartial = own.some(({ key }) => /\.(?:promisor|partialclonefilter|partialclone)$/.test(key));
   const holder = ownFolder.replace(/[\\/]\.git(?:[\\/].*)?$/s, "");
-  const isElsewhere =
+  const isMoved =
     own.some(({ key }) => key === "core.worktree") && top !== "" && !pathInsideRoot(holder, top);
+  const isHooked = await exists(path.join(hooks, "post-index-change"));
+  const concerns = [
+    strangeness(strange.find((setting) => !isForContents(setting))),
+    // What such a repository lacks is fetched when it is looked at.
+    isPartial ? afar : "",
+    isMoved ? 'its own setting "core.worktree" shows other folders as its own' : "",
+    // The one hook of a mere look at the files.
+    isHooked ? 'its hook "post-index-change" would run' : "",
+    await strangeLink(gitFolder, ownFolder),
+  ];
   const report = {
     gitFolder,
     isTop: top !== "" && realPathOf(folder) === realPathOf(top),
     remoteConcern: afar || (settings.some(isLogin) ? "an address holds a password" : ""),
     contentsConcern: strangeness(strange.find(isForContents)),
-    concern:
-      strangeness(strange.find((setting) => !isForContents(setting))) ||
-      // What such a repository lacks is fetched when it is looked at.
-      (isPartial ? afar : "") ||
-      (isElsewhere ? 'its own setting "core.worktree" shows other folders as its own' : "") ||
-      // The one hook of a mere look at the files.
-      ((await exists(path.join(hooks, "post-index-change")))
-        ? 'its hook "post-index-change" would run'
-        : "") ||
-      (await strangeLink(gitFolder, ownFolder)),
+    concern: concerns.find(Boolean) ?? "",
   };
   const id = `${ownFolder}\n${top}`;
   if (report.concern || !top || seen.has(id)) return report;
