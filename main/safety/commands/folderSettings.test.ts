@@ -466,6 +466,16 @@ test("a program isn't asked for its number where it would tell what stands in an
   expect(await decision("python --version")).toBe("ask");
 });
 
+test.runIf(process.platform === "linux")(
+  "files behind a link that leads elsewhere for each program ask",
+  async () => {
+    put("elsewhere/mise.toml", '[tools]\nnode = "path:tools"');
+    expect(await decision("node --version")).toBe("auto");
+    symlinkSync("/proc/self/cwd/elsewhere", join(folder, ".config"));
+    expect(await decision("node --version")).toBe("ask");
+  },
+);
+
 test.each([
   ["\ufeffproxy=http://example.com", "ask"],
   [String.raw`"\u0070roxy"=http://example.com`, "ask"],

@@ -42,11 +42,11 @@ function projectLevels(folder: string): string[] {
   return levels(realPathOfNearest(folder) ?? folder).filter((level) => level !== home);
 }
 
-/** Those of the files that are there, if only as links to nothing. */
+/** Those of the files that are there, if only as links to nothing, or may be for another program. */
 function filesIn(levels: readonly string[], names: readonly string[]): string[] {
   return levels
     .flatMap((level) => names.map((name) => path.join(level, name)))
-    .filter((file) => lstatSync(file, { throwIfNoEntry: false }));
+    .filter((file) => lstatSync(file, { throwIfNoEntry: false }) || leadsThroughProc(file));
 }
 
 /** Empty for what is no file; throws for one that is too long to look through. */
