@@ -30,12 +30,13 @@ export function hasOddBlanks(line: string): boolean {
   return /[^\S \t\n]/.test(line);
 }
 
-/**
- * What a shell takes at once: an escaped character, all between quotes, which may never close, a redirection with its
- * "&", what separates sub-commands, and plain text.
- */
-const pieces =
-  /(\\.?)|'([^']*)'?|"((?:[^"\\]+|\\.?)*)"?|(?:&(?=>))?[<>]+(?:&(?!&))?|&&|\|\||[A-Za-z0-9@._:=+,%/^-]+|./gs;
+/** A character behind a backslash, or all between quotes, which may never close. */
+const quoted = String.raw`(\\.?)|'([^']*)'?|"((?:[^"\\]+|\\.?)*)"?`;
+/** With its "&", as in `2>&1` or `&>`. */
+const redirection = "(?:&(?=>))?[<>]+(?:&(?!&))?";
+const plain = "[A-Za-z0-9@._:=+,%/^-]+";
+/** What a shell takes at once. */
+const pieces = new RegExp(String.raw`${quoted}|${redirection}|&&|\|\||${plain}|.`, "gs");
 const separators = new Set(["\n", ";", "&", "|", "&&", "||"]);
 
 /** `isCut` false takes the whole text for one command, with its separators as parts of words. */
@@ -70,7 +71,7 @@ export function readLine(line: unknown, isCut = true): Subcommand[] {
 }
 
 function addPiece(word: ShellWord, found: RegExpExecArray): void {
-  // Between double quotes, a backslash does the same as outside of them.
+  // Between double quotes, a backslash is read as outside of them. No rule is made of either.
   const { 0: piece, 1: escaped, 2: single, 3: double = escaped, index, input } = found;
   const quoted = single ?? double?.replace(/\\(?:\n|(.?))/gs, "$1");
   word.text += piece;
@@ -84,7 +85,7 @@ function addPiece(word: ShellWord, found: RegExpExecArray): void {
   }
 }
 
-const plainText = /^[A-Za-z0-9@._:=+,%/^-]+$/;
+const plainText = new RegExp(`^${plain}$`);
 const variable = /\$(?:\{(\w+)\}|([A-Za-z_]\w*|[-\d@*#?!$])|[[({])/y;
 
 /** The name of a variable that is put in here; empty for `${x:-y}`, `$[1]`, `$'\n'` and whatever else is worked out. */
