@@ -3,21 +3,22 @@ import { readdirSync } from "node:fs";
 import type { Command } from "./commandKeys.ts";
 import { type PlacedCommand, unknownPlace } from "./commandPlaces.ts";
 import type { ShellWord } from "./commandText.ts";
-import { beyondBuild, freeRows, globalRows, rows } from "./knownCommands.ts";
+import { beyondBuild, commandRows, freeCommands, globalOptionRows } from "./knownCommands.ts";
 
 export function isKnownForm(command: PlacedCommand): boolean {
   const { words, program, operation, read, key, folders } = command;
   const name = words[program]?.value ?? "";
   const before = operation < command.pieces.length ? words.slice(program + 1, operation) : [];
-  if (before.length > 0 && !globalRows.get(name)?.(before)) return false;
+  if (before.length > 0 && !globalOptionRows.get(name)?.(before)) return false;
   const args = expandedWords(withoutRedirections(words.slice(read)));
-  const free = freeRows.get(key) ?? freeRows.get(name);
+  const free = freeCommands.get(key) ?? freeCommands.get(name);
   if (free) return free(args);
   // Git's manual is shown by a program of the repository's choice.
   if (args.some((word) => word.value === "--help" || mayHideOption(word, folders))) return false;
   // These forms are known word by word.
   if (/ \((?:metadata|worktree)\)$| --(?:help|version)$/.test(key)) return true;
-  const row = rows.get(key) ?? rows.get(`${name} ${words[operation]?.value}`) ?? rows.get(name);
+  const row =
+    commandRows.get(key) ?? commandRows.get(`${name} ${words[operation]?.value}`) ?? commandRows.get(name);
   return row?.(args) === true;
 }
 

@@ -103,13 +103,13 @@ const anything = keys(
 );
 
 /** For these, it doesn't matter either what the shell makes of the arguments. */
-export const freeRows = new Map<string, Check>([
+export const freeCommands = new Map<string, Check>([
   ...Array.from(anything, (name): [string, Check] => [name, () => true]),
   ["printf", isHarmlessPrintf],
   ["ps", showsNoEnvironment],
 ]);
 
-export const rows = new Map<string, Check>(
+export const commandRows = new Map<string, Check>(
   Object.entries({
     wc: shown("cmlLw"),
     du: shown("abcDhHkLlmsSxPg0d:t:B:I:"),
@@ -209,7 +209,7 @@ const lookSetting =
   /^(?:core\.pager=(?:cat)?|(?:color\.[\w.]+|core\.(?:quotepath|abbrev)|log\.(?:date|decorate)|diff\.renames)=\w*)$/i;
 
 /** What may stand before the operation. Others name programs, configurations or machines. */
-export const globalRows = new Map<string, Check>(
+export const globalOptionRows = new Map<string, Check>(
   Object.entries({
     git: row(
       "c:C:P --paginate --no-pager --no-optional-locks --literal-pathspecs --no-replace-objects",
