@@ -76,6 +76,27 @@ test("no view has a serious fault, and at four times its size the text box has r
   expect(await faults()).toEqual([]);
 });
 
+test("enlarged, a menu opens where it was asked for, and a dialog keeps its ends within the window", async () => {
+  const { chat } = program;
+  await chat.waitForSelector("textarea");
+  await chat.evaluate(`mivo.startChat("Hello")`);
+  await chat.evaluate(`document.documentElement.style.zoom = "1.5"`);
+  const row = await chat.waitForSelector("nav[aria-label='Chats'] li button");
+  const { x = 0, y = 0 } = (await row?.clickablePoint()) ?? {};
+  await chat.mouse.click(x, y, { button: "right" });
+  const menu = await (await chat.waitForSelector("[role=menu]"))?.boundingBox();
+  expect(menu?.x).toBeCloseTo(x, -1);
+  expect(menu?.y).toBeCloseTo(y, -1);
+  await chat.keyboard.press("Escape");
+
+  await chat.keyboard.down("Alt");
+  await chat.keyboard.down("Shift");
+  await chat.keyboard.press("KeyF");
+  const dialog = await (await chat.waitForSelector("dialog[open]"))?.boundingBox();
+  expect(dialog?.y).toBeGreaterThan(0);
+  expect((dialog?.y ?? 0) + (dialog?.height ?? 0)).toBeLessThan(await chat.evaluate(() => innerHeight));
+});
+
 test("no page of the settings has a serious fault, and each opens by key", async () => {
   const { chat } = program;
   await chat.waitForSelector("textarea");

@@ -101,8 +101,9 @@ function drawMenu(
   if (first) first.autofocus = true;
   stepByArrows(menu);
   requestAnimationFrame(() => {
-    menu.style.left = `${clamp(x, 4, innerWidth - menu.offsetWidth - 4)}px`;
-    menu.style.top = `${clamp(y, 4, innerHeight - menu.offsetHeight - 4)}px`;
+    const { offsetWidth, offsetHeight, style, currentCSSZoom: zoom = 1 } = menu;
+    style.left = `${clamp(x / zoom, 4, innerWidth / zoom - offsetWidth - 4)}px`;
+    style.top = `${clamp(y / zoom, 4, innerHeight / zoom - offsetHeight - 4)}px`;
   });
   return menu;
 }
@@ -238,12 +239,12 @@ function element<Tag extends keyof HTMLElementTagNameMap>(
 const styles = `
 :host { color-scheme: light dark; font: 13px/1.45 system-ui, sans-serif; }
 dialog { width: 100%; height: 100%; max-width: none; max-height: none; padding: 0; border: 0; outline: 0;
-  color: inherit; background: none; display: grid; place-items: center; }
+  color: inherit; background: none; display: grid; grid-template: 100% / 100%; place-items: center; }
 dialog::backdrop { background: none; }
 dialog.dim { background: rgb(0 0 0 / .35); }
 .box { color: light-dark(#1d2127, #e8eaed); background: light-dark(#fff, #26292e); border-radius: 10px;
   border: 1px solid light-dark(#d9dce1, #3b3f46); box-shadow: 0 12px 40px rgb(0 0 0 / .3); }
-.menu { position: fixed; min-width: 220px; padding: 5px; max-height: calc(100vh - 8px); overflow: auto; box-sizing: border-box; }
+.menu { position: fixed; min-width: 220px; padding: 5px; max-height: calc(100% - 8px); overflow: auto; box-sizing: border-box; }
 .menu button { display: flex; justify-content: space-between; gap: 24px; width: 100%; padding: 5px 10px; border-radius: 6px; }
 .heading { padding: 7px 10px 3px; font-weight: 600; font-size: 12px; opacity: .65; }
 kbd { font: inherit; opacity: .55; }
@@ -252,7 +253,7 @@ button { font: inherit; color: inherit; background: none; border: 0; text-align:
 button:disabled { opacity: .4; }
 button:focus-visible, input:focus-visible { outline: 2px solid light-dark(#3157d5, #8fabff); outline-offset: 1px; }
 .menu button:hover:not(:disabled), .menu button:focus-visible, .folders button:hover { background: light-dark(#edf0f5, #353a42); outline: 0; }
-.dim .box { width: min(440px, calc(100vw - 32px)); padding: 18px 20px; box-sizing: border-box; display: grid; gap: 10px; }
+.dim .box { width: min(440px, 100% - 32px); max-height: calc(100% - 32px); overflow: auto; padding: 18px 20px; box-sizing: border-box; display: grid; gap: 10px; }
 h1 { font-size: 15px; margin: 0; }
 p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; }
 .detail { opacity: .7; }

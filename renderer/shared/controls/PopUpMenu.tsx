@@ -140,10 +140,11 @@ const items = (menu: HTMLElement | null) => [
 
 /** Opens towards the side of the window that has room, and stays within it. */
 function placeAt(menu: HTMLElement, { x, y }: MenuPoint): void {
-  const { offsetWidth: width, offsetHeight: height, style } = menu;
+  const { offsetWidth, offsetHeight, style, currentCSSZoom: zoom = 1 } = menu;
+  const height = offsetHeight * zoom;
   const top = y > innerHeight / 2 ? y - height : y;
-  style.left = `${within(x, innerWidth - width)}px`;
-  style.top = `${within(top, innerHeight - height)}px`;
+  style.left = `${within(x, innerWidth - offsetWidth * zoom) / zoom}px`;
+  style.top = `${within(top, innerHeight - height) / zoom}px`;
 }
 
 const edgePx = 4;

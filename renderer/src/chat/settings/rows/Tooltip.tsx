@@ -19,8 +19,7 @@ export function Tooltip({ label, delay = 1000, side = "bottom", className = "", 
   const [place, setPlace] = useState<{ left: number; top: number } | null>(null);
 
   const show = () => {
-    const box = anchor.current?.getBoundingClientRect();
-    if (box) setPlace(besides(box, side));
+    if (anchor.current) setPlace(besides(anchor.current, side));
   };
   const hide = () => {
     clearTimeout(timer.current);
@@ -30,7 +29,7 @@ export function Tooltip({ label, delay = 1000, side = "bottom", className = "", 
   useEffect(() => () => clearTimeout(timer.current), []);
   useEffect(() => {
     if (!isShown) return;
-    const follow = () => anchor.current && setPlace(besides(anchor.current.getBoundingClientRect(), side));
+    const follow = () => anchor.current && setPlace(besides(anchor.current, side));
     addEventListener("scroll", follow, true);
     return () => removeEventListener("scroll", follow, true);
   }, [isShown, side]);
@@ -60,7 +59,10 @@ export function Tooltip({ label, delay = 1000, side = "bottom", className = "", 
   );
 }
 
-function besides(box: DOMRect, side: Side): { left: number; top: number } {
-  if (side === "right") return { left: box.right + 8, top: box.top + box.height / 2 };
-  return { left: box.left + box.width / 2, top: side === "top" ? box.top - 6 : box.bottom + 6 };
+function besides(anchor: HTMLElement, side: Side): { left: number; top: number } {
+  const box = anchor.getBoundingClientRect();
+  const zoom = anchor.currentCSSZoom ?? 1;
+  const at = (x: number, y: number) => ({ left: x / zoom, top: y / zoom });
+  if (side === "right") return at(box.right + 8, box.top + box.height / 2);
+  return at(box.left + box.width / 2, side === "top" ? box.top - 6 : box.bottom + 6);
 }
