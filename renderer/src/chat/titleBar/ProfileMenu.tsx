@@ -46,7 +46,13 @@ export function ProfileMenu({ root }: { root: ChatRoot }) {
       {isOpen && (
         <PopUpMenu
           label="Account menu"
-          at={{ position: "absolute", bottom: "calc(100% + 4px)", left: 0, right: 0 }}
+          at={{
+            position: "absolute",
+            bottom: "calc(100% + 4px)",
+            left: 0,
+            width: "max-content",
+            minWidth: "100%",
+          }}
           onClose={() => root.toggleProfileMenu(false)}
         >
           <MenuItem icon={<Settings size={14} />} onChoose={() => root.openSettingsAt()}>
