@@ -68,7 +68,7 @@ function Entry({ entry }: { entry: ToolMenuItem }) {
     const { icon, name } = entry.trigger;
     return (
       <>
-        <b>{[icon, name].filter(Boolean).join(" ")}</b>
+        <strong>{[icon, name].filter(Boolean).join(" ")}</strong>
         <span>Pull trigger</span>
       </>
     );

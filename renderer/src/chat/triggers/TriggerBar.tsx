@@ -30,7 +30,7 @@ export function TriggerBar({ root }: { root: ChatRoot }) {
             }}
           >
             {trigger.icon ? <span aria-hidden>{trigger.icon}</span> : <Zap size={13} />}
-            {trigger.name}
+            <span className={styles.name}>{trigger.name}</span>
           </button>
         ))}
       <IconButton className={styles.add} label="New trigger" onClick={() => root.editTrigger({})}>
