@@ -4,6 +4,7 @@ import { joinLabel, neutraliseLabel, provenanceNote, quoteLabel } from "../../..
 import { Button, CopyButton, IconButton } from "../../../../shared/controls/controls.tsx";
 import { ArrowLeft, MessageCircleQuestion, ShieldCheck } from "../../../../shared/controls/icons.ts";
 import { ScrollBox } from "../../../../shared/controls/ScrollBox.tsx";
+import { CodeText } from "../../../../shared/text/CodeText.tsx";
 import cards from "../cards/Cards.module.css";
 import { ConnectorAuthButton, ConnectorStatus } from "../cards/ConnectorCard.tsx";
 import { Badge, ConnectorIcon, LabeledValue, OutsideLink, Warning } from "../cards/pieces.tsx";
@@ -55,7 +56,9 @@ export function ConnectorDetail(props: ConnectorDetailProps) {
       </header>
       {/* The account says it below. */}
       {(!auth || connection) && <ConnectorStatus connector={connector} />}
-      <p>{neutraliseLabel(summary)}</p>
+      <p>
+        <CodeText>{neutraliseLabel(summary)}</CodeText>
+      </p>
       <AccountBox connector={connector} busy={busy} onSignIn={onSignIn} />
       <ConnectorClientBox connector={connector} onSave={onSetClient} />
       <ConnectorConfigForm connector={connector} busy={busy} onSave={onSetConfig} />
@@ -102,7 +105,11 @@ export function ConnectorDetail(props: ConnectorDetailProps) {
           </LabeledValue>
         )}
       </dl>
-      {install.note && <p className={styles.muted}>{install.note}</p>}
+      {install.note && (
+        <p className={styles.muted}>
+          <CodeText>{install.note}</CodeText>
+        </p>
+      )}
     </article>
   );
 }

@@ -4,6 +4,7 @@ import type { ConnectorListEntry } from "../../../../../common/connectors/connec
 import { joinLabel, type LabelPart, quoteLabel } from "../../../../../common/text/labels.ts";
 import { Button } from "../../../../shared/controls/controls.tsx";
 import { ArrowLeft } from "../../../../shared/controls/icons.ts";
+import { CodeText } from "../../../../shared/text/CodeText.tsx";
 import { nowTicker, relativeTime } from "../../../../shared/text/relativeTime.ts";
 import { toolBlurb, toolTitle } from "../../../../shared/text/toolTitle.ts";
 import { LabeledValue, OutsideLink, SectionHeading, ToolWarnings, Warning } from "../cards/pieces.tsx";
@@ -49,7 +50,11 @@ export function ToolDetail(props: ToolDetailProps) {
         <section>
           <SectionHeading title="What it does" />
           {blurb && <p>{blurb}</p>}
-          {description && <p className={styles.own}>{description}</p>}
+          {description && (
+            <p className={styles.own}>
+              <CodeText>{description}</CodeText>
+            </p>
+          )}
         </section>
       )}
       <section>
