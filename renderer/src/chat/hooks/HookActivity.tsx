@@ -47,8 +47,9 @@ export function HookActivity({ hookId, onOpenSession, onClose }: HookActivityPro
         <ArrowLeft size={14} /> Session history
       </Button>
       <header className={styles.head}>
-        <h2 dir="auto">{title}</h2>
-        <Webhook size={18} aria-hidden />
+        <h2 dir="auto">
+          {title} <Webhook size={18} aria-hidden />
+        </h2>
         <p>Hook invocations · newest first</p>
       </header>
       {runs?.length === 0 && <p className={styles.empty}>No invocations yet.</p>}

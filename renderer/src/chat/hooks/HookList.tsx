@@ -80,10 +80,12 @@ function HookListRow({ panel, hook }: { panel: HooksPanel; hook: HookSummary }) 
           {count > 0 && ` · ${countOf(count, "invocation")}`}
         </small>
       </button>
-      <Button aria-label={`${action} ${name}`} onClick={() => void panel.switchHook(hook)}>
-        {isActive ? <Pause size={14} /> : <Play size={14} />} {action}
-      </Button>
-      <Button onClick={() => void panel.open(id)}>Details</Button>
+      <div className={styles.actions}>
+        <Button aria-label={`${action} ${name}`} onClick={() => void panel.switchHook(hook)}>
+          {isActive ? <Pause size={14} /> : <Play size={14} />} {action}
+        </Button>
+        <Button onClick={() => void panel.open(id)}>Details</Button>
+      </div>
     </li>
   );
 }

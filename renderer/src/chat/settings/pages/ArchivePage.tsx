@@ -6,6 +6,7 @@ import { useSteps } from "../../../../shared/state/steps.ts";
 import { useStore } from "../../../../shared/state/store.ts";
 import { nowTicker, relativeTime } from "../../../../shared/text/relativeTime.ts";
 import type { ArchivedChats } from "../model/archivedChats.ts";
+import rowStyles from "../rows/SettingRows.module.css";
 import { SettingField, SettingsSection } from "../rows/SettingRows.tsx";
 import styles from "./ArchivePage.module.css";
 
@@ -67,12 +68,14 @@ const ChatRow = memo(function ChatRow({ archive, row, isBusy, now }: ChatRowProp
           {started && ` · ${relativeTime(started, now)}`}
         </small>
       </div>
-      <Button disabled={isBusy} onClick={() => void archive.restore(row)}>
-        Restore
-      </Button>
-      <Button kind="danger" disabled={isBusy} onClick={() => void archive.deleteForGood(row)}>
-        Delete permanently
-      </Button>
+      <span className={rowStyles.actions}>
+        <Button disabled={isBusy} onClick={() => void archive.restore(row)}>
+          Restore
+        </Button>
+        <Button kind="danger" disabled={isBusy} onClick={() => void archive.deleteForGood(row)}>
+          Delete permanently
+        </Button>
+      </span>
     </li>
   );
 });

@@ -41,11 +41,13 @@ function Triggers() {
             <b>{trigger.name}</b>
             <span>{triggerMetaLine(trigger)}</span>
           </div>
-          {trigger.hotkey && <kbd>{displayAccelerator(trigger.hotkey, platform)}</kbd>}
-          {!trigger.pinned && <small>Not in the trigger bar</small>}
-          <Button aria-label={`Edit ${trigger.name}`} onClick={() => setEdited(trigger)}>
-            Edit
-          </Button>
+          <span className={rowStyles.actions}>
+            {trigger.hotkey && <kbd>{displayAccelerator(trigger.hotkey, platform)}</kbd>}
+            {!trigger.pinned && <small>Not in the trigger bar</small>}
+            <Button aria-label={`Edit ${trigger.name}`} onClick={() => setEdited(trigger)}>
+              Edit
+            </Button>
+          </span>
         </div>
       ))}
       {error && (
