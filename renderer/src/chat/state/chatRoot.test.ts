@@ -453,6 +453,12 @@ describe("a notice behind the bell", () => {
     root.openNotificationLink("job:j");
     await vi.waitFor(() => expect(state().shownSession).toBe("a"));
   });
+
+  it("gives way to settings that are opened by key", () => {
+    root.toggleNotifications(true);
+    main.tell("onShowSettings", undefined);
+    expect(state()).toMatchObject({ showNotifications: false, settingsOpening: { page: "account" } });
+  });
 });
 
 test("logging out is asked about, and leads home", async () => {

@@ -215,7 +215,9 @@ export function createNavigation(
         events: [],
       });
     },
-    openSettingsAt: (page = "account", item) => store.set({ settingsOpening: { page, item } }),
+    // What had popped up would stand over them.
+    openSettingsAt: (page = "account", item) =>
+      store.set({ settingsOpening: { page, item }, showNotifications: false, showProfileMenu: false }),
     closeSettings: () => store.set({ settingsOpening: null }),
   };
   return navigation;
