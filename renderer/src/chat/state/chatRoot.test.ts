@@ -455,6 +455,7 @@ describe("a notice behind the bell", () => {
   });
 
   it("gives way to settings that are opened by key", () => {
+    main.tell("onNotifications", feed(0));
     root.toggleNotifications(true);
     main.tell("onShowSettings", undefined);
     expect(state()).toMatchObject({ showNotifications: false, settingsOpening: { page: "account" } });
