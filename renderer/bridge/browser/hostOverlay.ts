@@ -239,7 +239,7 @@ function element<Tag extends keyof HTMLElementTagNameMap>(
 const styles = `
 :host { color-scheme: light dark; font: 13px/1.45 system-ui, sans-serif; }
 dialog { width: 100%; height: 100%; max-width: none; max-height: none; padding: 0; border: 0; outline: 0;
-  color: inherit; background: none; display: grid; grid-template: 100% / 100%; place-items: center; }
+  color: inherit; background: none; container-type: size; display: grid; grid-template: 100% / 100%; place-items: center; }
 dialog::backdrop { background: none; }
 dialog.dim { background: rgb(0 0 0 / .35); }
 .box { color: light-dark(#1d2127, #e8eaed); background: light-dark(#fff, #26292e); border-radius: 10px;
@@ -262,7 +262,7 @@ p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; }
 .buttons .aside { margin-inline-end: auto; }
 .buttons .primary { color: #fff; background: #3157d5; }
 input { font: inherit; color: inherit; padding: 6px 9px; border-radius: 7px; border: 1px solid light-dark(#c8ccd3, #4a4f57); background: light-dark(#fff, #1c1e22); }
-.folders { height: min(260px, 40vh); overflow: auto; border-radius: 7px; border: 1px solid light-dark(#e3e5e9, #3b3f46); padding: 4px; }
+.folders { height: min(260px, 40cqh); overflow: auto; border-radius: 7px; border: 1px solid light-dark(#e3e5e9, #3b3f46); padding: 4px; }
 .folders button { display: block; width: 100%; padding: 4px 8px; border-radius: 5px; }
 .folders [aria-selected=true] { color: #fff; background: #3157d5 !important; outline: 0; }
 .where { display: grid; grid-template-columns: auto 1fr; gap: 6px; }
