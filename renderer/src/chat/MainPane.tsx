@@ -137,10 +137,12 @@ function ConnectBanner({ root }: { root: ChatRoot }) {
             Connect your Morvane account to start running tasks.
             {loginState === "error" && " Sign-in didn't finish — try again."}
           </span>
-          <Button kind="primary" disabled={loginState === "starting"} onClick={root.signIn.connect}>
-            {loginState === "starting" ? "Opening browser…" : "Connect account"}
-          </Button>
-          <Button onClick={() => root.openSettingsAt()}>Settings</Button>
+          <div className={styles.buttons}>
+            <Button kind="primary" disabled={loginState === "starting"} onClick={root.signIn.connect}>
+              {loginState === "starting" ? "Opening browser…" : "Connect account"}
+            </Button>
+            <Button onClick={() => root.openSettingsAt()}>Settings</Button>
+          </div>
         </>
       )}
     </div>

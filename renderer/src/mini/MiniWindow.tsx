@@ -36,7 +36,7 @@ export function MiniWindow() {
   }, [root]);
   const status = useStore(root.store, (state) => state);
   const { configured, busy, needsApproval } = status;
-  const look = needsApproval ? "asks" : busy ? "works" : "ready";
+  const look = needsApproval || !configured ? "asks" : busy ? "works" : "ready";
 
   function onKeyDown(event: KeyboardEvent) {
     // The keys of an input method belong to it until it has composed its text.
