@@ -71,7 +71,7 @@ export function SettingsScreen({
   return (
     <div className={styles.screen}>
       <header className={styles.head}>
-        <Tooltip label="Close settings (Esc)">
+        <Tooltip label="Close settings (Esc)" side="right">
           <Button onClick={onBack}>
             <ArrowLeft size={15} /> Back
           </Button>
