@@ -101,7 +101,7 @@ function onAppReady(program: Program, contents: ProgramContents): void {
   startCrashReports(program, { settings, telemetry });
   registerDevDataHandlers(program, settings);
   const notifications = startNotifications(program, settings);
-  const jobs = startJobs(program, { settings, notifications });
+  const jobs = startJobs(program, { settings: settings.store, notifications });
   const onChatPage: (() => void)[] = [jobs.broadcastJobs];
   const chatWindow = createChatWindow(program, {
     savedBounds: () => settings.store.load().chatBounds ?? undefined,

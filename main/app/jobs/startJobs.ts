@@ -1,13 +1,13 @@
 import { join } from "node:path";
 import type { JobRecord } from "../../../common/jobs/jobRecord.ts";
 import { errorText } from "../../../common/records.ts";
+import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import { endLeftAgents } from "../../jobs/agents/leftAgents.ts";
 import { createJobNotifier } from "../../jobs/registry/jobNotifications.ts";
 import { createJobRegistry, type JobRegistry } from "../../jobs/registry/jobRegistry.ts";
 import { createTaskJobs, type RunningTasks } from "../../jobs/registry/taskJobs.ts";
 import type { NotificationCenter } from "../notifications/notificationCenter.ts";
 import type { Program } from "../process/programFrame.ts";
-import type { SettingsArea } from "../settings/startSettings.ts";
 import { createKeepAwakeHolder, shouldKeepAwake } from "../windows/keepAwake.ts";
 
 export interface JobsArea {
@@ -24,7 +24,7 @@ export interface JobsArea {
 }
 
 export interface JobsOptions {
-  settings: Pick<SettingsArea, "store" | "changes">;
+  settings: SettingsStore;
   notifications: Pick<NotificationCenter, "add">;
 }
 
@@ -42,10 +42,9 @@ export function startJobs(
   const jobRegistry = createJobRegistry({
     file: env.MORVANE_MIVO_JOBS_FILE || join(userDataDir, "jobs.json"),
     tailDir: env.MORVANE_MIVO_JOB_TAILS_DIR || join(userDataDir, "job-tails"),
-    canPersist: () => settings.store.load().sessionRetentionDays > 0,
+    canPersist: () => settings.load().sessionRetentionDays > 0,
     onChange: onJobsChanged,
   });
-  settings.changes.on("retention", jobRegistry.followRetention);
   const tasks = createTaskJobs({ jobs: jobRegistry, broadcast: broadcastJobs });
   const stoppers = [tasks.stop];
 

@@ -44,9 +44,9 @@ export function startNotifications(
   { env, userDataDir, pages, tell }: Program,
   { store, changes }: SettingsArea,
 ): NotificationsArea {
-  /** What the personal agent read, and what jobs were about, may only be kept where chats are. */
+  /** What the personal agent read may only be kept where chats are. */
   const mayBeKept = ({ kind }: NotificationItem) =>
-    store.load().sessionRetentionDays > 0 || !/^(?:PERSONAL|BACKGROUND_JOB|AGENT|WATCH)_/.test(kind);
+    store.load().sessionRetentionDays > 0 || !kind.startsWith("PERSONAL_");
   const file = env.MORVANE_MIVO_NOTIFICATIONS_FILE || join(userDataDir, "notifications.json");
   const notificationCenter = createNotificationCenter({
     store: {

@@ -19,7 +19,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 /** As after a start of the program. */
-function registry(options: { max?: number; canPersist?: () => boolean } = {}) {
+function registry(options: { max?: number } = {}) {
   const notes: JobNotification[] = [];
   const onChange = createJobNotifier({
     file: join(folder, "notified.json"),
@@ -125,31 +125,4 @@ test("the agent is told of jobs with the end of their output", async () => {
   expect(await report({ status: "done" })).toBe("[check_jobs] no jobs");
   for (let n = 2; n <= 35; n++) jobs.add({ label: "more", kind: "task" });
   expect(await report({})).toMatch(/^\[check_jobs\] 20 of 35 jobs\n/);
-});
-
-test("where no chats are kept, only what the next start needs is stored", () => {
-  let keeps = true;
-  const jobs = registry({ canPersist: () => keeps });
-  const stored = () => readFileSync(join(folder, "jobs.json"), "utf8");
-  jobs.add({ id: "t", label: "Call the doctor", kind: "task" });
-  jobs.appendTail("t", "The doctor said");
-  const process = { pid: 1, start: "x" };
-  jobs.add({ id: "a", label: "Write to the doctor", kind: "agent", destination: "/doctor" });
-  jobs.update("a", { process, status: "waiting", question: "Which doctor?" });
-  keeps = false;
-  jobs.followRetention();
-  expect([stored(), readdirSync(join(folder, "tails"))]).toEqual([expect.not.stringContaining("doctor"), []]);
-  jobs.add({
-    id: "w",
-    label: "Results",
-    kind: "watch",
-    watch: { condition: "They are in", deadlineAt: 9000 },
-  });
-  expect(registry().list()).toMatchObject([
-    { id: "w", label: "Results" },
-    { id: "a", process },
-  ]);
-  jobs.update("w", { status: "done", resultText: "They are in." });
-  expect(stored()).not.toContain("They are in");
-  expect(jobs.list()).toHaveLength(3);
 });

@@ -71,14 +71,12 @@ export interface JobRegistry {
   openTail(id: string): Writable;
   /** Ends the tasks and agents that the last run of the program left unfinished; answers how many. */
   reconcileOnLoad(): number;
-  /** Follows a change of what may be kept. */
-  followRetention(): void;
 }
 
 export interface JobRegistryOptions {
   file: string;
   tailDir: string;
-  /** Whether what jobs are about, and what they print, may be kept. */
+  /** Whether what jobs print may be kept. */
   canPersist?: () => boolean;
   now?: () => number;
   /** The most jobs that are kept. */
@@ -102,7 +100,7 @@ export function createJobRegistry({
   const unfinished = new Set(left.map(({ id }) => id));
 
   function save(next: JobRecord[]): void {
-    writeJsonFile(file, { jobs: canPersist() ? next : next.flatMap(neededNextTime) });
+    writeJsonFile(file, { jobs: next });
   }
 
   /** What is true is told, also when it can't be stored. */
@@ -169,10 +167,6 @@ export function createJobRegistry({
     },
     get,
     list,
-    followRetention() {
-      if (!canPersist()) for (const { tailPath } of jobs) removeTail(tailPath);
-      save(jobs);
-    },
     tail(id, bytes = 2048) {
       const job = get(id);
       return job ? endOfFile(job.tailPath, bytes) : "";
@@ -202,17 +196,6 @@ export function createJobRegistry({
       return count;
     },
   };
-}
-
-/**
- * Of a job, where no chats are kept: watches go on, for which they need their condition, and agents that a crash leaves
- * are found again and ended, whatever they were about.
- */
-function neededNextTime(job: JobRecord): JobRecord[] {
-  if (job.kind === "task" || hasEnded(job)) return [];
-  if (job.kind === "watch") return [job];
-  const { id, kind, origin, sessionId, status, startedAt, tailPath, process } = job;
-  return [{ id, kind, label: "", origin, sessionId, status, startedAt, tailPath, process }];
 }
 
 /** Work that still goes on is the last to be forgotten. */
