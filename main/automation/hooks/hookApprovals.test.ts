@@ -22,7 +22,6 @@ test.each<
   ["new version of a connector's tool", { ...reader, mcp: { version: "2" } }, {}, { version: "2" }],
   ["tool that may do anything", { ...reader, effects: ["network"] }, {}, null],
   ["dangerous call with a shape of its own", writer, { path: "/a" }, { shape: "path:/a" }, { danger: true }],
-  ["file of the call's own folder", writer, { path: "a" }, { shape: "path:/project/a" }],
   ["shape too long to be told from others", writer, { path: "/a".repeat(300) }, null],
 ])("how a %s is known again", (_, tool, args, key, assessment = {}) => {
   const { name = "" } = tool;

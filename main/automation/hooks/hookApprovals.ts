@@ -3,7 +3,6 @@ import type { HookApprovalKey } from "../../../common/hooks/hookViews.ts";
 import { trimmed } from "../../../common/records.ts";
 import type { Assessment } from "../../../common/tools/toolAssessment.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { resolveToolPath } from "../../core/files/workingFolder.ts";
 import { toolRuleKey } from "../../safety/commands/allowlistRules.ts";
 import { alwaysAllowRules } from "../../safety/commands/commandGate.ts";
 import { toolVersion } from "../../tools/registry/toolVersion.ts";
@@ -114,9 +113,7 @@ function hookApprovalShape(
   }
   if (typeof approvalShape !== "function") return trimmed(approvalShape);
   try {
-    // The same relative path is another file elsewhere.
-    const path = args.path && resolveToolPath(args.path, { defaultCwd: place.cwd });
-    return trimmed(approvalShape(path ? { ...args, path } : args));
+    return trimmed(approvalShape(args));
   } catch {
     return "";
   }
