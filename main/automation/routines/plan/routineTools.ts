@@ -76,7 +76,7 @@ export function createRoutineTool({
     name,
     effect,
     tier,
-    description: `${description || `Runs the ${routineName} routine.`} A routine the user grew: runs ${steps.length} step(s) — ${used.join(", ")} — and checks the result. Its caution is derived from those tools and grants them nothing. It repeats its calls word for word, also the texts that they write: don't use it for what has to be worked out anew.`,
+    description: `${description || `Runs the ${routineName} routine.`} A routine the user grew: runs ${steps.length} step(s) — ${used.join(", ")} — and checks the result. Its caution is derived from those tools and grants them nothing.`,
     parameters: {
       type: "object",
       properties: Object.fromEntries(
