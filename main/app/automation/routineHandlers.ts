@@ -52,14 +52,11 @@ export function registerRoutineIpc(
     const { allowlist } = services.settings();
     return toolRuleAllowed(toolName, allowlist, tools.current().describe(toolName)) ? "pinned" : "skill";
   };
-  /**
-   * The newest first, which the user looks for after drafting it. Not as stored, where each run moves its routine: a second
-   * press of a button would run another one.
-   */
+  /** Not as stored, where each run moves its routine: a second press of a button would run another one. */
   const routinesListView = (): { routines: ListedRoutine[] } => ({
     routines: (engine?.list() ?? [])
       .map((routine) => ({ ...routine, ladderState: routineLadderState(routine) }))
-      .sort((one, other) => other.createdAt - one.createdAt),
+      .sort((one, other) => one.createdAt - other.createdAt),
   });
   const routineCatalogView = (): { catalog: CatalogRoutine[] } => ({
     catalog: shared
@@ -134,7 +131,7 @@ export function registerRoutineIpc(
       name,
       description,
       now: Date.now(),
-      isElsewhere: engine.worksElsewhere,
+      isElsewhere: (tool) => tools.current().get(tool)?.category === "Connector",
     });
     if (!draft?.steps.length) return refuse("that session holds no reproducible steps", { notes });
     // Its name comes from the chat's title, which others may have, too.

@@ -23,7 +23,6 @@ import type { AuthoringTool, DraftRequest } from "./authoring/authorRequest.ts";
 import { type ObservedRun, proposeParameters } from "./authoring/parameterProposals.ts";
 import type { AuthoredDraft, RoutineAuthor } from "./authoring/routineAuthor.ts";
 import { patchCandidates, patchRoutineStep } from "./authoring/routinePatches.ts";
-import { folderOf } from "./authoring/traceDraft.ts";
 import { substituteArgs, typedParams } from "./plan/placeholders.ts";
 import {
   deriveRoutineCaution,
@@ -123,9 +122,6 @@ export class RoutineEngine {
     });
   }
 
-  /** Whether a tool works at a service, which knows nothing of folders here. */
-  worksElsewhere = (tool: string): boolean => this.#registry.get(tool)?.category === "Connector";
-
   /** Tries a routine. Only a real run counts. Null when there is none. */
   async attempt(
     id: string,
@@ -216,22 +212,11 @@ export class RoutineEngine {
   ): Promise<(RoutineAttempt & Pick<AuthoredDraft, "source" | "notes">) | null> {
     if (!this.#author || !request.sentence.trim()) return null;
     const asked = { ...request, tools: this.authoringTools(), signal: ctx.signal };
-    const { routine: draft, source, notes } = await this.#author.draft(asked);
+    const { routine, source, notes } = await this.#author.draft(asked);
     if (ctx.signal?.aborted) return null;
-    const routine = draft && this.#inFolder(draft, request.cwd);
     const saved = routine && (request.name ? this.save(routine) : this.saveNew(routine));
     const attempt = saved && (await this.attempt(saved.id, { ctx }));
     return attempt && { ...attempt, source, notes };
-  }
-
-  /** Authors write as in the folder that they were told. */
-  #inFolder(draft: Routine, cwd: string | undefined): Routine {
-    const steps = draft.steps.map((step) =>
-      this.worksElsewhere(step.tool)
-        ? step
-        : { ...step, args: { ...folderOf(cwd, step.args), ...step.args } },
-    );
-    return { ...draft, steps };
   }
 
   /** The tools that the graduated routines are, over those of the registry that is being put together. */

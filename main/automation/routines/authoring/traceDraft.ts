@@ -51,7 +51,7 @@ export function draftRoutineFromTrace(
 }
 
 /** In another folder, what a call names would mean something else, unless it says wholly where it is. */
-export function folderOf(cwd: unknown, { path, output = path }: UnknownRecord): UnknownRecord {
+function folderOf(cwd: unknown, { path, output = path }: UnknownRecord): UnknownRecord {
   const isPlaced = [path, output].every((named) => isAbsolute(textOf(named)));
   return textOf(cwd) && !isPlaced ? { cwd } : {};
 }
