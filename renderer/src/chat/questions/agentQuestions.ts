@@ -8,8 +8,8 @@ export type AskingJob = JobRecord & { questionRequest: QuestionRequest };
 
 export interface AgentQuestions {
   store: Store<{ questionJob: AskingJob | null }>;
-  /** False when the agent doesn't wait for an answer any more. */
-  openAgentQuestion(jobId: string): Promise<boolean>;
+  /** Nothing happens when the agent doesn't wait for an answer any more. */
+  openAgentQuestion(jobId: string): Promise<void>;
   /** False when the agent didn't take them. */
   submitAgentAnswer(answers: QuestionAnswers["answers"]): Promise<boolean>;
   close(): void;
@@ -25,10 +25,9 @@ export function createAgentQuestions(api: PageApi, beforeOpen: () => void): Agen
     store,
     async openAgentQuestion(jobId) {
       const questionJob = askingJob(await api.listJobs(), jobId);
-      if (!questionJob) return false;
+      if (!questionJob) return;
       beforeOpen();
       store.set({ questionJob });
-      return true;
     },
     async submitAgentAnswer(answers) {
       const { questionJob } = store.get();

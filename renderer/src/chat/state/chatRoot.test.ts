@@ -448,10 +448,6 @@ describe("a notice behind the bell", () => {
     expect(state()).toMatchObject({ showNotifications: false, shownSession: "b" });
     root.openNotificationLink("hook:h1");
     expect(state().settingsOpening).toEqual({ page: "tools:hooks", item: "h1" });
-    // The agent that had asked was stopped meanwhile.
-    answers.listJobs = () => [{ id: "j", kind: "agent", status: "stopped", sessionId: "a" }];
-    root.openNotificationLink("job:j");
-    await vi.waitFor(() => expect(state().shownSession).toBe("a"));
   });
 
   it("gives way to settings that are opened by key", () => {

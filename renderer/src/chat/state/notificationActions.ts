@@ -20,12 +20,6 @@ export function createNotificationActions(
   agentQuestions: Pick<AgentQuestions, "openAgentQuestion">,
 ): NotificationActions {
   const show = (notifications: NotificationFeed) => store.set({ notifications });
-  /** Its question, or the chat that it belongs to when it has none any more. */
-  async function openJob(id: string): Promise<void> {
-    if (await agentQuestions.openAgentQuestion(id)) return;
-    const sessionId = (await api.listJobs()).find((job) => job.id === id)?.sessionId;
-    if (sessionId) await navigation.showSession(sessionId);
-  }
   return {
     toggleNotifications(showNotifications) {
       store.set({ showNotifications });
@@ -46,7 +40,7 @@ export function createNotificationActions(
       else if (kind === "hook") navigation.openSettingsAt("tools:hooks", id);
       else if (kind === "https" || kind === "http") void api.openExternal(link).catch(() => {});
       else if (kind === "session") void navigation.showSession(id);
-      else if (kind === "job") void openJob(id).catch(() => {});
+      else if (kind === "job") void agentQuestions.openAgentQuestion(id).catch(() => {});
     },
     // The notice shows the answer once it is kept.
     answerEvent: (eventId, answer) => void api.answerPersonalEvent(eventId, answer).catch(() => {}),
