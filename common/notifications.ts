@@ -19,8 +19,6 @@ const notificationKinds = [
   "WATCH_FAILED",
   "WATCH_EXPIRED",
   "HOOK_PAUSED",
-  "SKILL_DRAFTED",
-  "SKILL_NOT_DRAFTED",
   "PERSONAL_INTERRUPT",
   "PERSONAL_BRIEF",
 ] as const;
@@ -33,7 +31,7 @@ export interface NotificationItem {
   kind: NotificationKind;
   title: string;
   detail: string;
-  /** "session:<id>", "job:<id>", "hook:<id>", "home", "settings", "settings:proactive", "settings:skills", an address on the web, or empty. */
+  /** "session:<id>", "job:<id>", "hook:<id>", "home", "settings", "settings:proactive", an address on the web, or empty. */
   link: string;
   /** Of an event that the user can say something to, and what they said. */
   eventId?: string;

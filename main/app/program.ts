@@ -196,7 +196,6 @@ function onAppReady(program: Program, contents: ProgramContents): void {
       tools,
       services,
       chat: sessions.chat,
-      notifications,
     });
     feeds?.follow("routines", tellCatalog);
     if (hooks) {

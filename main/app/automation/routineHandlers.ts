@@ -17,7 +17,6 @@ import { toolRuleAllowed } from "../../safety/commands/allowlistRules.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import { workingDirectoryView } from "../chats/chatChoiceHandlers.ts";
-import type { NotificationCenter } from "../notifications/notificationCenter.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { ToolRegistryService } from "../tools/toolRegistryService.ts";
 
@@ -28,7 +27,6 @@ export interface RoutineHandlersOptions {
   tools: ToolRegistryService;
   services: TurnServices;
   chat: ChatState;
-  notifications: NotificationCenter;
 }
 
 const unavailable = { ok: false, error: "routines are unavailable" } as const;
@@ -40,7 +38,7 @@ export function registerRoutineIpc(
   /** Tells the pages what others publish. */
   tellCatalog(): void;
 } {
-  const { engine, shared, tools, services, notifications } = options;
+  const { engine, shared, tools, services } = options;
   const quit = new AbortController();
   atQuit("routines", () => quit.abort());
 
@@ -184,21 +182,7 @@ export function registerRoutineIpc(
     return routine ? changed({ routine }) : refuse("the patch could not be applied");
   });
 
-  pages.handle("draftRoutine", async (_, request) => {
-    const answer = await draftRoutineFromSession(request);
-    // The sidebar, which asks for it, has no room to say what became of it.
-    notifications.add(
-      answer.ok
-        ? {
-            kind: "SKILL_DRAFTED",
-            title: `New skill: ${answer.routine.name}`,
-            detail: "Try it on the Skills page.",
-            link: "settings:skills",
-          }
-        : { kind: "SKILL_NOT_DRAFTED", title: "No skill came of this chat", detail: answer.error, link: "" },
-    );
-    return answer;
-  });
+  pages.handle("draftRoutine", (_, request) => draftRoutineFromSession(request));
   pages.handle("draftRoutineFromSentence", async (_, request) => {
     if (!engine) return unavailable;
     const given = textsOf(request, "sentence", "name", "description", "cwd");

@@ -38,9 +38,6 @@ test("what a chat did runs as a tool after three clean runs, until a run fails",
     routine: { id: "read_notes", steps: [{ id: "s1", tool: "read_file", args: { path: "notes.md" } }] },
     notes: [{ message: "skipped read_file: that call did not succeed" }],
   });
-  await page.draftRoutine({ ...source, sessionId: "gone" });
-  const { notifications } = await page.notificationsFeed();
-  expect(notifications.slice(0, 2).map(({ kind }) => kind)).toEqual(["SKILL_NOT_DRAFTED", "SKILL_DRAFTED"]);
   const run = (dryRun: boolean) => page.attemptRoutine({ id: "read_notes", dryRun });
   expect(await run(true)).toMatchObject({ outcome: { ok: true, output: "Buy milk." }, patches: [] });
   for (const cleanRuns of [1, 2, 3]) {

@@ -36,7 +36,6 @@ export function createNotificationActions(
       if (link === "home") navigation.goHome();
       else if (link === "settings") navigation.openSettingsAt();
       else if (link === "settings:proactive") navigation.openSettingsAt("proactive", personalBriefItem);
-      else if (link === "settings:skills") navigation.openSettingsAt("routines");
       else if (kind === "hook") navigation.openSettingsAt("tools:hooks", id);
       else if (kind === "https" || kind === "http") void api.openExternal(link).catch(() => {});
       else if (kind === "session") void navigation.showSession(id);

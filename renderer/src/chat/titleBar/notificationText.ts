@@ -10,7 +10,6 @@ const notificationKindTone: Readonly<Record<NotificationKind, NotificationTone>>
   BACKGROUND_JOB_DONE: "primary",
   AGENT_DONE: "primary",
   WATCH_MET: "primary",
-  SKILL_DRAFTED: "primary",
   PERSONAL_BRIEF: "primary",
   BACKGROUND_JOB_FAILED: "destructive",
   AGENT_FAILED: "destructive",
@@ -21,7 +20,6 @@ const notificationKindTone: Readonly<Record<NotificationKind, NotificationTone>>
   AGENT_WAITING: "warning",
   WATCH_EXPIRED: "warning",
   HOOK_PAUSED: "warning",
-  SKILL_NOT_DRAFTED: "warning",
   FEED_ITEM_AVAILABLE: "warning",
   PERSONAL_INTERRUPT: "warning",
 };
