@@ -7,7 +7,6 @@ import { Badge } from "../tools/cards/pieces.tsx";
 import styles from "./Hooks.module.css";
 import {
   type Activity,
-  discardText,
   durationText,
   hookStatusWords,
   hookTimeText,
@@ -57,14 +56,13 @@ export interface InvocationRowProps {
 export const InvocationRow = memo(function InvocationRow(props: InvocationRowProps) {
   const { run, words, onOpen, ...button } = props;
   const { summary, eventAt, receivedAt, status, durationMs } = run;
-  const details = [hookTimeText(eventAt ?? receivedAt ?? ""), discardText(run)];
   return (
     <li>
       <button type="button" className={styles.run} onClick={() => onOpen(run)} {...button}>
         <HookActivityDot activity={invocationActivity(run)} words={words} />
         <span dir="auto">
           {summary || "Hook event"}
-          <small>{details.filter(Boolean).join(" · ")}</small>
+          <small>{hookTimeText(eventAt ?? receivedAt ?? "")}</small>
         </span>
         <small data-status={status}>{invocationStatusLabel[status]}</small>
         <small className={styles.duration}>{durationText(durationMs)}</small>
