@@ -8,10 +8,3 @@ export function networkFailureCode(error: unknown): string | null {
 }
 
 export const isNetworkFailure = (error: unknown) => networkFailureCode(error) !== null;
-
-/** Whether a server may answer the next time: nothing reached it, or it has troubles of its own. */
-export function isPassingFailure(error: unknown): boolean {
-  // The library's errors have the status of the answer for their code, and those of the protocol a negative one.
-  const status = error instanceof Error && "code" in error ? error.code : null;
-  return isNetworkFailure(error) || (typeof status === "number" && status >= 500);
-}

@@ -29,7 +29,7 @@ export interface McpConnectionRecord extends LaunchFindings, Offered {
   /** The server went away before the launch was over. */
   lostWhileStarting: string | null;
   isStarting: boolean;
-  /** Its launch failed for want of network, or the server had troubles of its own. */
+  /** Its launch failed for want of network. */
   isUnreached: boolean;
   log: ServerLog;
 }

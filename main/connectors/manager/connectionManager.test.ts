@@ -287,29 +287,28 @@ test("a server that announces a change whenever it is read isn't read without en
   expect(made[0]?.listings).toBe(4);
 });
 
-test("what found no network or a server in trouble is tried again when a chat begins, at most once a minute", async () => {
+test("what found no network is tried again when a chat begins, at most once a minute", async () => {
   const tried: string[] = [];
   let time = 0;
   const web = (url: string) => connector(url, { transport: "streamable-http", url });
-  const unreached = "http://127.0.0.1:10/mcp";
-  const [refusing, failing] = ["https://example.com/403", "https://example.com/503"] as const;
+  const [unreached, refusing] = ["http://127.0.0.1:10/mcp", "https://example.com/mcp"] as const;
   const { manager } = createManager({
-    catalog: [web(unreached), web(refusing), web(failing)],
+    catalog: [web(unreached), web(refusing)],
     retryDelays: [],
     now: () => time,
     httpClientFactory(options) {
       tried.push(options.url);
-      const refuse = async () => new Response(null, { status: Number(options.url.slice(-3)) });
-      return createHttpMcpClient({ ...options, ...(options.url !== unreached && { fetch: refuse }) });
+      const refuse = async () => new Response(null, { status: 500 });
+      return createHttpMcpClient({ ...options, ...(options.url === refusing && { fetch: refuse }) });
     },
   });
   await manager.connectAll();
-  expect(tried.splice(0)).toEqual([unreached, refusing, failing]);
+  expect(tried.splice(0)).toEqual([unreached, refusing]);
   expect(manager.state()[0]?.error).toBe("MCP server (127.0.0.1:10) could not be reached (ECONNREFUSED)");
   for (const [at, expected] of [
-    [0, [unreached, failing]],
+    [0, [unreached]],
     [59_999, []],
-    [60_000, [unreached, failing]],
+    [60_000, [unreached]],
   ] as const) {
     time = at;
     await manager.retryUnreached();

@@ -10,7 +10,7 @@ import { checkRequirements } from "../../tools/registry/requirements.ts";
 import { defaultCallRuntime, perCallRuntime } from "../calls/callRuntime.ts";
 import { createHttpMcpClient } from "../clients/httpClient.ts";
 import type { McpClient, McpClientEffects, McpClientEvent } from "../clients/mcpClient.ts";
-import { isPassingFailure } from "../clients/networkFailure.ts";
+import { isNetworkFailure } from "../clients/networkFailure.ts";
 import { createStdioMcpClient } from "../clients/stdioClient.ts";
 import { perCallRuntimeProblem, resolveExecutable } from "../launch/launchChecks.ts";
 import {
@@ -153,7 +153,7 @@ export function createMcpConnectionManager(options: ConnectionManagerOptions = {
       }
     } catch (error) {
       problem = errorText(error);
-      connection.isUnreached = isPassingFailure(error);
+      connection.isUnreached = isNetworkFailure(error);
       if (error instanceof LaunchRefusal) {
         Object.assign(connection, error.findings);
         // A program may be back after an update; what is refused stays refused.

@@ -58,7 +58,7 @@ export interface ConnectionManager {
   connectAll(): Promise<void>;
   /** Reads connected ones again and starts the others anew; all, or one. */
   refresh(connectorId?: string): Promise<void>;
-  /** Starts those anew that found no network or a server in trouble, at most once a minute. */
+  /** Starts those anew that found no network, at most once a minute. */
   retryUnreached(): Promise<void>;
   /** Goes over to a new list; connections whose launch is the same are kept. */
   reconcile(
