@@ -102,7 +102,7 @@ export function orphanState(installation: ListedInstallation, connection?: Insta
     const text = `Still ${state}, but its catalog is no longer available.`;
     return { badge: "source unavailable", isWarning: true, text, action: "remove" };
   }
-  const text = `Installed but unavailable (${health.code}). ${health.reason ?? ""}`.trim();
+  const text = `Installed but unavailable (${health.code}).`;
   return { badge: "connection error", isWarning: true, text, action: "remove" };
 }
 
