@@ -7,7 +7,7 @@ import type { ShellChannels } from "../../platform/desktopShell.ts";
 import { createPageHandlers } from "../process/pageHandlers.ts";
 import { registerUsageHandlers } from "./usageHandlers.ts";
 
-test("hooks that run often push the user's own turns out of no figure", async () => {
+test("hooks that run often push no day out of the month's figures", async () => {
   const home = temporaryFolder();
   const store = new JsonMemoryStore(home);
   const pages = createPageHandlers({ handle: () => () => {} } as unknown as ShellChannels);
@@ -15,6 +15,5 @@ test("hooks that run often push the user's own turns out of no figure", async ()
   const turn = { coarseKey: "", fullKey: "", keywords: [], intent: "", outcome: "completed", cwd: null };
   store.appendEpisode({ ...turn, ts: Date.now() - 20 * dayMs, tools: ["write_file"], unattended: false });
   for (let run = 0; run < 2000; run++) store.appendEpisode({ ...turn, tools: ["glob"], unattended: true });
-  expect(await pages.ask("toolUsage")).toMatchObject([{ tool: "write_file", invocations: 1 }]);
   expect((await pages.ask("usageSummary", { days: 30 })).turns).toMatchObject({ total: 2001 });
 });

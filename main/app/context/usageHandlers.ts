@@ -9,17 +9,18 @@ import type { PageHandlers } from "../process/pageHandlers.ts";
 const dayMs = 86_400_000;
 /** Hooks that run often fill the first number within days, and only then are more read. */
 const [turnsAddedUp, maxTurnsAddedUp] = [2000, 20_000];
+const turnsOfTools = 500;
 
 export function registerUsageHandlers(
   pages: PageHandlers,
-  memory: Pick<CrossSessionMemory, "recentEpisodes" | "attendedEpisodes"> | null,
+  memory: Pick<CrossSessionMemory, "recentEpisodes"> | null,
 ): void {
   pages.handle("usageSummary", (_, range) => {
     const now = Date.now();
     const days = clampUsageDays(recordOf(range).days);
     return summarizeUsage(turnsSince(now - days * dayMs), { now, days });
   });
-  pages.handle("toolUsage", () => toolUsageStats(memory?.attendedEpisodes() ?? []));
+  pages.handle("toolUsage", () => toolUsageStats(memory?.recentEpisodes(turnsOfTools) ?? []));
 
   function turnsSince(start: number): readonly MemoryEpisode[] {
     const turns = memory?.recentEpisodes(turnsAddedUp) ?? [];
