@@ -94,7 +94,6 @@ export function createGlobTool({
           walk,
           matches,
           notices: [
-            ...(all.length === 0 && /\[.*\]|\{[^}]*[*?]/s.test(glob) ? [literalNotice] : []),
             ...ignoredNotices(ignored, path, args.path),
             ...incompleteNotices(slowNames, walk, signal),
           ].join("\n"),
@@ -109,10 +108,6 @@ export function createGlobTool({
     },
   };
 }
-
-/** Elsewhere they mean more, so that the model may have meant other names. */
-const literalNotice =
-  "(`[` and `]` stand for themselves in this pattern, and so do `*` and `?` between `{` and `}`)";
 
 /** Matches whole relative paths. Wildcards are `*`, `**`, `?` and `{a,b}`; everything else stands for itself. */
 export function globToRegExp(glob: string): RegExp {

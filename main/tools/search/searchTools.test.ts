@@ -133,15 +133,6 @@ describe("grep", () => {
     expect((await grepping({ pattern: "^M\\w+;S" })).result.matches).toMatchObject([{ line: 1 }]);
   });
 
-  it.each(["latin1", "utf16le"] as const)("finds text that a file holds in %s", async (encoding) => {
-    make({ "a.csv": "" });
-    writeFileSync(
-      join(folder, "a.csv"),
-      Buffer.from(`${encoding === "latin1" ? "" : "\ufeff"}a\nMärz;1\n`, encoding),
-    );
-    expect((await grepping({ pattern: "^März" })).result.output).toBe("a.csv:2: März;1");
-  });
-
   it("searches a file of any size that is named, piece by piece", async () => {
     const lines = Array.from({ length: 70_000 }, (_, number) => `${number} ${"x".repeat(number % 100)}`);
     // Longer than a piece, with what could pass for the beginning of a line in its middle.
@@ -155,9 +146,6 @@ describe("grep", () => {
     };
     expect(await linesOf("^key")).toEqual({ notices: "", found: [1, 20_001, 70_000] });
     expect((await linesOf("key")).found).toEqual([1, 20_001, 30_001, 70_000]);
-    // Of a long line, what stands around the match.
-    const { output } = (await grepping({ pattern: "key z", path: "a.log" })).result;
-    expect(output).toBe(`a.log:30001: …${"y".repeat(100)}key ${"z".repeat(396)}…`);
     const slow = await linesOf("^(a+)+$|^key");
     expect(slow.found).toEqual([1, 20_001, 70_000]);
     expect(slow.notices).toMatch(
@@ -280,17 +268,6 @@ test.each<[unknown, string | RegExp]>([
   make({ "a/b.ts": "", "a/IMG.JPG": "", "a/img.jpg": "" });
   const result = await glob.run({ pattern }, { defaultCwd: folder });
   expect(result.output).toMatch(output);
-});
-
-test.each([
-  ["{*.ts,*.js}", true],
-  ["[ab].ts", true],
-  ["{b,c}.js", false],
-  ["[id].ts", false],
-])("glob tells that wildcards in %j were taken for names where none is found: %s", async (pattern, tells) => {
-  make({ "a.ts": "", "[id].ts": "" });
-  const result = await glob.run({ pattern }, { defaultCwd: folder });
-  expect(result.notices?.includes("stand for themselves")).toBe(tells);
 });
 
 describe("a walk", () => {

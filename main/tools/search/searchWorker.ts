@@ -3,7 +3,6 @@ import { closeSync, fstatSync, openSync, readdirSync, readSync } from "node:fs";
 import { Script } from "node:vm";
 import { parentPort } from "node:worker_threads";
 import { isSensitivePath } from "../../safety/paths/sensitivePaths.ts";
-import { inUtf8, wideEncoding } from "../files/fileText.ts";
 import { newWalkLimit, type ReadDirectory, type WalkLimit, walkFiles } from "../files/fileWalk.ts";
 import { splitLines } from "../files/lineEndings.ts";
 import { boundToLines, requiredTexts } from "./linePattern.ts";
@@ -54,8 +53,6 @@ export type SkipReason = "credential" | "large" | "binary" | "slow" | "unreadabl
 const maxFileBytes = 1024 * 1024;
 const maxLineBytes = 128 * maxFileBytes;
 const maxLineLength = 500;
-/** Shown before a match. */
-const contextLength = 100;
 const maxFileMs = 1000;
 const pieceBytes = 128 * 1024;
 /** With room to notice that there is more. */
@@ -194,11 +191,9 @@ function lineFinder({ source, flags, skipCredentials, anySize }: PatternSearch):
       }
       if (!bytes) return { skipped: "large" };
       // Further on, it is no more than a stray character in a long log.
-      const isText = byte > 0 || !bytes.includes(0) || (!rest && wideEncoding(bytes));
-      if (!isText) return { skipped: "binary" };
-      const text = inUtf8(bytes);
+      if (byte === 0 && bytes.includes(0)) return { skipped: "binary" };
       // Most files don't hold the text at all, and needn't be taken apart.
-      return { rest, ...(mayMatch(text) && { text }) };
+      return { rest, ...(mayMatch(bytes) && { text: bytes }) };
     },
     find(bytes, { linesBefore }, maxLines) {
       const lines = matchingLines(bytes as Buffer, { pattern, overLines, mayMatch }, maxLines);
@@ -283,7 +278,7 @@ function findLineByLine(text: string, pattern: RegExp, most: number): MatchingLi
   // After the end of the last line there is no other.
   if (lines.at(-1) === "") lines.pop();
   for (const [index, line] of lines.entries()) {
-    if (matches(pattern, line)) found.push(shownLine(index + 1, line, pattern));
+    if (matches(pattern, line)) found.push(shownLine(index + 1, line));
     if (found.length === most) break;
   }
   return found;
@@ -312,7 +307,7 @@ function findOverLines(
     }
     const end = lineEnd(text, match.index);
     const content = text.slice(lineStart, end);
-    if (matches(pattern, content)) found.push(shownLine(line, content, pattern));
+    if (matches(pattern, content)) found.push(shownLine(line, content));
     if (end === text.length) break;
     overLines.lastIndex = afterEnding(text, end);
   }
@@ -324,13 +319,8 @@ function matches(pattern: RegExp, line: string): boolean {
   return pattern.test(line) || (line.startsWith("\ufeff") && pattern.test(line.slice(1)));
 }
 
-/** Of a long line its beginning, or what stands around a match that lies behind that. */
-function shownLine(line: number, text: string, pattern: RegExp): MatchingLine {
-  if (text.length <= maxLineLength) return { line, text };
-  const match = text.search(pattern);
-  const start = match > maxLineLength - contextLength ? match - contextLength : 0;
-  const end = start + maxLineLength;
-  return { line, text: `${start > 0 ? "…" : ""}${text.slice(start, end)}${end < text.length ? "…" : ""}` };
+function shownLine(line: number, text: string): MatchingLine {
+  return { line, text: text.length > maxLineLength ? `${text.slice(0, maxLineLength)}…` : text };
 }
 
 /** Where the line ends that a position lies in. */
