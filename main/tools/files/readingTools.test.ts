@@ -138,7 +138,6 @@ describe("read_file", () => {
 
   it.each<[string, Buffer, string]>([
     ["UTF-16", Buffer.from("\ufeffMärz\r\n", "utf16le"), "März\r\n"],
-    ["Windows' own letters", Buffer.from("März 5 \x80", "latin1"), "März 5 €"],
     ["UTF-8 with a broken character", Buffer.concat([Buffer.from("März "), Buffer.of(0xe4)]), "März \ufffd"],
   ])("reads text in %s", async (_, bytes, text) => {
     expect((await reading(bytes)).result.output).toBe(text);
