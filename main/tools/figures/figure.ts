@@ -43,11 +43,7 @@ const magnitudes = new Map(
     trillions: 12,
   }),
 );
-/** Signs, and codes as in "12,50 EUR". */
-const currencies = new RegExp(
-  `[$€£¥₹]|(?<!\\p{L})(?:${Intl.supportedValuesOf("currency").join("|")})(?!\\p{L})`,
-  "gu",
-);
+const currencies = /[$€£¥₹]/g;
 
 /** Null for whatever doesn't say one plain amount. `usualMark` is for figures that don't tell theirs. */
 export function parseFigure(value: unknown, usualMark: DecimalMark = "."): Figure | null {
@@ -61,7 +57,7 @@ export function parseFigure(value: unknown, usualMark: DecimalMark = "."): Figur
   const written = inside ?? raw;
   const bare = written.replace(currencies, "").trim();
   const hasCurrency = bare.length < written.trim().length;
-  const [, sign = "", rest = ""] = /^([-+\u2212]?)\s*(.*)$/s.exec(bare) ?? [];
+  const [, sign = "", rest = ""] = /^([-+]?)\s*(.*)$/s.exec(bare) ?? [];
   const percent = rest.endsWith("%");
   const amount = percent ? rest.slice(0, -1).trim() : rest;
   const word = /\p{L}+$/u.exec(amount)?.[0] ?? "";
@@ -72,7 +68,7 @@ export function parseFigure(value: unknown, usualMark: DecimalMark = "."): Figur
   const digits = plainDigits(number, decimalMark ?? usualMark);
   if (digits === null) return null;
   const decimals = digits.split(".")[1]?.length ?? 0;
-  const isNegative = (inside !== undefined) !== /[-\u2212]/.test(sign);
+  const isNegative = (inside !== undefined) !== (sign === "-");
   // Read in one piece: 4.1 times a million isn't 4,100,000 to a computer.
   const size = Number(`${digits}e${power}`);
   return {

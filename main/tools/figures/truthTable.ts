@@ -31,9 +31,6 @@ const aggregates = {
 export type Aggregate = keyof typeof aggregates;
 export const aggregateNames = Object.keys(aggregates) as Aggregate[];
 
-/** Of those that make up one value. */
-const maxRowsNamed = 50;
-
 export interface TruthGroup {
   /** As it was first written. */
   label: string;
@@ -174,9 +171,7 @@ function columnOf(column: unknown, fallback: number, rows: readonly string[][], 
 }
 
 function provenanceOf({ rows, skipped, aggregate }: TruthGroup): string {
-  const more = rows.length - maxRowsNamed;
-  const named = rows.slice(0, maxRowsNamed).join(", ") + (more > 0 ? ` and ${more} more` : "");
-  const source = rows.length > 1 ? `${aggregates[aggregate].verb} rows ${named}` : `row ${rows[0]}`;
+  const source = rows.length > 1 ? `${aggregates[aggregate].verb} rows ${rows.join(", ")}` : `row ${rows[0]}`;
   const left = skipped > 0 ? ` (${skipped} non-numeric skipped)` : "";
   return (rows.length > 0 ? source : "no numeric rows") + left;
 }
