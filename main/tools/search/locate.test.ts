@@ -55,9 +55,7 @@ test("the latest one is looked for each time", async () => {
   const tool = createLocateTool({ bindings });
   const latest = async () => (await tool.run({ reference: "the latest deck" }, context)).output;
   expect(await latest()).toMatch(`found ${november}\n`);
-  const december = addFile("docs/december deck.pptx", 48);
-  // Newer, but of the kind alone.
-  addFile("docs/letter.pdf", 0);
+  const december = addFile("docs/december deck.pptx", 5);
   expect(await latest()).toBe(
     `found ${december}\nbecause matches 1/1 keyword and is a .pptx (the requested kind) and is the most recently modified.`,
   );

@@ -77,13 +77,7 @@ export function createLocateTool({
       }),
     );
     const candidates = dated.flat();
-    // The latest of those that fit best: a letter of today makes no deck older.
-    const fits = candidates.map((file) => scoreLocateCandidate(file, query, 0).score);
-    const bestFit = fits.reduce((best, fit) => Math.max(best, fit), 0);
-    const newest = candidates.reduce(
-      (latest, { mtimeMs }, at) => (fits[at] === bestFit ? Math.max(latest, mtimeMs) : latest),
-      0,
-    );
+    const newest = candidates.reduce((latest, { mtimeMs }) => Math.max(latest, mtimeMs), 0);
     return candidates
       .map((file) => ({ ...file, ...scoreLocateCandidate(file, query, newest) }))
       .sort((a, b) => b.score - a.score || b.mtimeMs - a.mtimeMs);

@@ -68,7 +68,7 @@ export function matchLocateCandidate(rel: string, { tokens, extensions }: Locate
   };
 }
 
-/** `newest` is the latest time among those that fit best; 0 leaves times out. */
+/** `newest` is the latest time among all candidates. */
 export function scoreLocateCandidate(
   { rel, mtimeMs }: { rel: string; mtimeMs: number },
   query: LocateQuery,
