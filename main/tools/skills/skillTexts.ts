@@ -1,5 +1,5 @@
 /** Skills as the model reads them: a list, or one with its steps as guidance and nothing more. */
-import { cleanText, clipText, indentText } from "../../../common/text/text.ts";
+import { clipText, indentText } from "../../../common/text/text.ts";
 import type { SkillRoot } from "../../../common/tools/services.ts";
 import { type FoundSkills, isSkillName, parseSkill, type SkillFiles, scanSkills } from "./skillLibrary.ts";
 
@@ -55,11 +55,11 @@ export function loadSkill(asked: string, roots: readonly SkillRoot[], files: Ski
   const { body } = parseSkill(files.read(found.path));
   const clipped = body.length > maxBodyCharacters;
   const steps = clipped ? `${body.slice(0, maxBodyCharacters)}\n…` : body;
-  const { source, path } = found;
+  const { source } = found;
   const told = `Skill ${quoted} (from ${source})${clipped ? ", clipped to fit" : ""}:\n${guidancePreface}`;
   return {
     skill: { name, source, clipped },
-    text: `${told}\n\n${indentText(steps || "(this skill has no steps)")}\n\n(other files of this skill lie beside ${cleanText(path)})`,
+    text: `${told}\n\n${indentText(steps || "(this skill has no steps)")}`,
     told,
   };
 }

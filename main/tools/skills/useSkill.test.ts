@@ -52,12 +52,12 @@ test("a skill's steps come as guidance, and cut when they are long", async () =>
   const { output, skill } = await run(" deploy ");
   expect(skill).toEqual({ name: "deploy", source: "this project", clipped: false });
   expect(output).toMatch(
-    /^Skill "deploy" \(from this project\):\nThe steps below .*\n\n {4}1\. Build\n {4}2\. Ship\n\n\(other files of this skill lie beside .*SKILL\.md\)$/,
+    /^Skill "deploy" \(from this project\):\nThe steps below .*\n\n {4}1\. Build\n {4}2\. Ship$/,
   );
   const long = (await run("review-branch")).output;
   expect(long).toMatch(/^Skill "review-branch" \(from your library\), clipped to fit:\n/);
-  expect(long).toMatch(/\n {4}x{24000}\n {4}…\n\n/);
-  expect((await run("code-review")).output).toMatch(/\n {4}\(this skill has no steps\)\n/);
+  expect(long).toMatch(/\n {4}x{24000}\n {4}…$/);
+  expect((await run("code-review")).output).toMatch(/\n {4}\(this skill has no steps\)$/);
 });
 
 test.each([
