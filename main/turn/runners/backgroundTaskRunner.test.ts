@@ -38,13 +38,13 @@ function startTasks(options: Partial<TestTurnOptions> = {}) {
   return { ...turns, run, jobs, running, finished };
 }
 
-const declares = (operations: string[] = [], destination = folder) =>
+const declares = (...operations: string[]) =>
   callsTools([
     "declare_job_capabilities",
     {
       version: 1,
       operations: ["model.complete", ...operations],
-      destinations: [destination],
+      destinations: [folder],
       credentials: ["model:morvane"],
       network: true,
       delegationDepth: 0,
@@ -56,7 +56,7 @@ it("runs a task under the contract that it declared, and asks nobody", async () 
   const kept = join(folder, "kept.txt");
   writeFileSync(kept, "text");
   service.answer(
-    declares(["write_file"]),
+    declares("write_file"),
     callsTools(
       ["write_file", { path: "new.txt", content: "new" }],
       ["write_file", { path: kept, content: "" }],
@@ -94,7 +94,7 @@ it("isn't told of tools that it may not have in the end", async () => {
 it("changes nothing for a chat in plan mode", async () => {
   const { run } = startTasks();
   service.answer(
-    declares(["write_file", "list_dir"]),
+    declares("write_file", "list_dir"),
     callsTools(["write_file", { path: "new.txt", content: "new" }], ["list_dir", {}]),
     says("This is the plan."),
   );
@@ -122,22 +122,12 @@ it.each([
   expect(running.size).toBe(0);
 });
 
-it("needs no folder when it can ask, as a chat doesn't", async () => {
-  const { run, finished } = startTasks();
-  service.answer(({ tools }) => {
-    const [, root = ""] = /working root ([^,]+),/.exec(JSON.stringify(tools)) ?? [];
-    return declares([], root);
-  }, says("Guten Morgen."));
-  await run({ prompt: "Translate: Good morning", decideOverride: () => () => "run" });
-  expect(finished).toMatchObject([{ status: "done", resultText: "Guten Morgen." }]);
-});
-
 it("reads on in what it saved itself, but nowhere else outside its folder", async () => {
   const { run, events } = startTasks();
   writeFileSync(join(folder, "many.txt"), "needle\n".repeat(300));
   writeFileSync(join(home, "other.txt"), "needle");
   service.answer(
-    declares(["grep", "read_file"]),
+    declares("grep", "read_file"),
     callsTools(["grep", { pattern: "needle" }]),
     ({ messages }) => {
       const [, saved] = /saved at (\S+) /.exec(JSON.stringify(messages)) ?? [];

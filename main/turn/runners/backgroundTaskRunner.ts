@@ -187,14 +187,12 @@ async function prepareTask(task: RunningTask, signature: MemorySignature | null)
   const note = isPlan ? planNote : unattendedNote;
   const texts = [decideOverride ? "" : note, recalled.text, contextExtra];
   const slice = contextSlice(services, { folder: cwd, texts, prompt });
-  // The agent is told to read there what was too long for an answer.
-  const outputs = services.sessions.workspaceDir(id);
-  const named = [outputs];
-  // Like a chat, a task that can ask needs no folder of the user's.
-  if (!cwd && !decideOverride) throw new Error(noFolderText);
+  if (!cwd) throw new Error(noFolderText);
 
-  const capabilityContract = await authorizeTask(task, cwd || outputs);
+  const capabilityContract = await authorizeTask(task, cwd);
   const reason = isPlan ? planReason : unattendedReason;
+  // The agent is told to read there what was too long for an answer.
+  const named = [services.sessions.workspaceDir(id)];
   const defaultBackgroundDecide: ApprovalDecider = ({ name, args, place, forceApproval }) =>
     decider.backgroundDecide({ name, args, place, named, sessionApproval, forceApproval, grounds }) === "run"
       ? "run"
