@@ -69,8 +69,6 @@ export interface ToolDefinition<Own extends object = UnknownRecord> {
   repositories?(args: ToolArguments, place: CallPlace): readonly string[];
   classify?(args: ToolArguments, context: AssessmentContext): ClassifyResult | null | undefined;
   summarize?(args: ToolArguments): string;
-  /** Why the call can't do anything, whatever the user would say to it; null when it can. */
-  refusal?(args: ToolArguments, place: CallPlace): string | null;
   run(args: ToolArguments, context: ToolContext): ResultWith<Own> | Promise<ResultWith<Own>>;
   /** The text that the model reads. */
   render?(result: ResultWith<Own>): string;

@@ -1,6 +1,5 @@
 /** Where the relative paths of a call stand. Its own `cwd` counts in every tool, as it does when a call is judged. */
 import path from "node:path";
-import { errorText } from "../../../common/records.ts";
 import type { CapabilityUse } from "../../../common/tools/capability.ts";
 import type { AssessmentContext, CallPlace } from "../../../common/tools/toolAssessment.ts";
 import type { ToolArguments, ToolContext } from "../../../common/tools/toolDefinition.ts";
@@ -23,16 +22,6 @@ export function callFolder(
 /** The file or folder that a call names as its `path`; throws when it is relative and there is no folder. */
 export function callPath(args: ToolArguments, context: Pick<ToolContext, "place" | "defaultCwd">): string {
   return resolveToolPath(args.path, { defaultCwd: callFolder(args, context) });
-}
-
-/** Why there is no such path, for tools that ask before they run; null when there is one. */
-export function pathRefusal({ path }: ToolArguments, { cwd }: CallPlace): string | null {
-  try {
-    resolveToolPath(path, { defaultCwd: cwd });
-    return null;
-  } catch (error) {
-    return errorText(error);
-  }
 }
 
 /** The same path while the call is judged. */

@@ -1,6 +1,6 @@
 import { textOf } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { callPath, pathRefusal } from "./callFolder.ts";
+import { callPath } from "./callFolder.ts";
 import {
   applyEdits,
   type EditFields,
@@ -45,7 +45,6 @@ export function createEditFileTool(files: EditFileOperations = {}): ToolDefiniti
     tier: "prompt",
     stop: "cancel",
     classify: editingVerdict,
-    refusal: pathRefusal,
     summarize: ({ path }) => `edit ${textOf(path)}`,
     run: async (args, context) => applyEdits(name, callPath(args, context), [args], context, files),
     render: renderEditResult,

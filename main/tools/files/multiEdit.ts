@@ -1,6 +1,6 @@
 import { textOf, type UnknownRecord } from "../../../common/records.ts";
 import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
-import { callPath, pathRefusal } from "./callFolder.ts";
+import { callPath } from "./callFolder.ts";
 import { editedPathParameter } from "./editFile.ts";
 import {
   applyEdits,
@@ -49,7 +49,6 @@ export function createMultiEditTool(files: EditFileOperations = {}): ToolDefinit
     tier: "prompt",
     stop: "cancel",
     classify: editingVerdict,
-    refusal: pathRefusal,
     summarize: ({ path, edits }) =>
       `multi-edit ${textOf(path)} (${Array.isArray(edits) ? edits.length : "?"} edits)`,
     async run(args, context) {

@@ -9,7 +9,7 @@ import type { ToolArguments, ToolDefinition } from "../../../common/tools/toolDe
 import { isNetworkPath } from "../../core/files/paths.ts";
 import { changedMeanwhileText, writeInPlace } from "../../core/files/writeInPlace.ts";
 import { isOutsideRoot } from "../../safety/paths/sensitivePaths.ts";
-import { callPath, judgedCallPath, pathRefusal } from "./callFolder.ts";
+import { callPath, judgedCallPath } from "./callFolder.ts";
 import { countLines } from "./lineEndings.ts";
 import { officeFormats } from "./nonText.ts";
 import { writingVerdict } from "./placeVerdicts.ts";
@@ -49,14 +49,19 @@ export function createWriteFileTool(files: WriteFileOperations = {}): ToolDefini
     approvalShape: ({ path }) =>
       typeof path === "string" && isAbsolute(path) ? `path:${resolve(path)}` : "",
     summarize: ({ path }) => `write ${textOf(path)}`,
-    refusal: (args, place) => pathRefusal(args, place) ?? contentRefusal(args),
     async run(args, context) {
       const path = callPath(args, context);
+      const { content } = args;
       const cancelled = cancelledResult(name, context);
       if (cancelled) return { ...cancelled, path };
-      const problem = contentRefusal(args);
-      if (problem) return failedResult(name, problem, { path });
-      const content = textOf(args.content);
+      if (typeof content !== "string") {
+        return failedResult(name, "`content` must be the file's full text. Nothing was written.", { path });
+      }
+      const ending = extname(path).toLowerCase();
+      if (officeFormats.has(ending)) {
+        const problem = `no program opens plain text as a ${ending} file. Write another format, such as .md or .csv, or have a program make this one. Nothing was written.`;
+        return failedResult(name, problem, { path });
+      }
       const found = await look(path).catch(() => null);
       // Writing to a pipe may never end, and a device would lose what it holds.
       if (found && !found.isFile()) return failedResult(name, `not a regular file: ${path}`, { path });
@@ -85,14 +90,6 @@ export function createWriteFileTool(files: WriteFileOperations = {}): ToolDefini
       return unfinished ?? `[${writtenText({ ...result, path })}]`;
     },
   };
-}
-
-function contentRefusal({ path, content }: ToolArguments): string | null {
-  if (typeof content !== "string") return "`content` must be the file's full text. Nothing was written.";
-  const ending = extname(textOf(path)).toLowerCase();
-  return officeFormats.has(ending)
-    ? `no program opens plain text as a ${ending} file. Write another format, such as .md or .csv, or have a program make this one. Nothing was written.`
-    : null;
 }
 
 function writtenText({ path, existed, bytes }: Record<string, unknown>): string {

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { resolve } from "node:path";
 import type { ShellInvocation, ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { AssessmentContext, ClassifyResult } from "../../../common/tools/toolAssessment.ts";
-import type { ToolArguments, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
+import type { ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { noWorkingFolderText } from "../../core/files/workingFolder.ts";
 import { commandPathVerdict } from "../../safety/commands/argumentPaths.ts";
 import { gateCommand, gatedRepositories } from "../../safety/commands/commandGate.ts";
@@ -28,9 +28,6 @@ const name = "run_command";
 
 /** Nobody sees the editor in which git would wait for the user: it takes the message that it has. */
 const env = { GIT_EDITOR: "true" };
-
-/** "How full is my disk?" needs no question about folders. */
-const folderlessAdvice = "A command that works on no folder runs with the system's temporary one as `cwd`.";
 
 export interface RunCommandOptions {
   exec?: ShellRunner;
@@ -75,12 +72,17 @@ export function createRunCommandTool({
     repositories: ({ command }, { cwd }) => gatedRepositories(command, cwd),
     classify: ({ command }, context) => judgeCommand(command, context),
     summarize: ({ command }) => commandText(command) || "(no command)",
-    refusal: (args, place) => refusal(args, place.cwd),
     async run(args, context) {
       const command = commandText(args.command);
+      const refuse = (message: string) => failedResult(name, message, { command, cwd: "", aborted: false });
+      if (!command.trim()) return refuse("run_command needs a non-empty `command` argument.");
+      if (unbalancedQuotes(command)) {
+        return refuse(
+          "this command's quoting never closes, so no shell can run it. Nothing was executed. Rewrite it with balanced quotes.",
+        );
+      }
       const cwd = contractDestination(context) || callFolder(args, context);
-      const problem = refusal(args, cwd);
-      if (problem) return failedResult(name, problem, { command, cwd: "", aborted: false });
+      if (!cwd) return refuse(noWorkingFolderText(args.cwd));
 
       const { commandSandboxEnabled, commandSandboxExcludedCommands = [], stdin } = context;
       const options = { ...commandOptions(context), stdin };
@@ -104,15 +106,6 @@ export function createRunCommandTool({
     },
     render: (result) => renderCommandResult(result),
   };
-}
-
-function refusal(args: ToolArguments, cwd: string): string | null {
-  const command = commandText(args.command);
-  if (!command.trim()) return "run_command needs a non-empty `command` argument.";
-  if (unbalancedQuotes(command)) {
-    return "this command's quoting never closes, so no shell can run it. Nothing was executed. Rewrite it with balanced quotes.";
-  }
-  return cwd ? null : `${noWorkingFolderText(args.cwd)} ${folderlessAdvice}`;
 }
 
 function sandboxNotice(state: SandboxState): string {

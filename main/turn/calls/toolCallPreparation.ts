@@ -58,12 +58,6 @@ export async function prepareCall(
   const availability = turn.registry.availability(name, turn.availability);
   if (!availability.available) return unavailable(turn, call, availability.reason);
 
-  const refusal = tool.refusal?.(args, call.place);
-  if (refusal) {
-    emitRefusal(turn, call, refusal, { error: true });
-    return settled(call, { told: `[not run] ${refusal}`, content: call.summary }, "failed");
-  }
-
   const before = await checkCall(turn, call, "before_tool_call");
   const { reports } = before;
   if (before.denied) return deniedByCheck(turn, call, before.denied, reports);

@@ -3,8 +3,6 @@ import type { ShellRunner } from "../../../common/tools/shellRun.ts";
 import type { ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { callsTools, type ModelAnswer, says } from "../../../testing/services/modelService.ts";
 import { startTurnRuns, type TurnRuns, testTool } from "../../../testing/turnRuns.ts";
-import { createWriteFileTool } from "../../tools/files/writeFile.ts";
-import { createRunCommandTool } from "../../tools/shell/runCommand.ts";
 import { createUpdatePlanTool } from "../../tools/updatePlanTool.ts";
 import type { ApprovalDecider, TurnRequest } from "../state/turnRequest.ts";
 import { runWithEffortEscalation } from "./effortTurn.ts";
@@ -46,25 +44,6 @@ it("runs harmless calls side by side and a writing one alone after them", async 
   ]);
   expect(results.filter(({ batchMs }) => batchMs !== undefined)).toHaveLength(1);
   expect(turns.service.chats()[1]?.messages.filter(({ role }) => role === "tool")).toHaveLength(3);
-});
-
-it("asks nobody about a call that can't do anything", async () => {
-  let asked = 0;
-  const decide = () => {
-    asked++;
-    return "run";
-  };
-  turns.service.answer(
-    callsTools(["run_command", { command: "df" }], ["write_file", { path: "a.md", content: "" }]),
-    says("Where?"),
-  );
-  await turns.run({ tools: [createRunCommandTool(), createWriteFileTool()], rules: { decide }, cwdHint: "" });
-  expect(asked).toBe(0);
-  expect(turns.events("tool_result")).toMatchObject([{ exitCode: null, error: true }, { error: true }]);
-  expect(turns.results()).toMatchObject([
-    expect.stringMatching(/^\[not run\] there is no working directory .*\n\[UNTRUSTED/),
-    expect.stringMatching(/^\[not run\] "a\.md" is a relative path/),
-  ]);
 });
 
 it("lets the model follow what a tool's result says for Mivo, and nothing behind it", async () => {
