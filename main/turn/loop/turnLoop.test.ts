@@ -346,18 +346,6 @@ it.each<[string, Partial<TurnRequest>, string]>([
   expect(turns.events("assistant_done")[0]).toMatchObject({ exhaustion });
 });
 
-it("goes on after an answer that took long as it holds a whole file", async () => {
-  let time = 0;
-  const write = () => {
-    time += 330_000;
-    const usage = { prompt_tokens: 1000, completion_tokens: 16_384 };
-    return { ...callsTools(["write", {}]), usage };
-  };
-  turns.service.answer(write, write, says("Both are written."));
-  const { text } = await turns.run({ tools: [testTool("write")], now: () => time });
-  expect(text).toBe("Both are written.");
-});
-
 it("gives an agent that it delegates to the time that the work takes", async () => {
   let time = 0;
   const delegate = testTool("delegate", {

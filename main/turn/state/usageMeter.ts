@@ -3,9 +3,7 @@
 import { isCount } from "../../../common/records.ts";
 import type { UsageRecord } from "../../../common/sessions/chatMessage.ts";
 import type { ToolArguments } from "../../../common/tools/toolDefinition.ts";
-import { defaultMaxTokens } from "../../core/model/requestBudget.ts";
 import { countRedundantToolRuns } from "./redundantRuns.ts";
-import { generatedTokens } from "./turnBudget.ts";
 
 interface MeteredTool {
   tool: string;
@@ -41,10 +39,7 @@ export interface UsageMeter {
   planCall(): void;
   toolSchemas(tokens: number): void;
   approvalWait(ms: number): void;
-  /**
-   * How long the turn only waited so far: for the user to decide, for the agent that it delegated to, and for the rest of
-   * long answers, which count by their tokens.
-   */
+  /** How long the turn only waited so far: for the user to decide, and for the agent that it delegated to. */
   waitedMs(): number;
   snapshot(): UsageSnapshot;
 }
@@ -57,7 +52,6 @@ export function createUsageMeter(): UsageMeter {
     toolMs: null,
     schemaTokens: null,
   };
-  let longAnswersMs = 0;
   let model: string | null = null;
   let tokens: NonNullable<UsageSnapshot["tokens"]> = { prompt: null, completion: null, total: null };
   const runs: { tool: string; args?: ToolArguments }[] = [];
@@ -74,7 +68,6 @@ export function createUsageMeter(): UsageMeter {
       if (usage?.model) model = usage.model;
       if (!usage?.reported) return;
       counts.tokenRounds++;
-      longAnswersMs += ms * Math.max(0, 1 - defaultMaxTokens / (generatedTokens(usage) || 1));
       tokens = {
         prompt: plus(tokens.prompt, usage.promptTokens),
         completion: plus(tokens.completion, usage.completionTokens),
@@ -99,7 +92,7 @@ export function createUsageMeter(): UsageMeter {
       counts.approvalWaits++;
       add("approvalMs", ms);
     },
-    waitedMs: () => (times.approvalMs ?? 0) + (toolTimes.get("delegate") ?? 0) + longAnswersMs,
+    waitedMs: () => (times.approvalMs ?? 0) + (toolTimes.get("delegate") ?? 0),
     snapshot() {
       const redundancy = countRedundantToolRuns(runs);
       const tools = [...toolTimes].map(([tool, ms]): MeteredTool => {
