@@ -1,5 +1,3 @@
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { JobRecord } from "../../../../common/jobs/jobRecord.ts";
 import type { StoredSettings } from "../../../../common/settings/settings.ts";
@@ -73,16 +71,6 @@ test("what is said is done in a session of its own, and asked and answered aloud
   ]);
   expect(String(service.chats()[0]?.messages[0]?.content)).toContain("You are answering in Mivo Live.");
   expect(episodes).toMatchObject([{ outcome: "completed", tools: [], origin: { surface: "live" } }]);
-});
-
-test("what is said is done in the folder that it names", async () => {
-  const { wire, heard } = converse();
-  const folder = temporaryFolder();
-  writeFileSync(join(folder, "stock.txt"), "");
-  service.answer(callsTools(["list_dir", { path: "." }]), says("One file."));
-  wire.injectUtterance(`What is in ${folder}?`);
-  await heard("One tool ran and succeeded. One file.");
-  expect(JSON.stringify(service.chats()[1]?.messages)).toContain("stock.txt");
 });
 
 test("without a folder to work in, no file is read unasked", async () => {

@@ -6,8 +6,7 @@ import { liveProvision } from "../../../safety/contracts/provisionPresets.ts";
 import { matchProvision, provisionVersion } from "../../../safety/contracts/provisions.ts";
 import { runAppTurn } from "../../../turn/runners/appTurn.ts";
 import { recordedTurn } from "../../../turn/runners/recordedTurn.ts";
-import { turnFolder } from "../../../turn/runners/turnFolder.ts";
-import { askSignature, recallWork, tellUsualPlace } from "../../../turn/runners/turnRecall.ts";
+import { askSignature, recallWork, remembered } from "../../../turn/runners/turnRecall.ts";
 import { contextSlice, programPart } from "../../../turn/runners/turnRequestParts.ts";
 import type { TurnServices } from "../../../turn/runners/turnServices.ts";
 import type { ApprovalDecider } from "../../../turn/state/turnRequest.ts";
@@ -85,23 +84,21 @@ export function createSpokenTasks({ services, conversationId, remote, ask, onCha
   }
 
   /** What is known of such a task before it begins. */
-  function baseSlice(id: string, prompt: string, context: ReturnType<TurnServices["baseContext"]>) {
+  function baseSlice(prompt: string, context: ReturnType<TurnServices["baseContext"]>) {
     const signature = askSignature(services, context, prompt);
-    const { folder: place, usual } = turnFolder(services, { context, signature, prompt, asksMemory: true });
-    tellUsualPlace(services, usual, prompt, (event) => append(id, event), { canChoose: false });
-    const folder = (place.usable && place.path) || "";
-    const recalled = recallWork(services, signature, { preselect: usual, folder });
+    const folder = signature ? remembered(services, (memory) => memory.resolveCwd(signature), null) : null;
+    const recalled = recallWork(services, signature, { folder: folder ?? "" });
     return {
       signature,
-      slice: contextSlice(services, { folder, texts: [recalled.text], prompt }),
-      cwdHint: folder,
+      slice: contextSlice(services, { folder: folder ?? "", texts: [recalled.text], prompt }),
+      cwdHint: folder ?? undefined,
       hasDestinations: recalled.served.destinations > 0,
     };
   }
 
   async function run(sessionId: string, prompt: string, digest: string, signal: AbortSignal) {
     const context = services.baseContext();
-    const { signature, slice, ...known } = baseSlice(sessionId, prompt, context);
+    const { signature, slice, ...known } = baseSlice(prompt, context);
     const origin = { surface: remote ? "remote" : "live", conversationId, sessionId };
     const { result, error, toolRows } = await recordedTurn(services, "live", {
       sessionId,
