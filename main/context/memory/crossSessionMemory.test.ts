@@ -75,7 +75,6 @@ test("a chat of many messages is one of the similar tasks, not all of them", () 
   const { memory, work, ask } = newMemory();
   work("check the bread prices", "shop");
   for (let message = 0; message < 5; message++) work("check the soup prices", "shop");
-  work("thank you", "shop", { tools: [] });
   const { precedents } = memory.retrieval(ask("check the prices"));
   expect(precedents).toMatchObject([
     { episode: { intent: "check the soup prices" } },

@@ -94,12 +94,11 @@ export class CrossSessionMemory extends PlaceMemory {
       now: this.now(),
       k: Number.POSITIVE_INFINITY,
     });
-    const tasks = scored.filter(({ episode }) => !isSmallTalk(episode.intent));
     const seen = new Set<string>();
     const isNew = ({ episode: { intent } }: ScoredPrecedent) => !seen.has(intent) && seen.add(intent);
     return {
       cwd: includeCwd ? this.resolveCwd(signature) : null,
-      precedents: (repeated ? tasks : tasks.filter(isNew)).slice(0, k),
+      precedents: (repeated ? scored : scored.filter(isNew)).slice(0, k),
     };
   }
 

@@ -3,7 +3,6 @@ import { isRecord, trimmed } from "../../../../common/records.ts";
 import type { ToolStats, ToolUsage } from "../../../../common/tools/toolRow.ts";
 import { isAttendedEpisode, isSuccessful, type MemoryEpisode } from "../asks/memoryEpisode.ts";
 import { occasionsOf } from "../asks/occasions.ts";
-import { isSmallTalk } from "../asks/vagueAsks.ts";
 
 export function toolStatsFromEpisodes(episodes: readonly MemoryEpisode[]): Map<string, ToolStats> {
   const stats = new Map<string, ToolStats>();
@@ -83,9 +82,7 @@ export function toolAffinity(
   if (successfulEpisodes.length === 0) return { taskCount: 0, tools: [], routines: [] };
   const tools = toolUsageStats(episodes).filter(({ tool, successes }) => successes > 0 && offers(tool));
   const routines = rankCounts(
-    occasionsOf(successfulEpisodes, ({ intent }) => (isSmallTalk(intent) ? "" : intent)).map(
-      ({ reading }) => reading,
-    ),
+    occasionsOf(successfulEpisodes, ({ intent }) => intent).map(({ reading }) => reading),
   );
   return {
     taskCount: successfulEpisodes.length,
