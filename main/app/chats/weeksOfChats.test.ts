@@ -25,13 +25,10 @@ async function startWork() {
     writeFileSync(join(home, "code", project, "README.md"), readme);
   }
   const service = await startModelService({
-    script({ messages }) {
-      const asked = messages.at(-1)?.role === "user" ? JSON.stringify(messages.at(-1)) : "";
-      if (/there/.test(asked)) return callsTools(["write_file", { path: "footer.md", content: "" }]);
-      return /deploy|fix|write|restart/i.test(asked)
+    script: ({ messages }) =>
+      messages.at(-1)?.role === "user" && /deploy|fix|write|restart/i.test(JSON.stringify(messages.at(-1)))
         ? callsTools(["run_command", { command: "true" }], ["read_file", { path: "README.md" }])
-        : says("Done.");
-    },
+        : says("Done."),
   });
   onTestFinished(service.close);
   // Files are as old as the test.

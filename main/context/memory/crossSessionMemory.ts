@@ -18,7 +18,6 @@ import {
   usualReading,
 } from "./asks/vagueAsks.ts";
 import { type FactRecord, learnFacts, listFacts, retrieveFacts } from "./passages/facts.ts";
-import { actingTools } from "./places/actingTools.ts";
 import { allDestinations } from "./places/destinations.ts";
 import { learnDestinations } from "./places/learnDestinations.ts";
 import { PlaceMemory, type PlaceMemoryOptions } from "./places/placeMemory.ts";
@@ -180,9 +179,14 @@ export class CrossSessionMemory extends PlaceMemory {
 
   /** Keeps what a finished turn was about, and learns from it when somebody watched. */
   record(turn: FinishedTurn): MemoryEpisode {
-    const { signature, tools = [], outcome = "completed", observations = [], context = {} } = turn;
-    // Who only looks around doesn't work there.
-    const cwd = (tools.some((tool) => actingTools.has(tool)) && turn.cwd) || null;
+    const {
+      signature,
+      tools = [],
+      outcome = "completed",
+      cwd = null,
+      observations = [],
+      context = {},
+    } = turn;
     const { origin, usage, effort, skill } = turn;
     const now = this.now();
     const isUnattended = turn.unattended === true || !isAttendedEpisode({ origin });
@@ -194,7 +198,7 @@ export class CrossSessionMemory extends PlaceMemory {
       intent: signature.intent,
       tools: [...tools],
       outcome,
-      cwd,
+      cwd: cwd || null,
       ...(turn.sessionId && { sessionId: turn.sessionId }),
       ...(origin ? { origin } : {}),
       ...(usage ? { usage } : {}),

@@ -141,7 +141,7 @@ function rememberTurn(
       sessionId,
       signature,
       tools: [...tools],
-      cwd: (worked !== services.home && worked) || null,
+      cwd: (tools.has("run_command") && worked !== services.home && worked) || null,
       observations,
       usage: { ...usage.snapshot(), turnMs },
       ...(skill && { skill }),

@@ -12,7 +12,7 @@ export interface MemoryEpisode {
   tools: string[];
   /** "accepted", "completed", "stopped", "rejected" or "error". */
   outcome: string;
-  /** Where it worked; null when it changed nothing. */
+  /** Where its commands ran. */
   cwd: string | null;
   /** The chat that the turn belongs to; older episodes don't tell. */
   sessionId?: string;
