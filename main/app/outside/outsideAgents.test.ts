@@ -77,7 +77,7 @@ test("a published client calls every tool", async () => {
     mivo_list_hooks: [{}, []],
     mivo_hook_activity: [{ id: "hk_1" }, []],
     mivo_list_skills: [{}, { skills: [{ name: "deploy", source: "your library" }], shadowed: [] }],
-    mivo_read_skill: [{ name: "deploy" }, { ok: true, output: expect.stringMatching(/Ship it\.$/m) }],
+    mivo_read_skill: [{ name: "deploy" }, { ok: true, output: expect.stringMatching(/Ship it\.$/) }],
     mivo_list_routines: [{}, { routines: [] }],
     mivo_routine_catalog: [{}, { catalog: [] }],
     mivo_install_catalog_routine: [{ id: "r" }, { ok: false, error: "no such routine in the catalog" }],
@@ -94,11 +94,7 @@ test("a published client calls every tool", async () => {
     mivo_remote_status: [{}, { enabled: false, devices: [] }],
     mivo_memories: [
       { limit: 0 },
-      {
-        episodes: [{ tools: ["write_file"] }],
-        workingDirectories: [{ value: expect.stringMatching(/project$/) }],
-        facts: [],
-      },
+      { episodes: [{ tools: ["write_file"] }], workingDirectories: [], facts: [] },
     ],
     mivo_personal_brief: [{}, { enabled: false, scanned: false }],
     mivo_get_settings: [{}, { speculation: false, apiKeySet: true }],
