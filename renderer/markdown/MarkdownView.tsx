@@ -181,21 +181,24 @@ function Link({ href = "", id, children, node }: ComponentProps<"a"> & ExtraProp
   const target = href.trim();
   if (!safeLinkPattern.test(target)) return <>{children}</>;
   const { dataFootnoteRef, dataFootnoteBackref } = node?.properties ?? {};
-  if (dataFootnoteRef !== undefined || dataFootnoteBackref !== undefined) {
-    return (
-      <a id={id} href={target} onClick={goToNote}>
-        {(dataFootnoteRef !== undefined && notes.get(noteLabel(target))) || children}
-      </a>
-    );
-  }
+  const isNumber = dataFootnoteRef !== undefined;
+  const isNote = isNumber || dataFootnoteBackref !== undefined;
   return (
-    <a href={target} target="_blank" rel="noopener noreferrer nofollow">
-      {children}
+    <a
+      id={id}
+      href={target}
+      target="_blank"
+      rel="noopener noreferrer nofollow"
+      onClick={isNote ? goToNote : undefined}
+    >
+      {(isNumber && notes.get(noteLabel(target))) || children}
     </a>
   );
 }
 
-/** From its number to a note, and back; other answers may have notes of the same name. */
+/**
+ * From its number to a note, and back: no other window has it. Other answers may have notes of the same name.
+ */
 function goToNote(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
   const { hash, parentElement } = event.currentTarget;

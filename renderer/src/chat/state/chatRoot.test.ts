@@ -586,6 +586,24 @@ describe("a trigger's draft", () => {
     expect(draft(newChat).text).toBe("File a le");
   });
 
+  it.each([
+    ["home", () => root.goHome()],
+    ["to another chat", () => root.showSession("b")],
+    ["to the runs of a hook", () => root.showHookActivity("h")],
+  ])("goes when the user goes %s, unless they have written something into it", async (_, leave) => {
+    main.send("onComposerPrefill", prefill);
+    await leave();
+    expect(main.called("clearTriggerOpener")).toEqual([["td_1"]]);
+    expect([draft().text, draft("td_1").text]).toEqual(["", ""]);
+
+    main.send("onComposerPrefill", { ...prefill, prefillKey: "td_2" });
+    write("File a leak");
+    await leave();
+    root.goHome();
+    await root.submitPrompt();
+    expect(main.called("startChat")).toEqual([["File a leak", undefined, "td_2", []]]);
+  });
+
   it("goes when the user begins anew, but for what they have written, and stays when it has grown old", async () => {
     main.send("onComposerPrefill", prefill);
     await root.startNewChat();

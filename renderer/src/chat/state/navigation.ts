@@ -123,6 +123,7 @@ export function createNavigation(
   const navigation: Navigation = {
     async showSession(id) {
       navigation.closeSettings();
+      context.dropTriggerOpener({ onlyUntouched: true });
       const opened = open(id);
       focusComposer();
       await opened;
@@ -200,12 +201,14 @@ export function createNavigation(
     goHome() {
       opening++;
       navigation.closeSettings();
+      context.dropTriggerOpener({ onlyUntouched: true });
       store.set({ view: "home", hookActivityId: null, hookProvenance: null });
       focusComposer();
     },
     showHookActivity(hookActivityId) {
       opening++;
       navigation.closeSettings();
+      context.dropTriggerOpener({ onlyUntouched: true });
       store.set({
         view: "session",
         hookActivityId,

@@ -25,8 +25,11 @@ export interface RootContext {
   voiceTurn: boolean;
   /** A yes/no question. */
   ask: (question: string) => Promise<boolean>;
-  /** The user begins anew: what a trigger has put into the composer goes. */
-  dropTriggerOpener: () => void;
+  /**
+   * The user begins anew or goes elsewhere: what a trigger has put into the composer goes. With `onlyUntouched` it stays
+   * as soon as the user has written something into it.
+   */
+  dropTriggerOpener: (options?: { onlyUntouched?: boolean }) => void;
   focusComposer: () => void;
   isComposerFocused: () => boolean;
   /** Whether the window has no room for the sidebar beside the conversation. */

@@ -55,19 +55,23 @@ export function createTriggerActions(
     });
   }
 
-  context.dropTriggerOpener = () => {
+  context.dropTriggerOpener = ({ onlyUntouched = false } = {}) => {
     const { activePrefillKey } = store.get();
     // While another chat is shown, the draft waits for the next new one.
     if (!activePrefillKey || continuedSession(store.get()) !== null) return;
+    if (onlyUntouched && isChanged(activePrefillKey)) return;
     void api.clearTriggerOpener(activePrefillKey).catch(() => {});
     forget(activePrefillKey);
   };
 
-  function forget(key: string, { keepsText = false } = {}): void {
+  function isChanged(key: string): boolean {
     const { text, images } = draftOf(store.get(), key);
-    const isChanged = text !== preparedText || images.length > 0;
+    return text !== preparedText || images.length > 0;
+  }
+
+  function forget(key: string, { keepsText = isChanged(key) } = {}): void {
     store.set({ activePrefillKey: null });
-    drafts.endPrefill(key, { keepsText: keepsText || isChanged });
+    drafts.endPrefill(key, { keepsText });
     if (continuedSession(store.get()) === null) store.set({ emptyText: newChatText });
   }
 
