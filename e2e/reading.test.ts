@@ -1,8 +1,9 @@
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { SessionStore } from "../main/core/sessions/sessionStore.ts";
 import { until } from "../testing/browserWindows.ts";
-import { says } from "../testing/services/modelService.ts";
+import { callsTools, says } from "../testing/services/modelService.ts";
 import { programForEachTest } from "./programForEachTest.ts";
 import type { StartedProgram } from "./startedProgram.ts";
 
@@ -135,4 +136,21 @@ test("what is read stays in place while earlier turns are drawn above it", async
   const movedBy = await moved;
   expect(movedBy).toBeGreaterThanOrEqual(0);
   expect(movedBy).toBeLessThan(100);
+});
+
+test("in a narrow window, too, a call leads to its trajectory", async () => {
+  const { chat, service, home } = program;
+  const folder = join(home, "shop");
+  mkdirSync(folder);
+  service.answer(callsTools(["read_file", { path: join(folder, "gone.txt") }]), says("It isn't there."));
+  await chat.setViewport({ width: 560, height: 700 });
+  await chat.locator("textarea").fill(`Look around in ${folder}`);
+  await chat.keyboard.press("Enter");
+  const call = await chat.waitForSelector("[data-call-id]");
+  const height = () => call?.$eval("header", (head) => head.clientHeight);
+  const before = await height();
+  await call?.hover();
+  expect(await height()).toBe(before);
+  await chat.locator("[data-call-id] ::-p-aria(Show this call in trajectory)").click();
+  await chat.waitForSelector("[role=tab][aria-selected=true]::-p-text(Trajectory)");
 });

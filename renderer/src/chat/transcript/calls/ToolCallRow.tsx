@@ -48,22 +48,24 @@ export function ToolCallRow({
         <ToolStepLabel tool={event.tool} />
         <RemoteBadge remote={event.remote} compact />
         <span className={styles.callEnd}>
-          <span className={`${styles.onHover} ${styles.times}`}>
-            <LatencyBar latency={callLatency(event, result)} />
+          <span className={styles.callTools}>
+            <span className={`${styles.onHover} ${styles.times}`}>
+              <LatencyBar latency={callLatency(event, result)} />
+            </span>
+            {callId && (
+              <button
+                type="button"
+                className={`${styles.toolName} ${styles.onHover}`}
+                title="Show in trajectory"
+                aria-label="Show this call in trajectory"
+                onClick={() => links.open(callId)}
+              >
+                Trajectory
+              </button>
+            )}
+            {debug.button}
+            {feedback.thumbs}
           </span>
-          {callId && (
-            <button
-              type="button"
-              className={`${styles.toolName} ${styles.onHover}`}
-              title="Show in trajectory"
-              aria-label="Show this call in trajectory"
-              onClick={() => links.open(callId)}
-            >
-              Trajectory
-            </button>
-          )}
-          {debug.button}
-          {feedback.thumbs}
           {result && <OutcomeBadge result={result} />}
         </span>
       </header>
