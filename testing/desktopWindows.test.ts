@@ -154,8 +154,11 @@ test("a window has a least size, and the desktop tells the pointer's place and p
   await until(() => shell.power.idleState(60) === "active", "the idle time");
   const others = await shell.capture.sources("window", { width: 200, height: 100 });
   expect(others.map(({ name }) => name)).not.toContain("Morvane Mivo");
-  const panel = await others.find(({ name }) => name === "xfce4-panel")?.thumbnail();
-  expect(panel?.isEmpty).toBe(false);
+  await until(async () => {
+    const windows = await shell.capture.sources("window", { width: 200, height: 100 });
+    const panel = await windows.find(({ name }) => name === "xfce4-panel")?.thumbnail();
+    return panel?.isEmpty === false;
+  }, "the panel's picture");
 });
 
 test("the next window opens also while the browser ends with the last one", async () => {

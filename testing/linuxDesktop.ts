@@ -28,7 +28,9 @@ export async function startLinuxDesktop(): Promise<LinuxDesktop> {
     const screen = run("Xvfb", "-displayfd", "1", "-screen", "0", "1200x800x24", "-nolisten", "tcp");
     env.DISPLAY = `:${await firstLine(screen)}`;
     env.DBUS_SESSION_BUS_ADDRESS = await firstLine(run(...busCommand(folder)));
-    for (const program of ["openbox", "dunst", "xfce4-panel"]) run(program).stdout?.resume();
+    // As after a login, windows come once there is a manager that gives them the focus.
+    await firstLine(run("openbox", "--startup", "echo ready"));
+    for (const program of ["dunst", "xfce4-panel"]) run(program).stdout?.resume();
   } catch (error) {
     await end();
     throw error;

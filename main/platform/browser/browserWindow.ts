@@ -361,7 +361,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   #hear(message: FromPage): void {
-    if (message.type === "drag") void this.#desktop.drag();
+    if (message.type === "drag") ignoreFailure(this.#desktop.drag());
     else if (message.type === "drawn") void this.#desktop.cut();
     else if (message.type !== "window") this.#host.onMessage(this, message);
     else if (!this.#borrowsFocus) {

@@ -21,13 +21,17 @@ const everyWorkspace = 0xffffffff;
 const byProgram = 2;
 /** The state of a window that the manager doesn't care for. */
 const withdrawn = 0;
+const unmapped = 0;
 const bounding = 0;
 const input = 2;
 
 /** Windows have the program's name until their page has a title. */
 export async function openX11Windows(display: DisplayConnection, programName: string) {
   const { root, tell } = display;
-  const shapes = await display.extension("shape");
+  const [shapes, managedWindows] = await Promise.all([
+    display.extension("shape"),
+    display.atom("_NET_CLIENT_LIST"),
+  ]);
   const kept = new Map<number, Kept>();
   /** Who waits for a window, by the token in its name. */
   const expected = new Map<string, { pid: number; found(window: NativeWindow): void }>();
@@ -46,7 +50,9 @@ export async function openX11Windows(display: DisplayConnection, programName: st
       own.properties
         .get(atom)?.()
         .catch(() => {});
-    else if (expected.size > 0) void recognise(wid);
+    else if (expected.size === 0) return;
+    else if (wid !== root) void recognise(wid);
+    else if (atom === managedWindows) void findManaged();
   });
   display.on("MapNotify", ({ wid }) => {
     for (const ask of kept.get(wid)?.wishes.values() ?? []) ask().catch(() => {});
@@ -56,7 +62,7 @@ export async function openX11Windows(display: DisplayConnection, programName: st
     if (kind === bounding && !shaped && parts) cut(shapes, window, bounding, parts);
   });
   display.on("DestroyNotify", ({ wid }) => kept.delete(wid));
-  tell("ChangeWindowAttributes", root, { eventMask: eventMasks.substructure });
+  tell("ChangeWindowAttributes", root, { eventMask: eventMasks.substructure | eventMasks.property });
 
   function watch(wid: number): Promise<void> {
     return display.call("ChangeWindowAttributes", wid, {
@@ -68,14 +74,14 @@ export async function openX11Windows(display: DisplayConnection, programName: st
   async function lookBack(): Promise<void> {
     if (hasLookedBack) return;
     hasLookedBack = true;
-    const [{ children }, managed] = await Promise.all([
-      display.call<{ children: number[] }>("QueryTree", root),
-      display.readNumbers(root, "_NET_CLIENT_LIST"),
-    ]);
-    for (const wid of new Set([...children, ...managed])) {
-      await recognise(wid);
-      if (kept.has(wid)) await watch(wid);
-    }
+    const { children } = await display.call<{ children: number[] }>("QueryTree", root);
+    for (const wid of children) await recognise(wid);
+    await findManaged();
+  }
+
+  /** A window that the manager is just framing is in its list only later, and nowhere else to be found. */
+  async function findManaged(): Promise<void> {
+    for (const wid of await display.readNumbers(root, "_NET_CLIENT_LIST")) await recognise(wid);
   }
 
   async function recognise(wid: number): Promise<void> {
@@ -89,6 +95,7 @@ export async function openX11Windows(display: DisplayConnection, programName: st
     const [token, { found }] = match;
     expected.delete(token);
     kept.set(wid, { properties: new Map(), wishes: new Map(), parts: null });
+    void watch(wid).catch(() => {});
     void nameByProgram(wid, token).catch(() => {});
     shapes?.SelectInput?.(wid, 1);
     found(commandsOf(wid));
@@ -141,15 +148,26 @@ export async function openX11Windows(display: DisplayConnection, programName: st
 
   async function setFocusable(wid: number, on: boolean): Promise<void> {
     const take = await display.atom("WM_TAKE_FOCUS");
-    await keep(wid, "WM_PROTOCOLS", "ATOM", (protocols) => {
-      const others = protocols.filter((one) => one !== take);
-      return on ? [...others, take] : others;
-    });
-    // The first flag says that the second value, whether the window takes keys, counts.
-    await keep(wid, "WM_HINTS", "WM_HINTS", (hints) => {
-      const next = Array.from({ length: 9 }, (_, index) => hints[index] ?? 0);
-      return next.with(0, (next[0] ?? 0) | 1).with(1, on ? 1 : 0);
-    });
+    // Both at once: the browser is about to show the window.
+    await Promise.all([
+      // The first flag says that the second value, whether the window takes keys, counts.
+      keep(wid, "WM_HINTS", "WM_HINTS", (hints) => {
+        const next = Array.from({ length: 9 }, (_, index) => hints[index] ?? 0);
+        return next.with(0, (next[0] ?? 0) | 1).with(1, on ? 1 : 0);
+      }),
+      keep(wid, "WM_PROTOCOLS", "ATOM", (protocols) => {
+        const others = protocols.filter((one) => one !== take);
+        return on ? [...others, take] : others;
+      }),
+    ]);
+  }
+
+  /** Until a busy manager has shown the window, and given it the focus or not, it keeps saying that it takes none. */
+  async function letFocus(wid: number): Promise<void> {
+    const letIt = () => setFocusable(wid, true);
+    kept.get(wid)?.wishes.set("focus", letIt);
+    const { mapState } = await display.call<{ mapState: number }>("GetWindowAttributes", wid);
+    if (mapState !== unmapped) await letIt();
   }
 
   /** A desktop that lays windows side by side leaves a dialog its size. */
@@ -195,7 +213,7 @@ export async function openX11Windows(display: DisplayConnection, programName: st
       onTop: (on) => setState(wid, "ABOVE", on),
       inTaskbar: (on) => setState(wid, "SKIP_TASKBAR", !on),
       onAllWorkspaces: (on) => wish(wid, "workspace", () => setWorkspace(wid, on)),
-      focusable: (on) => attempt(setFocusable(wid, on)),
+      focusable: (on) => attempt(on ? letFocus(wid) : setFocusable(wid, false)),
       minSize: ({ width, height }: Size) =>
         attempt(
           keep(wid, "WM_NORMAL_HINTS", "WM_SIZE_HINTS", (hints) => {
