@@ -84,7 +84,10 @@ const colourAt = async (x: number, y: number) => {
 const isBlock = async (x: number, y: number) => String(await colourAt(x, y)) === String(magenta);
 
 test("a window opens on top without a frame and the focus, is hidden for real and comes back", async () => {
+  // A busy desktop shows the window only when its page has long loaded.
+  desktop.manager.kill("SIGSTOP");
   const { window } = await openBlock({ visible: false, inTaskbar: false });
+  desktop.manager.kill("SIGCONT");
   await until(() => isBlock(350, 330), "the window to be on top");
   expect([chat.focused, window.focused]).toEqual([true, false]);
   expect(await desktop.user("search", "--onlyvisible", "--class", "Morvane Mivo")).toMatch(/^\d+\n\d+$/);

@@ -12,6 +12,8 @@ export interface LinuxDesktop {
   env: NodeJS.ProcessEnv;
   /** Plays the user with `xdotool`, and answers what it printed. */
   user(...args: string[]): Promise<string>;
+  /** Gives windows their place and the focus. */
+  manager: ChildProcess;
   end(): Promise<void>;
 }
 
@@ -19,6 +21,7 @@ export async function startLinuxDesktop(): Promise<LinuxDesktop> {
   const folder = mkdtempSync(join(tmpdir(), "mivo-desktop-"));
   const programs = createPrograms(folder);
   const { env, run } = programs;
+  let manager: ChildProcess;
   async function end(): Promise<void> {
     await programs.end();
     await removeFolder(folder);
@@ -29,7 +32,8 @@ export async function startLinuxDesktop(): Promise<LinuxDesktop> {
     env.DISPLAY = `:${await firstLine(screen)}`;
     env.DBUS_SESSION_BUS_ADDRESS = await firstLine(run(...busCommand(folder)));
     // As after a login, windows come once there is a manager that gives them the focus.
-    await firstLine(run("openbox", "--startup", "echo ready"));
+    manager = run("openbox", "--startup", "echo ready");
+    await firstLine(manager);
     for (const program of ["dunst", "xfce4-panel"]) run(program).stdout?.resume();
   } catch (error) {
     await end();
@@ -37,6 +41,7 @@ export async function startLinuxDesktop(): Promise<LinuxDesktop> {
   }
   return {
     env,
+    manager,
     async user(...args) {
       const child = spawn("xdotool", args, { env, stdio: ["ignore", "pipe", "inherit"] });
       let printed = "";
