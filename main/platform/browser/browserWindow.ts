@@ -397,7 +397,9 @@ export class BrowserWindow implements ShellWindow {
   #checkLoaded(): void {
     if (!this.pageLoading || !this.#documentLoaded || (this.#hasBridge && !this.connected)) return;
     if (this.#page) {
-      void this.#desktop.attach(this.#page.session, { visible: this.visible });
+      const { visible } = this;
+      const { session } = this.#page;
+      this.#place.afterwards(() => this.#desktop.attach(session, { visible }));
       if (this.#isTransparent) this.post({ type: "watchDrawing" });
     }
     // Back and Forward would lead to what the window showed before: the blank page, first of all.

@@ -58,10 +58,11 @@ export class DesktopWindow {
     if (this.#passing) this.passPointer(true, this.#passing);
   }
 
-  /** Its page can be told things, and the window has appeared, if only without a shape. */
+  /** Its page can be told things. Completes once a window that isn't to be seen is hidden for real. */
   async attach(session: DevtoolsSession, { visible }: { visible: boolean }): Promise<void> {
     this.#session = session;
-    if (!visible) void this.hide();
+    // It gets its shape only then, or it would be seen for a moment.
+    if (!visible) await this.hide();
     if (this.#options.focusable !== false) this.#window?.focusable(true);
     if (!this.#options.transparent) {
       this.#window?.shape(null);
@@ -69,7 +70,7 @@ export class DesktopWindow {
     }
     const color = { r: 0, g: 0, b: 0, a: 0 };
     ignoreFailure(session.send("Emulation.setDefaultBackgroundColorOverride", { color }));
-    await this.cut();
+    void this.cut();
   }
 
   detach(): void {

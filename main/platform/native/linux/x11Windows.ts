@@ -12,6 +12,8 @@ interface Kept {
   /** Asks the window manager again, which forgets all each time that the window is hidden. */
   wishes: Map<string, () => Promise<void>>;
   parts: number[][] | null;
+  /** Completes when the manager has shown the window for the first time, which a busy one does late. */
+  appeared: Promise<void>;
 }
 
 const eventMasks = { structure: 0x20000, substructure: 0x80000, property: 0x400000 };
@@ -94,8 +96,16 @@ export async function openX11Windows(display: DisplayConnection, programName: st
     if (!match) return;
     const [token, { found }] = match;
     expected.delete(token);
-    kept.set(wid, { properties: new Map(), wishes: new Map(), parts: null });
     void watch(wid).catch(() => {});
+    const wishes: Kept["wishes"] = new Map();
+    const appeared = new Promise<void>((resolve) => {
+      wishes.set("appeared", async () => resolve());
+      display.call<{ mapState: number }>("GetWindowAttributes", wid).then(
+        ({ mapState }) => mapState !== unmapped && resolve(),
+        () => {},
+      );
+    });
+    kept.set(wid, { properties: new Map(), wishes, parts: null, appeared });
     void nameByProgram(wid, token).catch(() => {});
     shapes?.SelectInput?.(wid, 1);
     found(commandsOf(wid));
@@ -162,12 +172,10 @@ export async function openX11Windows(display: DisplayConnection, programName: st
     ]);
   }
 
-  /** Until a busy manager has shown the window, and given it the focus or not, it keeps saying that it takes none. */
+  /** The manager gives a new window the focus, or not, by what that says when it is shown. */
   async function letFocus(wid: number): Promise<void> {
-    const letIt = () => setFocusable(wid, true);
-    kept.get(wid)?.wishes.set("focus", letIt);
-    const { mapState } = await display.call<{ mapState: number }>("GetWindowAttributes", wid);
-    if (mapState !== unmapped) await letIt();
+    await kept.get(wid)?.appeared;
+    await setFocusable(wid, true);
   }
 
   /** A desktop that lays windows side by side leaves a dialog its size. */
@@ -177,6 +185,8 @@ export async function openX11Windows(display: DisplayConnection, programName: st
   }
 
   async function hide(wid: number): Promise<void> {
+    // One that the manager doesn't know yet can't be let go.
+    await kept.get(wid)?.appeared;
     const { x, y } = await placeOf(display, wid);
     tell("UnmapWindow", wid);
     // For one that is minimised, and so not on the screen.
