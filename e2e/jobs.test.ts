@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { until } from "../testing/browserWindows.ts";
@@ -31,9 +31,15 @@ beforeEach(async () => {
       ? { url: ${JSON.stringify(`file://${bin}/library.mjs`)}, shortCircuit: true }
       : next(name, context);`;
   const hooks = `data:text/javascript,${encodeURIComponent(resolve)}`;
+  // A watch would first look after half a minute. On a slow machine that is while the agent begins, whose answers it
+  // would get. So it looks a second after a start that finds what it waits for, and never before.
+  const looks = `import { existsSync } from "node:fs";
+    const wait = setTimeout;
+    const pause = () => existsSync(${JSON.stringify(join(project, "release.md"))}) ? 1000 : 2 ** 31 - 1;
+    globalThis.setTimeout = (run, ms, ...rest) => wait(run, String(run).includes("poll(") ? pause() : ms, ...rest);`;
   writeFileSync(
     join(bin, "hooks.mjs"),
-    `import { register } from "node:module"; register(${JSON.stringify(hooks)});`,
+    `import { register } from "node:module"; register(${JSON.stringify(hooks)}); ${looks}`,
   );
   program = await startedProgram({
     settings: { onboarded: true, frontier: "claude" },
@@ -113,10 +119,6 @@ test("after a crash a watch goes on, an agent's work reads as interrupted, and t
   await until(() => told().includes("AGENT_WAITING"), "the user to be told of the agent's question");
   await program.kill();
 
-  // The watch's first look comes after a second, and not after half a minute.
-  const hurry = `const wait = setTimeout;
-    globalThis.setTimeout = (run, ms, ...rest) => wait(run, String(run).includes("poll(") ? 1000 : ms, ...rest);`;
-  appendFileSync(join(project, "bin/hooks.mjs"), hurry);
   writeFileSync(join(project, "release.md"), "Out.");
   program.service.answer(
     callsTools(["read_file", { path: "release.md" }]),
