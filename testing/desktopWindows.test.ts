@@ -44,7 +44,10 @@ beforeAll(async () => {
   await loaded;
   browser = await connectToBrowser(folder);
   await until(() => chat.focused, "the chat window to have the focus");
-  chatId = await desktop.user("search", "--onlyvisible", "--class", "Morvane Mivo");
+  await until(async () => {
+    chatId = await ownWindows();
+    return /^\d+$/.test(chatId);
+  }, "the desktop to see the chat window");
 });
 
 afterAll(async () => {
@@ -54,6 +57,9 @@ afterAll(async () => {
   await desktop?.end();
   await removeFolder(folder);
 });
+
+/** The search fails when any window goes meanwhile, such as one of the panel that is starting. */
+const ownWindows = () => desktop.user("search", "--onlyvisible", "--class", "Morvane Mivo");
 
 /** A window over the chat that draws one block, at (40, 20) of 100 by 60. */
 async function openBlock(options: object): Promise<{ window: ShellWindow; page: Page }> {
@@ -90,7 +96,7 @@ test("a window opens on top without a frame and the focus, is hidden for real an
   desktop.manager.kill("SIGCONT");
   await until(() => isBlock(350, 330), "the window to be on top");
   expect([chat.focused, window.focused]).toEqual([true, false]);
-  expect(await desktop.user("search", "--onlyvisible", "--class", "Morvane Mivo")).toMatch(/^\d+\n\d+$/);
+  await until(async () => /^\d+\n\d+$/.test(await ownWindows()), "the desktop to see both windows");
 
   window.hide();
   await until(async () => !(await isBlock(350, 330)), "the window to go");
