@@ -5,7 +5,7 @@ import { Transformer } from "@napi-rs/image";
 import { afterAll, expect, test } from "vitest";
 import { createTestShell } from "../../../testing/testShell.ts";
 import { desktopCapabilities } from "../../app/windows/desktopCapabilities.ts";
-import { createImages } from "../../platform/browser/images.ts";
+import { createImages } from "../../platform/images.ts";
 import { createCopyTextTool } from "./copyText.ts";
 import { planImageTransform } from "./imagePlan.ts";
 import { createTransformImageTool } from "./transformImage.ts";

@@ -11,7 +11,7 @@ import { callsTools, says, startModelService } from "../../../testing/services/m
 import { createTestShell } from "../../../testing/testShell.ts";
 import { desktopCapabilities } from "../../app/windows/desktopCapabilities.ts";
 import { ModelClient } from "../../core/model/modelClient.ts";
-import { createImages } from "../../platform/browser/images.ts";
+import { createImages } from "../../platform/images.ts";
 import { runTurnAtEffort } from "../../turn/loop/effortTurn.ts";
 import { ToolRequestStore } from "../requests/toolRequestStore.ts";
 import { createSkillLibrary } from "../skills/skillLibrary.ts";

@@ -1,7 +1,7 @@
 /** Pictures for the shell: each operation decodes the bytes it is given and keeps the result as PNG bytes. */
 import { readFile } from "node:fs/promises";
-import type { ShellImage, ShellImages, Size } from "../desktopShell.ts";
-import { pictureLibrary } from "../pictureLibrary.ts";
+import type { ShellImage, ShellImages, Size } from "./desktopShell.ts";
+import { pictureLibrary } from "./pictureLibrary.ts";
 
 /** Holds an encoded picture of any usual format; PNG after every change. */
 class EncodedImage implements ShellImage {

@@ -1,8 +1,8 @@
 /** Message boxes and the choice of files and folders, over a window that the user sees or in one of their own. */
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import type { Overlay } from "../../../common/pages/hostMessages.ts";
-import type { MessageOptions, ShellDialogs, ShellWindow } from "../desktopShell.ts";
+import type { Overlay } from "../../../../common/pages/hostMessages.ts";
+import type { MessageOptions, ShellDialogs, ShellWindow } from "../../desktopShell.ts";
 import type { BrowserWindow } from "./browserWindow.ts";
 import type { Overlays } from "./overlays.ts";
 

@@ -1,14 +1,24 @@
 /** A window of the program in an installed browser: what it loads, shows and tells. */
 import { setTimeout as wait } from "node:timers/promises";
-import type { FromPage, OverlayAnswer, OverlayQuestion, ToPage } from "../../../common/pages/hostMessages.ts";
-import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../desktopShell.ts";
-import { Emitter } from "../emitter.ts";
-import { type BrowserPage, ignoreFailure, type PageOptions, showsBlankPage } from "./browserPages.ts";
-import type { BrowserProcess } from "./browserProcess.ts";
+import type {
+  FromPage,
+  OverlayAnswer,
+  OverlayQuestion,
+  ToPage,
+} from "../../../../common/pages/hostMessages.ts";
+import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../../desktopShell.ts";
+import { Emitter } from "../../emitter.ts";
+import {
+  type BrowserPage,
+  ignoreFailure,
+  type PageOptions,
+  showsBlankPage,
+} from "../connection/browserPages.ts";
+import type { BrowserProcess } from "../connection/browserProcess.ts";
+import type { DevtoolsSession } from "../connection/devtools.ts";
+import { connectPage, type PageConnection, type PageScripts } from "../connection/pageConnection.ts";
+import { pageAddress } from "../connection/pageServer.ts";
 import { DesktopWindow, type DesktopWindowHost } from "./desktopWindow.ts";
-import type { DevtoolsSession } from "./devtools.ts";
-import { connectPage, type PageConnection, type PageScripts } from "./pageConnection.ts";
-import { pageAddress } from "./pageServer.ts";
 import { WindowPlace } from "./windowPlace.ts";
 
 /** Windows stand before the user; pages that are only captured are shown by a browser without windows. */

@@ -1,6 +1,6 @@
-import type { ToPage } from "../../../common/pages/hostMessages.ts";
-import type { ShellNotices } from "../desktopShell.ts";
-import type { NativeDesktop, NativeNotify } from "../nativeDesktop.ts";
+import type { ToPage } from "../../../../common/pages/hostMessages.ts";
+import type { ShellNotices } from "../../desktopShell.ts";
+import type { NativeDesktop, NativeNotify } from "../../nativeDesktop.ts";
 
 export interface BrowserNotices extends ShellNotices {
   /** Looks for the desktop's own notices, which need no window. */

@@ -1,6 +1,6 @@
 /** Opens pages in windows of their own, and closes all that a browser opens by itself. */
 import type { Protocol } from "devtools-protocol";
-import type { NativeWindow } from "../nativeDesktop.ts";
+import type { NativeWindow } from "../../nativeDesktop.ts";
 import type { DevtoolsConnection, DevtoolsSession } from "./devtools.ts";
 
 /** A new page in a window of its own, showing nothing yet. */

@@ -1,6 +1,6 @@
 /** Answers questions of geometry from the screens that the browser last told of. */
-import type { Display, Point, Rect, ShellDisplays } from "../desktopShell.ts";
-import type { NativeDesktop } from "../nativeDesktop.ts";
+import type { Display, Point, Rect, ShellDisplays } from "../../desktopShell.ts";
+import type { NativeDesktop } from "../../nativeDesktop.ts";
 
 export interface DisplaysOptions {
   /** The primary one first. */

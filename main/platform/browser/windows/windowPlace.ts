@@ -1,9 +1,9 @@
 /** Where a browser's window stands and in which state, remembered so that it can be read at once. */
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import type { Rect, WindowEvents, WindowOptions } from "../desktopShell.ts";
-import type { Emitter } from "../emitter.ts";
-import type { BrowserPage } from "./browserPages.ts";
+import type { Rect, WindowEvents, WindowOptions } from "../../desktopShell.ts";
+import type { Emitter } from "../../emitter.ts";
+import type { BrowserPage } from "../connection/browserPages.ts";
 import type { DesktopWindow } from "./desktopWindow.ts";
 
 const defaultPosition = { x: 80, y: 60 };

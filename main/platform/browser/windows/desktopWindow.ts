@@ -2,12 +2,12 @@
  * What a browser can't do with its window, but the desktop can. All is remembered until the desktop has found the
  * window, and again when it is another one; where there is no such desktop, nothing happens.
  */
-import type { Point, WindowOptions } from "../desktopShell.ts";
-import { drawnParts } from "../native/drawnParts.ts";
-import type { NativeDesktop, NativeWindow, Pointer } from "../nativeDesktop.ts";
-import { decodePicture } from "../pictures.ts";
-import { ignoreFailure } from "./browserPages.ts";
-import type { DevtoolsSession } from "./devtools.ts";
+import type { Point, WindowOptions } from "../../desktopShell.ts";
+import { drawnParts } from "../../native/drawnParts.ts";
+import type { NativeDesktop, NativeWindow, Pointer } from "../../nativeDesktop.ts";
+import { decodePicture } from "../../pictures.ts";
+import { ignoreFailure } from "../connection/browserPages.ts";
+import type { DevtoolsSession } from "../connection/devtools.ts";
 
 export interface DesktopWindowHost {
   desktop(): Promise<NativeDesktop>;

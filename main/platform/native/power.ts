@@ -6,7 +6,7 @@ import { Emitter } from "../emitter.ts";
 import type { NativeDesktop } from "../nativeDesktop.ts";
 import type { Command } from "./systemPrograms.ts";
 
-export interface BrowserPower extends ShellPower {
+export interface HostPower extends ShellPower {
   /** Hears of locks from now on. */
   joinDesktop(desktop: NativeDesktop): Promise<void>;
   /** Releases all that is blocked. */
@@ -21,7 +21,7 @@ export interface PowerOptions {
   desktop(): Promise<NativeDesktop>;
 }
 
-export function createPower({ platform, desktop }: PowerOptions): BrowserPower {
+export function createPower({ platform, desktop }: PowerOptions): HostPower {
   const events = new Emitter<PowerEvents>();
   let isLocked = false;
   let lastRead: { idleMs: number; at: number } | null = null;

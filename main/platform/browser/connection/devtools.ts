@@ -1,8 +1,8 @@
 /** Speaks the browser's debugging protocol through the pipe that only this program and the browser hold. */
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
-import type { Unsubscribe } from "../desktopShell.ts";
-import { Emitter } from "../emitter.ts";
+import type { Unsubscribe } from "../../desktopShell.ts";
+import { Emitter } from "../../emitter.ts";
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;

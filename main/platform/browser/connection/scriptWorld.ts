@@ -1,7 +1,7 @@
 /** A script of the program's own that runs in each document of a window, and what both sides say to each other. */
 import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
-import { createWireWriter } from "../../../common/pages/wire.ts";
+import { createWireWriter } from "../../../../common/pages/wire.ts";
 import { ignoreFailure } from "./browserPages.ts";
 import type { DevtoolsSession } from "./devtools.ts";
 import { pageOrigin } from "./pageServer.ts";

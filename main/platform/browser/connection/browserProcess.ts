@@ -7,9 +7,9 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import { signalWithin } from "../../../common/signalWithin.ts";
-import type { Display } from "../desktopShell.ts";
-import type { NativeDesktop } from "../nativeDesktop.ts";
+import { signalWithin } from "../../../../common/signalWithin.ts";
+import type { Display } from "../../desktopShell.ts";
+import type { NativeDesktop } from "../../nativeDesktop.ts";
 import { createPageOpener, firstPage, ignoreFailure, type PageOpener } from "./browserPages.ts";
 import { connectDevtools } from "./devtools.ts";
 

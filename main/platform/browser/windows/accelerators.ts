@@ -1,5 +1,5 @@
 /** Accelerators such as "CmdOrCtrl+Shift+N" as keys that a page can hear. */
-import type { KeyChord } from "../../../common/pages/hostMessages.ts";
+import type { KeyChord } from "../../../../common/pages/hostMessages.ts";
 
 const keyNames: Record<string, string> = {
   plus: "+",

@@ -1,6 +1,6 @@
 /** The application menu and pop-up menus, drawn over the page of a window. */
-import type { MenuEntry, Zoom } from "../../../common/pages/hostMessages.ts";
-import type { MenuItem, MenuRole, Point, ShellMenus, ShellWindow } from "../desktopShell.ts";
+import type { MenuEntry, Zoom } from "../../../../common/pages/hostMessages.ts";
+import type { MenuItem, MenuRole, Point, ShellMenus, ShellWindow } from "../../desktopShell.ts";
 import { acceleratorLabel, chordOf } from "./accelerators.ts";
 import type { BrowserWindow } from "./browserWindow.ts";
 import type { Overlays } from "./overlays.ts";

@@ -1,6 +1,6 @@
 /** Questions that the host puts over a page, and the answers that come back. */
-import type { Overlay, OverlayAnswer } from "../../../common/pages/hostMessages.ts";
-import type { ShellWindow } from "../desktopShell.ts";
+import type { Overlay, OverlayAnswer } from "../../../../common/pages/hostMessages.ts";
+import type { ShellWindow } from "../../desktopShell.ts";
 import type { BrowserWindow } from "./browserWindow.ts";
 
 export interface Overlays {

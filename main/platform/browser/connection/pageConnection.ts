@@ -1,6 +1,11 @@
 /** Joins a page of the program to the main process: its files, its bridge, and what the host draws over it. */
-import type { FromPage, OverlayAnswer, OverlayQuestion, ToPage } from "../../../common/pages/hostMessages.ts";
-import { fromWire } from "../../../common/pages/wire.ts";
+import type {
+  FromPage,
+  OverlayAnswer,
+  OverlayQuestion,
+  ToPage,
+} from "../../../../common/pages/hostMessages.ts";
+import { fromWire } from "../../../../common/pages/wire.ts";
 import type { BrowserPage } from "./browserPages.ts";
 import { createParcels, type PageServerOptions, servePages } from "./pageServer.ts";
 import { joinScriptWorld } from "./scriptWorld.ts";
