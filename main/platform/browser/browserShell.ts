@@ -4,13 +4,11 @@
  */
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { FromPage } from "../../../common/pages/hostMessages.ts";
 import { errorText } from "../../../common/records.ts";
 import { createChannels } from "../channels.ts";
-import type { AppEvents, DesktopHost, Display, WindowOptions } from "../desktopShell.ts";
-import { Emitter } from "../emitter.ts";
+import type { DesktopHost, Display, WindowOptions } from "../desktopShell.ts";
 import { createImages } from "../images.ts";
 import { createCapture } from "../native/capture.ts";
 import { createClipboard } from "../native/clipboard.ts";
@@ -23,7 +21,7 @@ import { createTrays } from "../native/trays.ts";
 import type { NativeDesktop } from "../nativeDesktop.ts";
 import { endProcess } from "../process/endProcess.ts";
 import { createFolders } from "../process/folders.ts";
-import { takeInstanceLock } from "../process/instanceLock.ts";
+import { createProgramLife, type ProgramLifeOptions } from "../process/programLife.ts";
 import { type BrowserKeeper, createBrowserKeeper } from "./connection/browserKeeper.ts";
 import { startBrowser } from "./connection/browserProcess.ts";
 import { pageOrigin } from "./connection/pageServer.ts";
@@ -34,7 +32,8 @@ import { createMenus } from "./windows/menus.ts";
 import { createNotices } from "./windows/notices.ts";
 import { createOverlays } from "./windows/overlays.ts";
 
-export interface BrowserShellOptions {
+export interface BrowserShellOptions
+  extends Partial<Pick<ProgramLifeOptions, "env" | "handedOver" | "prepare" | "exit">> {
   /** The browser's program file. */
   executable: string;
   /** Folder of the built program: `renderer/dist`, the scripts of `renderer` and `build/icon.png` lie in it. */
@@ -43,22 +42,12 @@ export interface BrowserShellOptions {
   /** The name of the program's folders and of its keychain entry. */
   id: string;
   version: string;
-  env?: NodeJS.ProcessEnv;
-  /** The variables of a second start that the running copy takes; no others. */
-  handedOver?: readonly string[];
   log?: (line: string) => void;
   /** Opens an address with the program that the user has for it. */
   openAddress?: (address: string) => Promise<void>;
-  /** Ends the process; last of all. */
-  exit?: (code: number) => void;
-  /** Called while the browser starts; the program is ready when this is, too. */
-  prepare?: () => Promise<unknown>;
   /** So long the browser stays when the last window has closed: the user may soon want the next one. */
   restAfterMs?: number;
 }
-
-/** How long the program waits for a failure to be reported. */
-const maxReportMs = 3000;
 
 export function createBrowserShell({
   executable,
@@ -75,11 +64,6 @@ export function createBrowserShell({
   restAfterMs = 60_000,
 }: BrowserShellOptions): DesktopHost {
   const { platform, arch, argv, execPath } = process;
-  const appEvents = new Emitter<AppEvents>((error, event) => {
-    // A program that didn't begin would be an empty window that keeps every further start from opening a good one.
-    if (event === "ready") fail(error);
-    else console.error(error);
-  });
   const windows: BrowserWindow[] = [];
   const channels = createChannels();
   const images = createImages();
@@ -87,17 +71,33 @@ export function createBrowserShell({
   const notices = createNotices(connectedWindow);
   const headless = platform === "linux" && !env.DISPLAY && !env.WAYLAND_DISPLAY;
   const { folder, setFolder } = createFolders(id, env, platform);
-  /** On Windows none: there, somebody else may have opened the pipe first that leads to the running copy. */
-  const sharedVariables = platform === "win32" ? [] : handedOver;
   let screens: Display[] = [];
-  let phase: "loaded" | "running" | "quitting" = "loaded";
-  let releaseLock: (() => void) | null = null;
-  let hasFailed = false;
-  let exitCode = 0;
-  let stopHearing = () => {};
   let lastHiddenAt = 0;
   let windowCount = 0;
   let resting: NodeJS.Timeout | undefined;
+
+  const life = createProgramLife({
+    userData: () => folder("userData"),
+    env,
+    handedOver,
+    startBrowser() {
+      if (headless) log("There is no display, so the windows stay unseen.");
+      void desktop();
+      return refreshDisplays();
+    },
+    prepare,
+    closeWindows() {
+      for (const window of [...windows]) window.close();
+    },
+    release() {
+      power.end();
+      const closing = desktop().then((native) => native.close());
+      return Promise.allSettled([closing, browsers.shown.close(), browsers.captured.close()]);
+    },
+    exit,
+  });
+  const { events: appEvents, quit } = life;
+  appEvents.on("displaysKnown", restSoon);
 
   /** What the desktop can do for any program; reached while the browser starts. */
   const desktop = once(() =>
@@ -122,7 +122,7 @@ export function createBrowserShell({
           profile: join(folder("userData"), "browser"),
           headless,
           // The program is about to open a window. A browser that is started anew may be for a hidden one.
-          hasFirstPage: phase === "loaded",
+          hasFirstPage: life.phase === "loaded",
           desktop,
           env,
           signal,
@@ -166,7 +166,7 @@ export function createBrowserShell({
     },
     onClosed(window) {
       windows.splice(windows.indexOf(window), 1);
-      if (phase !== "running") return;
+      if (life.phase !== "running") return;
       if (!windows.some(({ kind }) => kind === "captured")) void browsers.captured.close();
       restSoon();
       if (windows.length === 0) appEvents.emit("allWindowsClosed");
@@ -233,86 +233,9 @@ export function createBrowserShell({
 
   function createWindow(options: WindowOptions): BrowserWindow {
     const window = new BrowserWindow(++windowCount, host, options);
-    if (phase === "quitting") window.destroyed = true;
+    if (life.phase === "quitting") window.destroyed = true;
     else windows.push(window);
     return window;
-  }
-
-  function sharedOf(variables: NodeJS.ProcessEnv): Record<string, string> {
-    const given = sharedVariables.map((name) => [name, variables[name]]);
-    return Object.fromEntries(given.filter(([, value]) => value));
-  }
-
-  async function start(): Promise<void> {
-    stopHearing = hearProcess(quit, fail);
-    if (phase === "quitting") return;
-    releaseLock = await takeInstanceLock({
-      userData: folder("userData"),
-      start: {
-        argv,
-        variables: sharedOf(env),
-      },
-      // Whoever reaches the lock can say that they are one.
-      onSecondInstance: (second) => appEvents.emit("secondInstance", second.argv, sharedOf(second.variables)),
-    });
-    // The browser can't run twice on one profile, and the first copy shows itself.
-    if (!releaseLock) quit();
-    if (isQuitting()) {
-      releaseLock?.();
-      return;
-    }
-    if (headless) log("There is no display, so the windows stay unseen.");
-    void desktop();
-    const displaysKnown = refreshDisplays();
-    displaysKnown.catch(() => {});
-    await prepare();
-    // A quit during the wait suppresses `ready`.
-    if (isQuitting()) return;
-    phase = "running";
-    // The browser takes longer to start than the program.
-    appEvents.emit("ready");
-    try {
-      await displaysKnown;
-    } catch (error) {
-      if (isQuitting()) return;
-      console.error(`The browser could not be started: ${errorText(error)}`);
-      exitCode = 1;
-      return quit();
-    }
-    if (isQuitting()) return;
-    appEvents.emit("displaysKnown");
-    restSoon();
-  }
-
-  function quit(): void {
-    if (phase === "quitting") return;
-    const wasRunning = phase === "running";
-    phase = "quitting";
-    if (wasRunning) appEvents.emit("beforeQuit");
-    for (const window of [...windows]) window.close();
-    if (wasRunning) appEvents.emit("willQuit");
-    // From here on another copy may start; it waits for the browser to end.
-    releaseLock?.();
-    power.end();
-    const closing = desktop().then((native) => native.close());
-    void Promise.allSettled([closing, browsers.shown.close(), browsers.captured.close()]).finally(() => {
-      stopHearing();
-      exit(exitCode);
-    });
-  }
-
-  /** Ends the program as an uncaught failure does, but not before it was told of. */
-  function fail(error: unknown): void {
-    console.error(error);
-    const awaited: Promise<unknown>[] = [];
-    appEvents.emit("uncaughtError", error, (work) => void awaited.push(work));
-    if (hasFailed) return;
-    hasFailed = true;
-    void Promise.race([Promise.allSettled(awaited), wait(maxReportMs)]).then(() => exit(1));
-  }
-
-  function isQuitting(): boolean {
-    return phase === "quitting";
   }
 
   function focusedWindow(): BrowserWindow | null {
@@ -346,7 +269,7 @@ export function createBrowserShell({
   const power = createPower({ platform, desktop });
 
   return {
-    start,
+    start: life.start,
     app: {
       argv,
       execPath,
@@ -360,7 +283,7 @@ export function createBrowserShell({
       folder,
       setFolder,
       setWindowsAppId() {},
-      takeSingleInstanceLock: () => releaseLock !== null,
+      takeSingleInstanceLock: () => life.holdsLock,
       registerUrlScheme: () => false,
       quit,
       on: (event, listener) => appEvents.on(event, listener),
@@ -431,21 +354,6 @@ const pagePermissions: Protocol.Browser.PermissionType[] = [
   "clipboardReadWrite",
   "clipboardSanitizedWrite",
 ];
-
-function hearProcess(onSignal: () => void, onError: (error: unknown) => void): () => void {
-  const signals = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
-  for (const signal of signals) process.on(signal, onSignal);
-  process.on("uncaughtException", onError);
-  // Who read what the program says may have gone, like a terminal that was closed. To say so would fail as well.
-  const outputs = [process.stdout, process.stderr];
-  const ignore = () => {};
-  for (const output of outputs) output.on("error", ignore);
-  return () => {
-    for (const output of outputs) output.off("error", ignore);
-    for (const signal of signals) process.off(signal, onSignal);
-    process.off("uncaughtException", onError);
-  };
-}
 
 const withoutDesktop = Promise.resolve<NativeDesktop>({ close: async () => {} });
 

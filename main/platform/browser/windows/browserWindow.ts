@@ -8,17 +8,13 @@ import type {
 } from "../../../../common/pages/hostMessages.ts";
 import type { Rect, ShellImage, ShellWindow, WindowEvents, WindowOptions } from "../../desktopShell.ts";
 import { Emitter } from "../../emitter.ts";
-import {
-  type BrowserPage,
-  ignoreFailure,
-  type PageOptions,
-  showsBlankPage,
-} from "../connection/browserPages.ts";
+import { type BrowserPage, ignoreFailure, type PageOptions } from "../connection/browserPages.ts";
 import type { BrowserProcess } from "../connection/browserProcess.ts";
 import type { DevtoolsSession } from "../connection/devtools.ts";
 import { connectPage, type PageConnection, type PageScripts } from "../connection/pageConnection.ts";
 import { pageAddress } from "../connection/pageServer.ts";
 import { DesktopWindow, type DesktopWindowHost } from "./desktopWindow.ts";
+import { PageLoad } from "./pageLoad.ts";
 import { WindowPlace } from "./windowPlace.ts";
 
 /** Windows stand before the user; pages that are only captured are shown by a browser without windows. */
@@ -53,21 +49,16 @@ export class BrowserWindow implements ShellWindow {
   readonly #events = new Emitter<WindowEvents>();
   readonly #place: WindowPlace;
   readonly #desktop: DesktopWindow;
+  readonly #load: PageLoad;
   #page: BrowserPage | null = null;
   #connection: PageConnection | null = null;
   #opening = false;
-  #address = "";
-  /** Whether the document has loaded; a connected page counts as loaded only once it can be told things, too. */
-  #documentLoaded = false;
   #wasReadyToShow = false;
-  /** Completes the loads that callers wait for. */
-  #waiting: { resolve(): void; reject(error: Error): void }[] = [];
   #borrowsFocus = false;
   /** Whether the window takes the focus when it opens. */
   #opensFocused: boolean;
   destroyed = false;
   focused = false;
-  pageLoading = false;
 
   constructor(id: number, host: WindowHost, options: WindowOptions) {
     this.id = id;
@@ -79,6 +70,11 @@ export class BrowserWindow implements ShellWindow {
     this.kind = options.bridge || options.visible !== false ? "shown" : "captured";
     this.#desktop = new DesktopWindow(options, host);
     this.#place = new WindowPlace(options, this.#events, () => this.focused, this.#desktop);
+    this.#load = new PageLoad({
+      events: this.#events,
+      isConnected: () => !this.#hasBridge || this.connected,
+      onLoaded: () => this.#welcomePage(),
+    });
   }
 
   get visible(): boolean {
@@ -102,6 +98,10 @@ export class BrowserWindow implements ShellWindow {
     return this.#desktop.id;
   }
 
+  get pageLoading(): boolean {
+    return this.#load.isRunning;
+  }
+
   /** Whether the page can be told things. */
   get connected(): boolean {
     return this.#connection?.isReady === true;
@@ -112,12 +112,12 @@ export class BrowserWindow implements ShellWindow {
   }
 
   loadPage(name: string): Promise<void> {
-    return this.#load(pageAddress(name));
+    return this.#showAddress(pageAddress(name));
   }
 
   loadUrl(url: string): Promise<void> {
     if (this.#hasBridge) return Promise.reject(new Error("This window only shows the program's own pages."));
-    return this.#load(url);
+    return this.#showAddress(url);
   }
 
   async capturePage(): Promise<ShellImage> {
@@ -238,7 +238,7 @@ export class BrowserWindow implements ShellWindow {
 
   /** Whether the page can be told things, once it has loaded. */
   async connects(): Promise<boolean> {
-    if (this.pageLoading) await this.#nextLoad().catch(() => {});
+    if (this.pageLoading) await this.#load.next().catch(() => {});
     return this.connected;
   }
 
@@ -261,20 +261,16 @@ export class BrowserWindow implements ShellWindow {
     }
   }
 
-  #load(address: string): Promise<void> {
+  #showAddress(address: string): Promise<void> {
     if (this.destroyed) return Promise.reject(new Error("The window is closed."));
-    this.#address = address;
-    this.#startLoading();
-    const loaded = this.#nextLoad();
-    // Most callers hear `pageLoaded` instead.
-    loaded.catch(() => {});
-    if (this.#page) void this.#navigate(this.#page.session);
+    const loaded = this.#load.begin(address);
+    if (this.#page) void this.#load.navigate(this.#page.session);
     else void this.#open();
     return loaded;
   }
 
   async #open(): Promise<void> {
-    if (this.#opening || this.#page || this.destroyed || !this.#address) return;
+    if (this.#opening || this.#page || this.destroyed || !this.#load.address) return;
     this.#opening = true;
     try {
       let isWithoutFocus = false;
@@ -296,9 +292,9 @@ export class BrowserWindow implements ShellWindow {
         this.#watch(page.session),
         this.#hasBridge ? this.#connect(page) : this.#isolate(page),
       ]);
-      await this.#navigate(page.session);
+      await this.#load.navigate(page.session);
     } catch (error) {
-      this.#endLoading(error as Error);
+      this.#load.end(error as Error);
       this.close();
     } finally {
       this.#opening = false;
@@ -317,26 +313,13 @@ export class BrowserWindow implements ShellWindow {
     }
   }
 
-  async #watch(session: DevtoolsSession): Promise<void> {
+  #watch(session: DevtoolsSession): Promise<void> {
     void session.ended.then(() => this.#closedByUser());
     session.on("Inspector.targetCrashed", () => {
       this.#events.emit("pageGone");
       this.#host.onPageCrashed();
     });
-    let isBlank = true;
-    session.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.parentId) return;
-      isBlank = showsBlankPage(frame);
-      this.#documentLoaded = false;
-      if (frame.unreachableUrl)
-        this.#endLoading(new Error(`The page ${frame.unreachableUrl} could not be loaded.`));
-      else if (!isBlank && !this.pageLoading) this.#startLoading();
-    });
-    session.on("Page.loadEventFired", () => {
-      this.#documentLoaded = !isBlank;
-      this.#checkLoaded();
-    });
-    await session.send("Page.enable");
+    return this.#load.watch(session);
   }
 
   async #connect(page: BrowserPage): Promise<void> {
@@ -350,7 +333,7 @@ export class BrowserWindow implements ShellWindow {
       onAnswer: this.#host.onAnswer,
       onReady: () => {
         this.#host.onConnected(this);
-        this.#checkLoaded();
+        this.#load.check();
       },
     });
   }
@@ -388,48 +371,19 @@ export class BrowserWindow implements ShellWindow {
     if (!hadFocus && this.focused) this.#host.onFocused();
   }
 
-  async #navigate(session: DevtoolsSession): Promise<void> {
-    const answer = await session
-      .send("Page.navigate", { url: this.#address })
-      .catch((error: Error) => ({ errorText: error.message }));
-    if (answer.errorText) this.#endLoading(new Error(`The page could not be loaded: ${answer.errorText}`));
-  }
-
-  #startLoading(): void {
-    this.pageLoading = true;
-    this.#events.emit("pageGone");
-  }
-
-  #nextLoad(): Promise<void> {
-    return new Promise((resolve, reject) => this.#waiting.push({ resolve, reject }));
-  }
-
-  #checkLoaded(): void {
-    if (!this.pageLoading || !this.#documentLoaded || (this.#hasBridge && !this.connected)) return;
-    if (this.#page) {
+  #welcomePage(): void {
+    const page = this.#page;
+    if (page) {
       const { visible } = this;
-      const { session } = this.#page;
-      this.#place.afterwards(() => this.#desktop.attach(session, { visible }));
+      this.#place.afterwards(() => this.#desktop.attach(page.session, { visible }));
       if (this.#isTransparent) this.post({ type: "watchDrawing" });
+      // Back and Forward would lead to what the window showed before: the blank page, first of all.
+      ignoreFailure(page.session.send("Page.resetNavigationHistory"));
     }
-    // Back and Forward would lead to what the window showed before: the blank page, first of all.
-    if (this.#page) ignoreFailure(this.#page.session.send("Page.resetNavigationHistory"));
-    this.#endLoading();
     this.#events.emit("pageLoaded");
-    this.#readyToShow();
-  }
-
-  #readyToShow(): void {
     if (this.#wasReadyToShow || this.destroyed) return;
     this.#wasReadyToShow = true;
     this.#events.emit("readyToShow");
-  }
-
-  #endLoading(error?: Error): void {
-    this.pageLoading = false;
-    const waiting = this.#waiting;
-    this.#waiting = [];
-    for (const { resolve, reject } of waiting) error ? reject(error) : resolve();
   }
 
   #closedByUser(): void {
@@ -445,7 +399,7 @@ export class BrowserWindow implements ShellWindow {
     this.#connection = null;
     this.#place.detach();
     this.#desktop.detach();
-    this.#endLoading(new Error("The window was closed."));
+    this.#load.end(new Error("The window was closed."));
     this.#events.emit("closed");
     this.#host.onClosed(this);
   }
