@@ -100,7 +100,14 @@ export function startSettings(
     ...baseChecks,
     allowlist: (value) => checkedAllowlist(value, settingsStore.ownAllowlist()),
   };
-  const saveSettingsPatch = registerSettingsHandlers({ pages, tell, changes, currentSettingsView, checks });
+  const saveSettingsPatch = registerSettingsHandlers({
+    pages,
+    tell,
+    store: settingsStore,
+    changes,
+    currentSettingsView,
+    checks,
+  });
   // A key given to a second start is meant for this copy, which goes on.
   shell.app.on("secondInstance", (_, given) => {
     if (Object.entries(given).every(([name, value]) => env[name] === value)) return;
