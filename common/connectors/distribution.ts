@@ -1,6 +1,6 @@
 /** The local catalog of tools that can be installed, and what was installed from it. */
 import type { ConnectorCatalogEntry } from "./connectorEntry.ts";
-import type { ConfinementOverride } from "./connectorState.ts";
+import type { ConfinementOverride, ConnectorConnectionState } from "./connectorState.ts";
 
 export interface PackageKey {
   /** The catalog that it is from. */
@@ -213,6 +213,14 @@ export interface InstallationRecord extends ReviewedPackage, BundleTerms, Capabi
 /** "damaged": its files changed, and it isn't started; "error": it didn't come up. */
 export type InstallationHealth =
   { state: "ok" } | { state: "damaged" | "error"; code: string; reason?: string };
+
+/** How an installation is doing whose files are as they should be. */
+export function healthOfConnection(
+  connection: Pick<ConnectorConnectionState, "status" | "error"> | null | undefined,
+): InstallationHealth {
+  if (connection?.status !== "error") return { state: "ok" };
+  return { state: "error", code: "runtime-start-failed", reason: connection.error ?? "" };
+}
 
 export type PublicInstallation = Omit<InstallationRecord, "path" | "contentDigest" | "contentFiles">;
 

@@ -4,7 +4,7 @@ import type {
   ConfinementOverride,
   ConnectorConnectionState,
 } from "../../../common/connectors/connectorState.ts";
-import type { InstallationHealth } from "../../../common/connectors/distribution.ts";
+import { healthOfConnection, type InstallationHealth } from "../../../common/connectors/distribution.ts";
 import { applyConnectorConfig } from "../catalog/connectorConfig.ts";
 import { createMcpConnectionManager } from "../manager/connectionManager.ts";
 import type {
@@ -121,11 +121,7 @@ export function createInstalledRuntime({
       await connectAll({ atomic: true, waitFor: [] });
     },
 
-    health(keyId) {
-      const { status, error } = stateOf(keyId) ?? {};
-      if (status !== "error") return { state: "ok" };
-      return { state: "error", code: "runtime-start-failed", ...(error && { reason: error }) };
-    },
+    health: (keyId) => healthOfConnection(stateOf(keyId)),
   };
 }
 

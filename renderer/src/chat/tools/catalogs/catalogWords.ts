@@ -1,11 +1,12 @@
 /** What the pages say of catalogs and of what was installed from them. */
 import type { ConnectorListEntry } from "../../../../../common/connectors/connectorListEntry.ts";
-import type {
-  CatalogMutationResult,
-  CatalogSourceState,
-  CatalogView,
-  InstallationHealth,
-  ListedPackage,
+import {
+  type CatalogMutationResult,
+  type CatalogSourceState,
+  type CatalogView,
+  healthOfConnection,
+  type InstallationHealth,
+  type ListedPackage,
 } from "../../../../../common/connectors/distribution.ts";
 
 export type ListedInstallation = CatalogView["installations"][number];
@@ -63,9 +64,7 @@ export type InstalledConnection = ConnectorListEntry["connection"];
 
 /** Connections come and go, while the catalogs are only told anew when they change. */
 function healthNow({ health }: ListedInstallation, connection: InstalledConnection): InstallationHealth {
-  if (health.state === "damaged") return health;
-  if (connection?.status !== "error") return { state: "ok" };
-  return { state: "error", code: "runtime-start-failed", reason: connection.error ?? "" };
+  return health.state === "damaged" ? health : healthOfConnection(connection);
 }
 
 /** How it stands with a package that a catalog lists. */
