@@ -7,6 +7,7 @@ import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import type { ShellWindow } from "../../platform/desktopShell.ts";
 import type { Program } from "../process/programFrame.ts";
 import { keepOverlayDuring } from "../windows/overlayWindow.ts";
+import { whenPageEnds } from "../windows/whenPageEnds.ts";
 import { createSpeakers } from "./speakers.ts";
 
 /** The speech service answers all the time that it hears. When it has stopped, it won't end the sentence any more. */
@@ -123,10 +124,10 @@ export function createDictations(
           },
           env,
         });
-        const listeners = [owner.on("closed", stop), owner.on("pageGone", stop)];
+        const endWatch = whenPageEnds(owner, stop);
         const dictation = { ...stream, owner, words, tellOwner, stop };
         function stop(): void {
-          for (const end of listeners) end();
+          endWatch();
           stream.stop();
           if (activeDictation === dictation) activeDictation = null;
           noteQuiet();

@@ -1,4 +1,5 @@
 import type { ShellWindow } from "../../platform/desktopShell.ts";
+import { whenPageEnds } from "../windows/whenPageEnds.ts";
 
 export interface SpeakersOptions {
   /** Ends once nobody is in the middle of a sentence. */
@@ -26,10 +27,8 @@ export function createSpeakers({ quiet, onChange }: SpeakersOptions) {
     /** The window may speak once this ends. */
     async begin(window: ShellWindow): Promise<void> {
       if (!speakers.has(window)) {
-        const listeners = [window.on("closed", () => end(window)), window.on("pageGone", () => end(window))];
-        speakers.set(window, () => {
-          for (const stop of listeners) stop();
-        });
+        const endWatch = whenPageEnds(window, () => end(window));
+        speakers.set(window, endWatch);
       }
       await quiet();
       if (isSpeaking || !speakers.has(window)) return;

@@ -1,7 +1,8 @@
 /** While a page records a shortcut, the keys of all the others reach it and do nothing else. */
 import type { Program } from "../process/programFrame.ts";
+import { whenPageEnds } from "../windows/whenPageEnds.ts";
 
-/** Answers whether the shortcuts rest; `onChange` hears each time that they begin or end to. */
+/** Returns what tells whether the shortcuts rest. `onChange` runs each time that a rest begins or ends. */
 export function createShortcutRest({ shell, pages }: Program, onChange: () => void): () => boolean {
   let wake: (() => void) | null = null;
   pages.listen("recordShortcut", (sender, isRecording) => {
@@ -9,12 +10,12 @@ export function createShortcutRest({ shell, pages }: Program, onChange: () => vo
     const window = isRecording === true ? shell.windows.ofSender(sender) : null;
     if (!window) return;
     const end = () => {
-      for (const stop of stops) stop();
+      endWatch();
       wake = null;
       onChange();
     };
     // A page that is gone can't tell that it has ended.
-    const stops = [window.on("pageGone", end), window.on("closed", end)];
+    const endWatch = whenPageEnds(window, end);
     wake = end;
     onChange();
   });

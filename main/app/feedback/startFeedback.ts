@@ -9,6 +9,7 @@ import type { ContextArea } from "../context/startContext.ts";
 import type { Program } from "../process/programFrame.ts";
 import type { TelemetryArea } from "../telemetry/startTelemetry.ts";
 import type { ChatWindow } from "../windows/chatWindow.ts";
+import { whenPageEnds } from "../windows/whenPageEnds.ts";
 import { createFeedbackFiles } from "./feedbackFiles.ts";
 import { createFeedbackForm } from "./feedbackForm.ts";
 import { feedbackOfferNotice, isFeedbackMisfiling, routeFeedbackIntent } from "./feedbackIntent.ts";
@@ -85,7 +86,7 @@ export function startFeedback(program: Program, options: FeedbackOptions): Feedb
     if (window && !holders.has(window)) {
       holders.add(window);
       // A form that goes with its page doesn't say that it was closed.
-      for (const event of ["pageGone", "closed"] as const) window.on(event, () => files.drop());
+      whenPageEnds(window, () => files.drop());
     }
     return files.keep(piece);
   });
