@@ -1,6 +1,7 @@
 /** What servers answer, as text for the model. */
 import { isRecord, textOf } from "../../../common/records.ts";
 import { cleanText } from "../../../common/text/text.ts";
+import { headOfBytes } from "../../core/model/clipToBytes.ts";
 
 const maxResourceBytes = 524_288;
 
@@ -47,10 +48,6 @@ function resourceText(item: unknown): string {
 }
 
 function clipBytes(text: string): string {
-  const bytes = Buffer.from(text);
-  if (bytes.length <= maxResourceBytes) return text;
-  let end = maxResourceBytes;
-  // Never cuts a character in two.
-  while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end--;
-  return `${bytes.subarray(0, end)}\n[resource content clipped at ${maxResourceBytes} bytes]`;
+  const kept = headOfBytes(text, maxResourceBytes);
+  return kept === text ? text : `${kept}\n[resource content clipped at ${maxResourceBytes} bytes]`;
 }

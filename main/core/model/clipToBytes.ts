@@ -19,7 +19,7 @@ export function clipMiddleToBytes(text: string, limit: number): string {
 }
 
 /** The longest beginning of whole code points that fits. */
-function headOfBytes(text: string, limit: number): string {
+export function headOfBytes(text: string, limit: number): string {
   // No character is smaller than a byte, so the rest needn't be encoded.
   const bytes = Buffer.from(text.slice(0, limit));
   if (bytes.length <= limit) return text.slice(0, limit);
