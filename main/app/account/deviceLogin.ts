@@ -13,7 +13,7 @@ import { isOnOrigin, scrubVerificationUri } from "./verificationUri.ts";
 
 const defaultExpirySeconds = 600;
 const defaultIntervalMs = 5000;
-const shortestIntervalMs = 1000;
+const minIntervalMs = 1000;
 const slowDownMs = 5000;
 /** Until the code is there, the user can't even cancel. */
 const startTimeoutMs = 30_000;
@@ -111,12 +111,12 @@ export function createDeviceLogin({
       verificationUri: textOf(answer.verificationUri) || base,
       verificationUriComplete: scrubVerificationUri(address, userCode),
       expiresIn: positive(answer.expiresIn) || defaultExpirySeconds,
-      interval: Math.max(shortestIntervalMs, intervalMs),
+      interval: Math.max(minIntervalMs, intervalMs),
     };
   };
 
   const poll: DeviceLogin["poll"] = async ({ deviceCode, expiresIn, interval }, signal) => {
-    let waitMs = Math.max(shortestIntervalMs, interval || 0);
+    let waitMs = Math.max(minIntervalMs, interval || 0);
     const deadline = now() + (expiresIn || defaultExpirySeconds) * 1000;
     for (let lost = 0; ; ) {
       failIfCancelled(signal);

@@ -8,7 +8,7 @@ import { readBody } from "../../core/http/responseBody.ts";
 import type { ShellDesktop, ShellUpdater } from "../../platform/desktopShell.ts";
 import type { UpdateInfo } from "./updateChecks.ts";
 
-const largestDownload = 1024 ** 3;
+const maxDownloadBytes = 1024 ** 3;
 const maxSilenceMs = 60_000;
 
 export interface InstallOptions {
@@ -107,7 +107,7 @@ async function download(fetch: HttpFetch, url: string, headers: Record<string, s
         out.enqueue(chunk);
       },
     });
-    return await readBody(new Response(response.body?.pipeThrough(watch)), largestDownload);
+    return await readBody(new Response(response.body?.pipeThrough(watch)), maxDownloadBytes);
   } finally {
     clearTimeout(timer);
   }

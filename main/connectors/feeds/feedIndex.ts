@@ -23,7 +23,7 @@ export interface IndexedFeedItem extends FeedItem {
   audience: "internal" | "public";
 }
 
-export const largestDocument = 1_048_576;
+export const maxDocumentBytes = 1_048_576;
 const maxItems = 200;
 
 export const feedName = /^[a-z0-9][a-z0-9._-]{0,63}$/;
@@ -51,7 +51,7 @@ function itemOf(entry: UnknownRecord): IndexedFeedItem | null {
     return null;
   }
   if (!Number.isSafeInteger(revision) || revision < 0 || entry.revision === null) return null;
-  if (!Number.isSafeInteger(bytes) || bytes < 1 || bytes > largestDocument) return null;
+  if (!Number.isSafeInteger(bytes) || bytes < 1 || bytes > maxDocumentBytes) return null;
   const platforms = Array.isArray(entry.platforms) ? entry.platforms : [];
   return {
     feed,

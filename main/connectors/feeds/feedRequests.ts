@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { errorText } from "../../../common/records.ts";
 import { BodyTooLongError, readText } from "../../core/http/responseBody.ts";
 import { secureUrl } from "../../core/http/secureUrl.ts";
-import { type FeedItem, type IndexedFeedItem, largestDocument, parseFeedIndex } from "./feedIndex.ts";
+import { type FeedItem, type IndexedFeedItem, maxDocumentBytes, parseFeedIndex } from "./feedIndex.ts";
 
 export interface FeedEndpoint {
   url: string;
@@ -17,7 +17,7 @@ export type FetchedIndex =
   | { status: "unchanged" }
   | { status: "error"; error: string };
 
-const largestIndex = 262_144;
+const maxIndexBytes = 262_144;
 const requestTimeoutMs = 20_000;
 const maxRedirects = 5;
 
@@ -34,7 +34,7 @@ export async function fetchFeedIndex(
     const response = await request(endpoint, url, token, etag);
     if (response.status === 304) return { status: "unchanged" };
     if (!response.ok) throw new Error(`feed index status ${await dropped(response)}`);
-    const text = await textUpTo(response, largestIndex, "feed index is too large");
+    const text = await textUpTo(response, maxIndexBytes, "feed index is too large");
     const { items, error } = parseFeedIndex(JSON.parse(text));
     if (error) throw new Error(error);
     return { status: "fresh", items, etag: response.headers.get("etag") ?? "" };
@@ -54,7 +54,7 @@ export async function fetchFeedDocument(
   url.pathname = `${url.pathname.replace(/\/+$/, "")}/${feed}/${id}/${digest}`;
   const response = await request(endpoint, url, token);
   if (!response.ok) throw new Error(`document status ${await dropped(response)}`);
-  const text = await textUpTo(response, largestDocument, "document is too large");
+  const text = await textUpTo(response, maxDocumentBytes, "document is too large");
   if (digestOf(text) !== digest) throw new Error("document does not match its published digest");
   return JSON.parse(text);
 }

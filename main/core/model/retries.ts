@@ -2,7 +2,7 @@
 
 export const maxAttempts = 6;
 const backoffBaseMs = 400;
-const backoffMostMs = 5000;
+const maxBackoffMs = 5000;
 const maxWaitMs = 10_000;
 const totalWaitMs = 20_000;
 
@@ -79,7 +79,7 @@ export function retryDecision({
       : { retry: true, delayMs, source };
   if (asked.kind === "wait") return wait(asked.ms, "retry-after");
   if (asked.kind === "unreadable") return wait(maxWaitMs, "unreadable");
-  const base = Math.min(backoffBaseMs * 2 ** attempt, backoffMostMs);
+  const base = Math.min(backoffBaseMs * 2 ** attempt, maxBackoffMs);
   return wait(Math.round(base / 2 + random() * (base / 2)), "backoff");
 }
 

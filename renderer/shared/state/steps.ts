@@ -4,17 +4,17 @@ import { flushSync } from "react-dom";
 import { clamp } from "../../../common/records.ts";
 
 /** What a frame may spend on it at least, beside the browser's own work. */
-const leastBudgetMs = 8;
+const minBudgetMs = 8;
 /** Where that work takes long, for all that stands already, fewer and fuller frames are done sooner. */
 const shareOfFrame = 1 / 3;
-const mostBudgetMs = 2 * leastBudgetMs;
+const maxBudgetMs = 2 * minBudgetMs;
 
 /** Hears how much more than in the last frame there is time for. */
 type Change = (pace: number) => void;
 
 const waiting = new Set<Change>();
 let isGoing = false;
-let budgetMs = leastBudgetMs;
+let budgetMs = minBudgetMs;
 let pace = 1;
 
 /** Changes what is drawn in one of the next frames, as many at once as there is time for; the result takes it back. */
@@ -38,7 +38,7 @@ function runWaiting(): void {
   const ownMs = spentMs();
   // The browser comes to this when it has laid out and drawn the frame.
   setTimeout(() => {
-    budgetMs = clamp(spentMs() * shareOfFrame, leastBudgetMs, mostBudgetMs);
+    budgetMs = clamp(spentMs() * shareOfFrame, minBudgetMs, maxBudgetMs);
     pace = clamp(budgetMs / ownMs, 0.5, 2);
     isGoing = waiting.size > 0;
     if (isGoing) requestAnimationFrame(runWaiting);

@@ -4,7 +4,7 @@ import { deepgramEndpoints, speechVoices } from "./speechProvider.ts";
 
 /** Whoever waits for a reply hears nothing else meanwhile. */
 const maxWaitMs = 15_000;
-const largestAudio = 64 * 1024 ** 2;
+const maxAudioBytes = 64 * 1024 ** 2;
 
 export interface SpeechRequest {
   apiKey: string;
@@ -41,7 +41,7 @@ export async function synthesizeSpeech({
     throw new Error(`Flux TTS failed (${response.status})${said && `: ${said}`}`);
   }
   return {
-    audio: await readBody(response, largestAudio),
+    audio: await readBody(response, maxAudioBytes),
     contentType: response.headers.get("content-type") ?? "audio/mpeg",
   };
 }
