@@ -8,7 +8,7 @@ import {
 } from "../../../common/sessions/chatMessage.ts";
 import { clipMiddleToBytes } from "./clipToBytes.ts";
 import { contextWindow } from "./contextWindow.ts";
-import { largestCap, maxTokensFor, sum } from "./requestBudget.ts";
+import { largestCap, maxTokensFor } from "./requestBudget.ts";
 import {
   bytesInCall,
   bytesPerToken,
@@ -17,6 +17,7 @@ import {
   estimateTools,
   fittableText,
   sizeOf,
+  sum,
   tokensPerImage,
 } from "./requestSize.ts";
 
@@ -40,13 +41,9 @@ function lastOfUser(messages: readonly ChatMessage[]): ChatMessage | undefined {
 
 /** What a request takes that can't be shortened. */
 export function committedTokens(messages: readonly ChatMessage[], tools: readonly FunctionSpec[]): number {
-  let bytes = 0;
-  let images = 0;
-  for (const message of messages) {
-    const size = sizeOf(message);
-    bytes += size.bytes - sum(size.texts);
-    images += size.images;
-  }
+  const sizes = messages.map(sizeOf);
+  const bytes = sum(sizes.map((size) => size.bytes - sum(size.texts)));
+  const images = sum(sizes.map((size) => size.images));
   return Math.ceil(Math.max(0, bytes) / bytesPerToken) + images * tokensPerImage + estimateTools(tools);
 }
 

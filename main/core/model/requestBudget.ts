@@ -1,7 +1,7 @@
 /** What a chat request may take: of the model's context window, and of the service's body limit. */
 import { clipToBytes } from "./clipToBytes.ts";
 import { contextWindow } from "./contextWindow.ts";
-import { bytesPerToken, tokensPerMessage, tokensPerRequest } from "./requestSize.ts";
+import { bytesPerToken, sum, tokensPerMessage, tokensPerRequest } from "./requestSize.ts";
 
 const requestBodyCap = 2_097_152;
 export const defaultMaxTokens = 2048;
@@ -98,10 +98,6 @@ export function largestCap(sizes: readonly number[], budget: number): number {
     else high = middle - 1;
   }
   return low;
-}
-
-export function sum(numbers: readonly number[]): number {
-  return numbers.reduce((total, number) => total + number, 0);
 }
 
 function mebibytes(bytes: number): string {

@@ -21,7 +21,7 @@ export function estimateTokens(texts: readonly string[]): number {
 }
 
 export function estimateMessageTokens(texts: readonly string[]): number {
-  const bytes = texts.reduce((sum, text) => sum + Buffer.byteLength(text), 0);
+  const bytes = sum(texts.map((text) => Buffer.byteLength(text)));
   return tokensPerMessage * texts.length + Math.ceil(bytes / bytesPerToken);
 }
 
@@ -30,13 +30,9 @@ export function estimateRequest(
   messages: readonly ChatMessage[],
   tools: readonly FunctionSpec[] = [],
 ): number {
-  let bytes = 0;
-  let images = 0;
-  for (const message of messages) {
-    const size = sizeOf(message);
-    bytes += size.bytes;
-    images += size.images;
-  }
+  const sizes = messages.map(sizeOf);
+  const bytes = sum(sizes.map((size) => size.bytes));
+  const images = sum(sizes.map((size) => size.images));
   const texts = tokensPerRequest + tokensPerMessage * messages.length + Math.ceil(bytes / bytesPerToken);
   return texts + images * tokensPerImage + estimateTools(tools);
 }
@@ -128,4 +124,8 @@ export function sizeOf(message: ChatMessage): MessageSize {
   const size = { bytes: Buffer.byteLength(text) + Buffer.byteLength(calls + tool_call_id), images, texts };
   sizes.set(message, size);
   return size;
+}
+
+export function sum(numbers: readonly number[]): number {
+  return numbers.reduce((total, number) => total + number, 0);
 }
