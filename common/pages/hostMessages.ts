@@ -61,7 +61,7 @@ export type Overlay =
       buttons: string[];
       defaultButton: number;
       cancelButton: number;
-      /** No press counts that may have been meant for something else. */
+      /** A press doesn't count when it may have been meant for something else. */
       quiet: boolean;
     }
   | {

@@ -14,7 +14,7 @@ export interface ShellRunRequest {
   cwd?: string;
   /** Over the base environment. */
   env?: Record<string, string | undefined>;
-  /** A look, also where the words of the command don't tell: what it looks at may run nothing. */
+  /** It only looks at something, which must not run anything. Left out, the words of the command decide. */
   isLook?: boolean;
 }
 

@@ -50,7 +50,7 @@ export function registerRoutineIpc(
     const { allowlist } = services.settings();
     return toolRuleAllowed(toolName, allowlist, tools.current().describe(toolName)) ? "pinned" : "skill";
   };
-  /** Not as stored, where each run moves its routine: a second press of a button would run another one. */
+  /** In an order that stays. A run moves its routine in the store, and a second press would run the next one. */
   const routinesListView = (): { routines: ListedRoutine[] } => ({
     routines: (engine?.list() ?? [])
       .map((routine) => ({ ...routine, ladderState: routineLadderState(routine) }))

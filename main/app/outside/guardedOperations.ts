@@ -34,7 +34,7 @@ export interface GuardedOperationsOptions {
 
 /** What the user sees at once, with the buttons below it. */
 const maxCharacters = 1000;
-/** For so long after a "no", nobody asks again. */
+/** How long after a "no" nobody may ask again. */
 const refusalMs = 60_000;
 
 export function createGuardedOperations({

@@ -63,7 +63,7 @@ export interface SettingsChanges {
    * is better not given. Afterwards other changes may have come: what holds then is in the store.
    */
   on(effect: SettingsEffect, run: (change: SettingsChange) => unknown): void;
-  /** Has the effects happen though nothing is stored: the settings have become others than `before` by themselves. */
+  /** Runs the effects for settings that have changed since `before` unsaved, as when secrets were unlocked. */
   follow(before: Settings, effects: readonly SettingsEffect[]): Promise<void>;
 }
 

@@ -19,9 +19,9 @@ export interface MiniWindow {
   prefillMini(message: PrefillMessage): void;
   /** The same in the chat window, which takes the place of the small one. */
   prefillComposer(message: PrefillMessage): void;
-  /** Knows what the user has written in it: the chat window gets that once the small one can't keep it. */
+  /** Remembers what the user has written in it. The chat window gets that when the small one closes. */
   keepLine(text: string): void;
-  /** The same, for who brings it there otherwise. */
+  /** Hands that over to a caller who brings it to the chat window in another way. */
   takeLine(): string;
   /** Runs when it has appeared, and when it is gone. */
   onMoved(run: () => void): void;

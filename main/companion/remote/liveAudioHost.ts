@@ -25,7 +25,7 @@ const endSettleMaxMs = 15_000;
 /** Devices send what they hear without a pause. */
 const lostAfterMs = 10_000;
 
-/** Nobody speaks faster, where a sound doesn't tell its length. Devices don't tell when they have played a reply. */
+/** Devices don't tell when they have played a reply. Where its sound doesn't tell its length, nobody speaks faster. */
 const minMsPerCharacter = 50;
 
 /** One that another device holds. */

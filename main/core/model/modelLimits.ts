@@ -9,9 +9,9 @@ export interface ModelLimits {
   refusedMaxTokens: number;
 }
 
-/** What is tried of a window that was too small. Of letters without words, a token holds little more than one. */
+/** What is tried when a request didn't fit. A token holds little more than one letter where these form no words. */
 const smallerShares = [3 / 4, 1 / 2, 1 / 4];
-/** One chat full of them doesn't take more than that from all others. */
+/** All other chats keep this much of the window, whatever one chat full of such letters taught. */
 const minLearnedShare = 1 / 2;
 const untaught: ModelLimits = { windowShare: 1, refusedMaxTokens: Number.POSITIVE_INFINITY };
 const learned = new Map<string, ModelLimits>();

@@ -14,7 +14,7 @@ declare global {
   var mivoHostSend: ((message: string) => void) | undefined;
 }
 
-/** On these a page is told, as soon as it has loaded, what its window was opened for, and how that begins. */
+/** Channels on which a page hears what its window was opened for. That may come before the page listens. */
 const firstChannels = new Set(
   (Object.keys(pageEvents) as EventName[])
     .filter((name) => pageEvents[name].onceLoaded || name === "event" || name === "busy")

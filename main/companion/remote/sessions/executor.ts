@@ -49,7 +49,7 @@ interface PendingApproval {
   resolve(answer: RemoteAnswer): void;
 }
 
-/** For how long a start that comes again is known to be none, as when the relay's answer to it was lost. */
+/** How long ended sessions are remembered. A start may be sent twice, as when the relay's answer to it was lost. */
 const endedMemoryMs = 24 * 3_600_000;
 
 /** Does what the user's other devices ask of this one. */
@@ -63,7 +63,7 @@ export function createExecutor({
   const running = new Map<string, RunningSession>();
   /** When each session ended, the oldest first. */
   const ended = new Map<string, number>();
-  /** The answers to jobs that were taken: one that comes again was no failure. */
+  /** Answers to jobs that were accepted. One that is sent twice is no failure the second time. */
   const taken = new Set<string>();
 
   function hasEnded(sid: string): boolean {

@@ -79,7 +79,7 @@ type RowsProps = Pick<
 >;
 
 const turnsAtFirst = 3;
-/** So many rows are laid out apart from the others: for what comes above, the browser goes through no more of them. */
+/** How many rows make a block. As each is laid out by itself, rows that come above don't cost a look at all others. */
 const blockRows = 100;
 
 /** The last turns stand at once, the earlier ones come above them in the next frames. */
