@@ -22,7 +22,7 @@ export function isHookSourceKind(kind: string): kind is HookSourceKind {
   return Object.hasOwn(hookSourceKinds, kind);
 }
 
-/** How a kind is told between pages and main process. */
+/** What pages and the main process tell each other of a kind. */
 export function hookSourceHead<Kind extends HookSourceKind>(kind: Kind): HookSourceHead<Kind> {
   const { eventType, label } = hookSourceKinds[kind];
   return { kind, eventType, label };

@@ -121,7 +121,7 @@ export interface ToolResult {
   denied?: boolean;
   /** What the program itself has to say of the run, ahead of the output and never in it. */
   notice?: string;
-  /** What the output shows, also where it leaves out lines between: whatever is cut from it can be read there. */
+  /** The lines of a file that the output shows, even if it leaves some of them out. What is cut can be read there. */
   shownLines?: FileLines;
   command?: string;
   cwd?: string;

@@ -99,7 +99,7 @@ interface HastParent {
 
 export interface MarkdownProps {
   text?: string;
-  /** Somebody wrote it as it is, and meant nothing by its marks but by those of code blocks. */
+  /** Somebody typed it: only the marks of code blocks mean anything, and all others are shown. */
   isTyped?: boolean;
 }
 

@@ -86,7 +86,7 @@ export function startConnectors(
     protocolCallback: protocolCallbackReceiver,
     onChange(id) {
       tellSoon();
-      // A moment later: the call that notices a lost sign-in is to read of it, and of no closed connection.
+      // A moment later, so that the call that notices a lost sign-in is told of that, not of a closed connection.
       setImmediate(() => {
         const status = connectorOAuth.state(id)?.status;
         const isLost = status === "disconnected" || status === "error";

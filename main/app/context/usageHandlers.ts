@@ -7,7 +7,7 @@ import { clampUsageDays, summarizeUsage } from "../../context/usage/usageSummary
 import type { PageHandlers } from "../process/pageHandlers.ts";
 
 const dayMs = 86_400_000;
-/** Hooks that run often fill the first number within days, and only then are more read. */
+/** Hooks that run often can fill the first number within days. Only then more turns are read. */
 const [turnsAddedUp, maxTurnsAddedUp] = [2000, 20_000];
 const turnsOfTools = 500;
 

@@ -71,8 +71,8 @@ export function onboardingPatch(answers: unknown): SettingsPatch {
 }
 
 /**
- * Some choices come together, also those that the organisation makes. These never become the user's own, which hold again
- * once the policy is gone.
+ * Pages send some choices together, among them those that the organisation's policy has made. These aren't stored as
+ * the user's own, which hold again once the policy is gone.
  */
 export function withoutHeld(
   patch: SettingsPatch,

@@ -77,7 +77,7 @@ export function createHookViews({ store, settings, platform }: HookViewsOptions)
     };
   }
 
-  /** Each change of a run makes another record of it; the others keep their rows, so that pages know them. */
+  /** By the stored record, which is replaced when a run changes. All other rows needn't be sent to a page again. */
   const rows = new WeakMap<object, HookInvocationView>();
   function rowOf<Stored extends object>(stored: Stored, view: (stored: Stored) => HookInvocationView) {
     const row = rows.get(stored) ?? crossesOnce(view(stored));

@@ -51,8 +51,8 @@ export function sqlStatements(sql: string): string[] {
 }
 
 /**
- * Behind each semicolon with its blanks and comments. Also behind those within quoted text: how far that reaches depends
- * on settings of the server, and a start too many only calls for more care.
+ * Where statements may begin: after each semicolon and the blanks and comments behind it. Semicolons in quoted text
+ * count, too. Where such text ends depends on settings of the server, and one start too many only calls for more care.
  */
 function statementStarts(sql: string): number[] {
   const ends = [...sql.matchAll(/;/g)].map(({ index }) => index + 1);

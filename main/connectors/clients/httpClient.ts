@@ -216,7 +216,7 @@ export function createHttpMcpClient(options: HttpMcpClientOptions): McpClient {
     } catch (error) {
       const isRefused = error instanceof StreamableHTTPError && isSessionLost(error.code, error.message);
       if (!isRefused || !hadSession || isStopping) throw error;
-      // What was refused for that hasn't been done.
+      // Refused for its lost session, the request hasn't been carried out and can be repeated.
       const result = await ask(await sessionAfter(current));
       if (method === "tools/call") tellChanged();
       return result;

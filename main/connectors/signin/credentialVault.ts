@@ -31,8 +31,8 @@ export interface CredentialVault {
   /** False where nothing can be kept. */
   available(): boolean;
   /**
-   * The same, once the system has said so, which may wait for the user. Until then there seem to be no credentials, and
-   * none can be written.
+   * The same, but waits for the system's answer, which may need the user. Before that, there seem to be no credentials,
+   * and none can be written.
    */
   ready(): Promise<boolean>;
 }

@@ -152,8 +152,8 @@ function scope(name: SettingsScope, all: UnknownRecord, file: string | null): Sc
 }
 
 /**
- * Scopes win over each other by what they decide, whichever name they have for it. That sharing is allowed by its older
- * name leaves the choice to the user.
+ * Turns older names of settings into the present ones, so that a stronger scope wins whichever name it uses. Where the
+ * older name allows sharing, the choice stays with the user.
  */
 function withNewerNames({ autoApprove, ...values }: UnknownRecord): UnknownRecord {
   return {

@@ -5,7 +5,7 @@ import { clamp } from "../../../common/records.ts";
 
 /** What a frame may spend on it at least, beside the browser's own work. */
 const minBudgetMs = 8;
-/** Where that work takes long, for all that stands already, fewer and fuller frames are done sooner. */
+/** On a page that is full already, the browser's work takes long. Then fewer frames that do more are done sooner. */
 const shareOfFrame = 1 / 3;
 const maxBudgetMs = 2 * minBudgetMs;
 

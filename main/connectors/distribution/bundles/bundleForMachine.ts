@@ -23,7 +23,7 @@ export function bundleForMachine<Descriptor extends PackageDescriptor>(
   return withoutOthers(withoutOthers(bundles, systems, platform), processors, arch)[0];
 }
 
-/** Leaves out what is named after others only, unless that is all there is. */
+/** Leaves out bundles whose names speak only of other machines, unless there are no others. */
 function withoutOthers<Descriptor extends PackageDescriptor>(
   bundles: readonly Descriptor[],
   names: Names,

@@ -18,7 +18,7 @@ const maxQuickCharacters = 20_000;
 const saveDelayMs = 300;
 /** The page's storage holds little more, and would then take nothing. */
 const maxStoredCharacters = 2_000_000;
-/** Before it stands nothing: the answer only tells whether there is a log. */
+/** Nothing stands before it, so that the answer only tells whether there is a log. */
 const logStart = 1;
 
 export interface Drafts {

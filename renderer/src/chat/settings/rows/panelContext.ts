@@ -31,7 +31,7 @@ export function useSettingsPanel(): SettingsPanel {
   return panel;
 }
 
-/** Why what a row sets isn't for the user to change now. */
+/** Why the user can't change a setting now. */
 export type InactiveReason = "Voice is off" | "Set by your organisation";
 
 /** The value of a setting, and what its row shows beside it. */
