@@ -170,9 +170,10 @@ test("a window has a least size, and the desktop tells the pointer's place and p
   }, "the panel's picture");
 });
 
-test("the next window opens also while the browser ends with the last one", async () => {
+test("the browser outlives its last window, so that the next one opens at once", async () => {
   for (const window of shell.windows.all()) window.close();
   const next = shell.windows.create({ ...chatArea, bridge: true });
   await next.loadPage("chat");
   await until(() => next.focused, "the next window to have the focus");
+  expect(browser.connected).toBe(true);
 });

@@ -205,7 +205,8 @@ const browserSwitches = [
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-default-apps",
-  "--disable-extensions",
+  // Plain `--disable-extensions` also has it end with its first window.
+  "--disable-extensions-except=",
   "--disable-quic",
   "--disable-sync",
   "--disable-features=Translate,MediaRouter",
