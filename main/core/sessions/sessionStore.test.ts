@@ -43,7 +43,7 @@ test("a session keeps its rows sealed and answers them unsealed", async () => {
   expect(() => store.append("../x", { type: "error", text: "x" })).toThrow('invalid session id: "../x"');
 });
 
-test("a log goes on after a crash or a full disk, with the torn line on its own", async () => {
+test("a log goes on after a crash or a full disk, with the torn line on its own and what had no room", async () => {
   const id = new SessionStore(root).create();
   fs.appendFileSync(logOf(id), '{"type":"half');
   const store = new SessionStore(root);
@@ -59,11 +59,14 @@ test("a log goes on after a crash or a full disk, with the torn line on its own"
   const full = `${logOf(id)}.full`;
   fs.renameSync(logOf(id), full);
   fs.mkdirSync(logOf(id));
-  expect(() => store.append(id, { type: "error", text: "lost" })).toThrow();
+  expect(() => store.append(id, { type: "error", text: "late" })).toThrow();
   fs.rmdirSync(logOf(id));
-  fs.writeFileSync(logOf(id), `${fs.readFileSync(full, "utf8")}{"type":"los`);
+  fs.writeFileSync(logOf(id), `${fs.readFileSync(full, "utf8")}{"type":"lat`);
+  // There is room again, whichever chat finds out.
+  store.append(store.create(), { type: "error", text: "elsewhere" });
   store.append(id, { type: "error", text: "after" });
-  expect((await store.readTrace(id)).integrity).toMatchObject({ verifiedRows: 3, withheldRows: 0 });
+  const { trusted } = await store.readTrace(id);
+  expect(trusted.slice(2)).toMatchObject([{ text: "late" }, { text: "after" }]);
 });
 
 test("killed while it writes, a log loses at most its last row and still verifies", async () => {
