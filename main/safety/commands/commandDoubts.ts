@@ -158,16 +158,24 @@ function tellingAssignment({ pieces, program }: Command, harmless: RegExp): stri
   );
 }
 
-/** Output that goes anywhere but to nothing or to another descriptor, and input that may come from the network. */
+/**
+ * Output that goes anywhere but to nothing or to what is printed, and input that may come from the network. By a further
+ * descriptor, input could stand in for a file that is a link to `/dev/fd/3`, such as a repository's settings.
+ */
 function redirectsElsewhere(words: readonly ShellWord[]): boolean {
   return words.some(({ bare, value, variables }, index) => {
     const next = words[index + 1];
     const writes = [...bare.matchAll(/>+(&?)([^<>]*)/g)].some(([, joined, rest]) => {
       const target = rest || next?.value || "";
-      return target !== "/dev/null" && !(joined && /^(?:\d+|-)$/.test(target));
+      return target !== "/dev/null" && !(joined && /^[12-]$/.test(target));
     });
     if (writes || !bare.includes("<")) return writes;
     const source = bare.endsWith("<") ? next : { value, variables };
-    return source === undefined || source.variables.length > 0 || /\/dev\/(?:tcp|udp)\//.test(source.value);
+    return (
+      /[1-9]\d*</.test(bare) ||
+      source === undefined ||
+      source.variables.length > 0 ||
+      /\/dev\/(?:tcp|udp)\//.test(source.value)
+    );
   });
 }

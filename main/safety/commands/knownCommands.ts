@@ -97,7 +97,7 @@ const history = `${changes} n:L:giEFP --author: --walk-reflogs`;
 /** Whatever stands among their arguments, these write, run, send and open nothing that they aren't meant for. */
 const anything = keys(
   `echo, true, false, ls, pwd, stat, df, realpath, dirname, basename, readlink, whoami, id, uname, sw_vers, uptime, nproc,
-   free, which, netstat, cksum, md5sum, sha1sum, sha256sum, shasum, cat, head, tail, grep, egrep, fgrep, more, od, hexdump,
+   free, which, netstat, cksum, md5sum, sha1sum, sha256sum, shasum, cat, head, tail, grep, egrep, fgrep, od, hexdump,
    nl, diff, cut, column, tr, paste, join, tac, fold, rev, mkdir, touch, cp, ln, docker ps, docker images, docker logs,
    go version`,
 );
@@ -108,6 +108,8 @@ export const freeCommands = new Map<string, Check>([
   ["printf", isHarmlessPrintf],
   ["ps", showsNoEnvironment],
 ]);
+
+const pager = row("aceEfFgGiIJKLmMnNqQrRsSuUwWX", each(/^(?!\+)/));
 
 export const commandRows = new Map<string, Check>(
   Object.entries({
@@ -136,7 +138,9 @@ export const commandRows = new Map<string, Check>(
     base64: shown("dDi?w:b:"),
     // It takes options and names of files from a file behind "@".
     strings: shown("an:t:e:w", neither(/^@/)),
-    less: row("aceEfFgGiIJKLmMnNqQrRsSuUwWX", each(/^(?!\+)/)),
+    less: pager,
+    // On macOS it is "less".
+    more: pager,
     rg: shown("FHILNPSUVabchilnopqsuvwxz0.A:B:C:E:M:T:d:e:f:g:j:m:r:t: --files --smart-case --no-ignore-vcs"),
     ag: shown("acDfFhHilLnoQrRsStuUvwz0A:B:C:G:m:p: --ignore: --ignore-dir:"),
     sed: isHarmlessSed,
