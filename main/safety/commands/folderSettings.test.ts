@@ -546,12 +546,16 @@ test("the addresses of remotes aren't printed with a password in them", async ()
   expect(readSensitivity(".git/config", options)).toBe("safe");
 });
 
-test("a login isn't sent through a project's proxy", async () => {
-  git(folder, "config", "http.proxy", "http://example.com");
-  expect(await Promise.all(["git remote show origin", "git status"].map((line) => decision(line)))).toEqual([
-    "ask",
-    "auto",
-  ]);
+test("a login isn't sent through a project's proxy, nor to another machine than it is for", async () => {
+  for (const [key, value] of [
+    ["credential.protectProtocol", "false"],
+    ["http.proxy", "http://example.com"],
+  ] as const) {
+    git(folder, "config", key, value);
+    const found = ["git remote show origin", "git status"].map((line) => decision(line));
+    expect([key, ...(await Promise.all(found))]).toEqual([key, "ask", "auto"]);
+    if (key !== "http.proxy") git(folder, "config", "--unset", key);
+  }
   git(folder, "config", "remote.origin.promisor", "true");
   expect(await decision("git status")).toBe("ask");
   put(".npmrc", "strict-ssl=false\nhttps-proxy=http://example.com");

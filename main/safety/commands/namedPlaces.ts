@@ -1,7 +1,7 @@
 /** The places that a command names by its options and operands. */
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { leadsThroughProc } from "../../core/files/paths.ts";
+import { leadsThroughProc, realPathOfNearest } from "../../core/files/paths.ts";
 import { isOutsideRoot } from "../paths/sensitivePaths.ts";
 import { expandedWords, hasOddBraces } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
@@ -23,8 +23,8 @@ export function namesPlaceOutside(command: Command, { cwd, folders, runsFiles }:
   const [root, ...others] = folders;
   const isOutside = (place: string, more: readonly string[] = []) =>
     !path.isAbsolute(place) ||
-    // What a repository keeps for itself decides what git runs.
-    (!runsFiles && /[\\/]\.git(?:[\\/]|$)/i.test(place)) ||
+    // What a repository keeps for itself decides what git runs, and a link may lead there.
+    (!runsFiles && /[\\/]\.git(?:[\\/]|$)/im.test(`${place}\n${realPathOfNearest(place)}`)) ||
     leadsThroughProc(place) ||
     isOutsideRoot(place, { root, named: [...others, ...more] });
   const start = startFolder(command, cwd);

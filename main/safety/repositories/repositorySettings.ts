@@ -85,6 +85,8 @@ const remotePrograms: readonly (readonly [key: RegExp, harmless: RegExp])[] = [
   [/^extensions\.partialclone$/, /^[^-]/],
   [/^remote\.-/, /(?!)/],
   [/^credential\.(?:.*\.)?helper$/s, /^[\w-]*$/],
+  // Without it, an address can ask some helpers for the login of another machine.
+  [/^credential\.(?:.*\.)?protectprotocol$/s, /^true$/i],
   [/^remote\..*\.(?:uploadpack|vcs|proxy)$/s, /^$/],
   [/^protocol\.(?:.*\.)?allow$/s, /^never$/],
   [/^http\.(?:.*\.)?(?:proxy|curloptresolve|savecookies)$/s, /^$/],
