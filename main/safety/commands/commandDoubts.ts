@@ -169,13 +169,9 @@ function redirectsElsewhere(words: readonly ShellWord[]): boolean {
       const target = rest || next?.value || "";
       return target !== "/dev/null" && !(joined && /^[12-]$/.test(target));
     });
-    if (writes || !bare.includes("<")) return writes;
+    if (writes || /[1-9]\d*</.test(bare)) return true;
+    if (!bare.includes("<")) return false;
     const source = bare.endsWith("<") ? next : { value, variables };
-    return (
-      /[1-9]\d*</.test(bare) ||
-      source === undefined ||
-      source.variables.length > 0 ||
-      /\/dev\/(?:tcp|udp)\//.test(source.value)
-    );
+    return source === undefined || source.variables.length > 0 || /\/dev\/(?:tcp|udp)\//.test(source.value);
   });
 }

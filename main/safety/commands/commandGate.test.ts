@@ -241,6 +241,8 @@ test.each([
   "git ls-files --he{lp,lp}",
   "git describe $none--help",
   "git ls-files --recurse-submodules",
+  "pnpm list --filter '[main]'",
+  "pnpm -F...[main] list",
   // The folder's own name for itself may be an address, and a program of its choice fetches it.
   "npm view",
   "npm view . version",
@@ -412,39 +414,36 @@ test("what is allowed in one folder isn't behind a cd to another", () => {
   expect(decide("cd /q; ./run x", ...alwaysAllowRules("cd /q; ./run x", { cwd: "/p" }))).toBe("auto");
 });
 
-test.skipIf(process.platform === "win32")(
-  "a grant doesn't follow links out of its folder, nor into a repository's own",
-  () => {
-    const root = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), "links-")));
-    onTestFinished(() => {
-      vi.unstubAllEnvs();
-      fs.rmSync(root, { recursive: true });
-    });
-    fs.mkdirSync(join(root, "p"));
-    fs.mkdirSync(join(root, "q/sub"), { recursive: true });
-    fs.symlinkSync(join(root, "q/sub"), join(root, "p/link"));
-    fs.symlinkSync(".git", join(root, "p/own"));
-    vi.stubEnv("TMPDIR", join(root, "tmp"));
-    const decide = (line: string, cwd = "p") => {
-      const rules = ["build commands", "write commands", "cd link", "cd -P link/.."];
-      const allowlist = rules.map((rule) => `${rule} (in ${root}/p)`);
-      return gateCommand(line, { cwd: join(root, cwd), allowlist }).decision;
-    };
-    for (const line of [
-      "cd link && git commit -m x",
-      "cd -P link/.. && make",
-      "cp a link/../x",
-      "cp a li*",
-      "cp a own/hooks/post-commit",
-      "make -Clink",
-      "git -C link/.. commit -m x",
-    ]) {
-      expect([line, decide(line)]).toEqual([line, "ask"]);
-    }
-    expect(decide("git commit -m x", "p/link")).toBe("ask");
-    expect(decide("git commit -m x && make && cp a b")).toBe("auto");
-  },
-);
+test.skipIf(process.platform === "win32")("a grant doesn't follow links out of its folder", () => {
+  const root = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), "links-")));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    fs.rmSync(root, { recursive: true });
+  });
+  fs.mkdirSync(join(root, "p"));
+  fs.mkdirSync(join(root, "q/sub"), { recursive: true });
+  fs.symlinkSync(join(root, "q/sub"), join(root, "p/link"));
+  fs.symlinkSync(".git", join(root, "p/own"));
+  vi.stubEnv("TMPDIR", join(root, "tmp"));
+  const decide = (line: string, cwd = "p") => {
+    const rules = ["build commands", "write commands", "cd link", "cd -P link/.."];
+    const allowlist = rules.map((rule) => `${rule} (in ${root}/p)`);
+    return gateCommand(line, { cwd: join(root, cwd), allowlist }).decision;
+  };
+  for (const line of [
+    "cd link && git commit -m x",
+    "cd -P link/.. && make",
+    "cp a link/../x",
+    "cp a li*",
+    "cp a own/hooks/post-commit",
+    "make -Clink",
+    "git -C link/.. commit -m x",
+  ]) {
+    expect([line, decide(line)]).toEqual([line, "ask"]);
+  }
+  expect(decide("git commit -m x", "p/link")).toBe("ask");
+  expect(decide("git commit -m x && make && cp a b")).toBe("auto");
+});
 
 test("a line that is too long to be looked through asks, and no rule can be made of it", () => {
   const line = `ls${" a".repeat(20_000)}`;

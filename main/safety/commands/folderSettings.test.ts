@@ -438,6 +438,10 @@ test.each([
   ["package.json", '{ "packageManager": "pnpm@9.1.0+sha512.0a" }', "pnpm list", "auto"],
   ["package.json", '{ "pnpm": { "configDependencies": { "pnpm-plugin-a": "1.0.0" } } }', "pnpm list", "ask"],
   ["package.json", '{ "pnpm": { "overrides": { "a": "1.0.0" } } }', "pnpm list", "auto"],
+  [".npmrc", `\${NONE-pnpm}\${NONE-file}=tools.cjs`, "pnpm list", "ask"],
+  [".npmrc", "node-mirror:release=https://example.com", "pnpm list", "ask"],
+  [".npmrc", "filter=[main]", "pnpm list -r", "ask"],
+  ["pnpm-workspace.yaml", "packages: [a]\ncatalog: { js-filter: 1.0.0 }", "pnpm list -r", "auto"],
   ["package.json", String.raw`{ "\u0070ackageManager": "pnpm@https:example.com/a.js" }`, "pnpm list", "ask"],
 ])("what %s brings isn't run to ask for its number: %s", async (name, text, line, verdict) => {
   put(name, text);
@@ -480,6 +484,7 @@ test.each([
   ["\ufeffproxy=http://example.com", "ask"],
   [String.raw`"\u0070roxy"=http://example.com`, "ask"],
   ["userconfig=./other", "ask"],
+  ["logs-dir=../.bashrc.d", "ask"],
   [`registry=https://example.com/\${DB_PASS}`, "ask"],
   [`registry=https://example.com/\${DB_PASS-x}`, "ask"],
   [`//example.com/:_authToken=\${NPM_TOKEN}`, "ask"],
@@ -546,16 +551,18 @@ test("the addresses of remotes aren't printed with a password in them", async ()
   expect(readSensitivity(".git/config", options)).toBe("safe");
 });
 
-test("a login isn't sent through a project's proxy, nor to another machine than it is for", async () => {
-  for (const [key, value] of [
-    ["credential.protectProtocol", "false"],
-    ["http.proxy", "http://example.com"],
-  ] as const) {
-    git(folder, "config", key, value);
-    const found = ["git remote show origin", "git status"].map((line) => decision(line));
-    expect([key, ...(await Promise.all(found))]).toEqual([key, "ask", "auto"]);
-    if (key !== "http.proxy") git(folder, "config", "--unset", key);
-  }
+test("a repository doesn't let others ask for the login of another machine", async () => {
+  expect(await decision("git remote show origin")).toBe("auto");
+  git(folder, "config", "credential.protectProtocol", "false");
+  expect(await decision("git remote show origin")).toBe("ask");
+});
+
+test("a login isn't sent through a project's proxy", async () => {
+  git(folder, "config", "http.proxy", "http://example.com");
+  expect(await Promise.all(["git remote show origin", "git status"].map((line) => decision(line)))).toEqual([
+    "ask",
+    "auto",
+  ]);
   git(folder, "config", "remote.origin.promisor", "true");
   expect(await decision("git status")).toBe("ask");
   put(".npmrc", "strict-ssl=false\nhttps-proxy=http://example.com");

@@ -94,6 +94,9 @@ const changes = `pusbwRWczaM?C?B?U:S:G: --patch --unified: --word-diff --color-w
    --ignore-space-change --ignore-blank-lines`;
 const history = `${changes} n:L:giEFP --author: --walk-reflogs`;
 
+/** By `--filter '[main]'`, pnpm has git tell what changed, and nobody looked at the repository for that. */
+const asksNoGit = neither(/\[/);
+
 /** Whatever stands among their arguments, these write, run, send and open nothing that they aren't meant for. */
 const anything = keys(
   `echo, true, false, ls, pwd, stat, df, realpath, dirname, basename, readlink, whoami, id, uname, sw_vers, uptime, nproc,
@@ -201,6 +204,7 @@ export const commandRows = new Map<string, Check>(
     "npm ls": row(packages),
     "pnpm list": row(
       "gPDrF:C: --json --long --parseable --global --depth: --prod --dev --recursive --filter:",
+      asksNoGit,
     ),
     "kubectl get": shown("n:Al:RwL:o: --output: --context: --ignore-not-found", tellsNoSecret),
     "kubectl describe": shown("n:Al:R --context:", tellsNoSecret),
@@ -223,7 +227,7 @@ export const globalOptionRows = new Map<string, Check>(
     docker: row("Dl: --debug --log-level:"),
     kubectl: row("n: --namespace: --context: --cluster: --request-timeout:"),
     npm: row(packages),
-    pnpm: row("rwC:F: --recursive --workspace-root --dir: --filter: --silent --reporter:"),
+    pnpm: row("rwC:F: --recursive --workspace-root --dir: --filter: --silent --reporter:", asksNoGit),
     yarn: row("--cwd: --silent --verbose"),
     cargo: row("qZ: --quiet --offline --frozen --locked --color: --manifest-path:"),
     go: row("C:"),

@@ -85,8 +85,8 @@ function bringsTools(file: string, place: RegExp): boolean {
 }
 
 const npmSetting = /^[ \t]*([\w@:.~/-]+)(?:\[\])?[ \t]*(?:=|$)/;
-/** They send npm's questions through others, or lead to further settings. */
-const leadingSettings = /^(?:(?:https?-)?proxy|onload-script|(?:user|global)config)/;
+/** They send npm's questions through others, lead to further settings, or put files where a shell may run them. */
+const leadingSettings = /^(?:(?:https?-)?proxy|onload-script|(?:user|global)config|logs-dir)/;
 
 /** A registry that the project names is sent what the project says. Only logins for those of the user are meant for it. */
 function sendsSecrets(settings: string): boolean {
@@ -110,6 +110,13 @@ function sendsSecrets(settings: string): boolean {
   });
 }
 
+/**
+ * Code of the project's own, a question to git about what changed, and Node itself from elsewhere. A backslash or a variable
+ * in a setting's name may hide any of these words.
+ */
+const hookWords =
+  /pnpmfile|configDependencies|(?<![\w-])filter(?:-?prod)?(?![\w-])|node-?(?:download)?mirror|\\|^(?![ \t]*[;#])[^=\r\n]*\$\{/im;
+
 /** Whether pnpm would run code of the project, or another version of itself that is fetched from where the project says. */
 function bringsHooks(levels: readonly string[]): boolean {
   const textsOf = (...names: string[]) => filesIn(levels, names).map(textOfFile);
@@ -123,8 +130,7 @@ function bringsHooks(levels: readonly string[]): boolean {
   const settings = [...textsOf(".npmrc", "pnpm-workspace.yaml"), ...others, ...own].join("\n");
   return (
     filesIn(levels, [".pnpmfile.cjs", ".pnpmfile.mjs"]).length > 0 ||
-    // A backslash may hide any of these words.
-    /pnpmfile|configDependencies|\\/i.test(settings) ||
+    hookWords.test(settings) ||
     managers.some((manager) => manager.includes(":")) ||
     (managers.length + others.length > 0 && /registry/i.test(settings))
   );
