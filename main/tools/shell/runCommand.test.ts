@@ -123,6 +123,7 @@ describe.runIf(process.platform === "linux" && existsSync("/usr/bin/bwrap"))("in
   it("a command writes in its folder and nowhere else", async () => {
     vi.stubEnv("TMPDIR", join(home, "gone"));
     const inside = await run({ command: "echo > made && rm made && echo done" }, sandboxed);
+    vi.unstubAllEnvs();
     expect(inside).toMatchObject({
       output: "done\n",
       sandbox: { confined: true, backend: "linux-bubblewrap" },
