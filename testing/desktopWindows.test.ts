@@ -1,4 +1,5 @@
 /** The program's windows on a real desktop, and what only the desktop can do with them. */
+import { spawnSync } from "node:child_process";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -22,6 +23,7 @@ let chatId: string;
 
 beforeAll(async () => {
   desktop = await startLinuxDesktop();
+  await until(() => panelIcons() !== null, "the panel to take icons");
   ended = new Promise((exit) => {
     shell = createBrowserShell({
       executable: browserForTests(folder),
@@ -60,6 +62,24 @@ afterAll(async () => {
 
 /** The search fails when any window goes meanwhile, such as one of the panel that is starting. */
 const ownWindows = () => desktop.user("search", "--onlyvisible", "--class", "Morvane Mivo");
+
+/** Who shows an icon in the panel; null while the panel takes none yet. */
+function panelIcons(): string[] | null {
+  const watcher = "org.kde.StatusNotifierWatcher";
+  const property = [`string:${watcher}`, "string:RegisteredStatusNotifierItems"];
+  const { status, stdout } = spawnSync(
+    "dbus-send",
+    [
+      "--print-reply",
+      `--dest=${watcher}`,
+      "/StatusNotifierWatcher",
+      "org.freedesktop.DBus.Properties.Get",
+      ...property,
+    ],
+    { env: desktop.env, encoding: "utf8" },
+  );
+  return status === 0 ? [...stdout.matchAll(/string "(.*)"/g)].map(([, name]) => String(name)) : null;
+}
 
 /** A window over the chat that draws one block, at (40, 20) of 100 by 60. */
 async function openBlock(options: object): Promise<{ window: ShellWindow; page: Page }> {
@@ -170,10 +190,13 @@ test("a window has a least size, and the desktop tells the pointer's place and p
   }, "the panel's picture");
 });
 
-test("the browser outlives its last window, so that the next one opens at once", async () => {
+test("the panel shows no icon of the browser", () => {
+  expect(panelIcons()).toEqual([]);
+});
+
+test("the next window opens also while the browser ends with the last one", async () => {
   for (const window of shell.windows.all()) window.close();
   const next = shell.windows.create({ ...chatArea, bridge: true });
   await next.loadPage("chat");
   await until(() => next.focused, "the next window to have the focus");
-  expect(browser.connected).toBe(true);
 });

@@ -68,11 +68,9 @@ export async function startBrowser({
   const network = keepsNothing ? [] : ["--host-resolver-rules=MAP * ~NOTFOUND"];
   // Told to be a test, it warns in no window of such switches.
   const common = ["--test-type", ...asRoot, ...platform, ...network, `--user-data-dir=${profile}`];
-  // The first lets the browser live on without windows, too, though its name speaks of tests.
+  // Started with a page it ends with its last window: told to stay, it would show an icon of its own in the panel.
   // Without a size the window is as high as the screen, which KDE takes for maximised, and keeps so.
-  const begin = hasFirstPage
-    ? ["--keep-alive-for-test", "--window-size=980,720", `--app=${firstPage}`]
-    : ["--no-startup-window"];
+  const begin = hasFirstPage ? ["--window-size=980,720", `--app=${firstPage}`] : ["--no-startup-window"];
   const unseen = headless ? ["--headless"] : [];
   const child = spawn(executable, [...common, ...browserSwitches, ...begin, ...unseen], {
     env,
@@ -205,8 +203,7 @@ const browserSwitches = [
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-default-apps",
-  // Plain `--disable-extensions` also has it end with its first window.
-  "--disable-extensions-except=",
+  "--disable-extensions",
   "--disable-quic",
   "--disable-sync",
   "--disable-features=Translate,MediaRouter",
