@@ -147,6 +147,12 @@ async function dictate() {
   await vi.waitFor(() => expect(main.called("dictationStart")).toHaveLength(1));
 }
 
+test("a double click that began on Stop doesn't open the microphone", async () => {
+  const second = new MouseEvent("click", { bubbles: true, detail: 2 });
+  await act(async () => void document.querySelector('[aria-label="Start dictation"]')?.dispatchEvent(second));
+  expect(main.called("dictationPrepare")).toEqual([]);
+});
+
 test("what was sent while the user still spoke isn't sent again", async () => {
   await dictate();
   await hear("what time", false);

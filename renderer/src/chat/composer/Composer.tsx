@@ -293,7 +293,8 @@ function MicrophoneButton({ root, dictation }: { root: ChatRoot; dictation: Comp
       data-listening={isListening}
       disabled={liveListening || dictation.state === "starting"}
       onMouseDown={keepFocus}
-      onClick={dictation.toggle}
+      // The button moves to where Stop was: the second half of a double click there must not open the microphone.
+      onClick={({ detail }) => (isListening || detail < 2) && dictation.toggle()}
     >
       <Mic size={18} />
     </IconButton>
