@@ -551,10 +551,15 @@ test("the addresses of remotes aren't printed with a password in them", async ()
   expect(readSensitivity(".git/config", options)).toBe("safe");
 });
 
-test("a repository doesn't let others ask for the login of another machine", async () => {
+test.each([
+  ["credential.protectProtocol", "false", "ask"],
+  ["http.delegation", "always", "ask"],
+  ["http.https://example.com.delegation", "always", "ask"],
+  ["http.delegation", "policy", "auto"],
+])("a repository doesn't give other machines the user's logins by %s=%s: %s", async (key, value, verdict) => {
   expect(await decision("git remote show origin")).toBe("auto");
-  git(folder, "config", "credential.protectProtocol", "false");
-  expect(await decision("git remote show origin")).toBe("ask");
+  git(folder, "config", key, value);
+  expect(await decision("git remote show origin")).toBe(verdict);
 });
 
 test("a login isn't sent through a project's proxy", async () => {

@@ -90,6 +90,8 @@ const remotePrograms: readonly (readonly [key: RegExp, harmless: RegExp])[] = [
   [/^remote\..*\.(?:uploadpack|vcs|proxy)$/s, /^$/],
   [/^protocol\.(?:.*\.)?allow$/s, /^never$/],
   [/^http\.(?:.*\.)?(?:proxy|curloptresolve|savecookies)$/s, /^$/],
+  // The other machine would get a ticket with which it can sign in everywhere as the user.
+  [/^http\.(?:.*\.)?delegation$/s, /^(?:none|policy)?$/i],
 ];
 
 export function leadsElsewhere({ key, value }: Setting): boolean {
