@@ -11,7 +11,7 @@ const linux = { platform: "linux" as const, home: "/home/u", exists: () => false
 test("children find the user's programs, and their own settings win", () => {
   const env = childProcessEnv({
     ...linux,
-    baseEnv: { PATH: "/usr/bin", GOROOT: "/base", CDPATH: "/elsewhere" },
+    baseEnv: { PATH: "./node_modules/.bin:.:/usr/bin", GOROOT: "/base", CDPATH: "/elsewhere" },
     overrides: { java_home: "/mine" },
     loginEnv: { PATH: "/home/u/.cargo/bin:/usr/bin", JAVA_HOME: "/theirs", PYENV_ROOT: "/p" },
   });

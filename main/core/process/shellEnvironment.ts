@@ -76,10 +76,18 @@ export function childProcessEnv({
   return { ...env, ...dotnetRootEnv({ env, platform, home, arch, exists }) };
 }
 
+/**
+ * Without what people have there for their own projects, such as `./node_modules/.bin`: any folder could bring an `ls` of
+ * its own that way.
+ */
 function joinPaths(platform: NodeJS.Platform, folders: readonly string[]): string {
   const fold = (folder: string) => (platform === "win32" ? folder.toLowerCase() : folder);
+  // Windows takes them in quotes, too.
+  const isSure = (folder: string) => pathRules(platform).isAbsolute(folder.replace(/^"/, ""));
   const unique = new Map<string, string>();
-  for (const folder of folders) if (folder && !unique.has(fold(folder))) unique.set(fold(folder), folder);
+  for (const folder of folders.filter(isSure)) {
+    if (!unique.has(fold(folder))) unique.set(fold(folder), folder);
+  }
   return [...unique.values()].join(pathSeparator(platform));
 }
 
