@@ -6,7 +6,7 @@ import type { ShellWord } from "./commandText.ts";
 import { beyondBuild, commandRows, freeCommands, globalOptionRows } from "./knownCommands.ts";
 
 export function isKnownForm(command: PlacedCommand): boolean {
-  const { words, program, operation, read, key, folders } = command;
+  const { words, program, operation, read, key } = command;
   const name = words[program]?.value ?? "";
   const before = operation < command.pieces.length ? words.slice(program + 1, operation) : [];
   if (before.length > 0 && !globalOptionRows.get(name)?.(before)) return false;
@@ -14,7 +14,7 @@ export function isKnownForm(command: PlacedCommand): boolean {
   const free = freeCommands.get(key) ?? freeCommands.get(name);
   if (free) return free(args);
   // Git's manual is shown by a program of the repository's choice.
-  if (args.some((word) => word.value === "--help" || mayHideOption(word, folders))) return false;
+  if (args.some((word) => word.value === "--help" || mayHideOption(word, command))) return false;
   // These forms are known word by word.
   if (/ \((?:metadata|worktree)\)$| --(?:help|version)$/.test(key)) return true;
   const row =
@@ -32,9 +32,12 @@ export function isOrdinaryBuild({ words, program }: Command): boolean {
 }
 
 /** Whether the shell may put an option where none can be read: by a variable or the name of a file. */
-function mayHideOption({ value, bare, variables }: ShellWord, folders: readonly string[]): boolean {
+function mayHideOption(
+  { value, bare, variables }: ShellWord,
+  { folders, besideNewFiles }: PlacedCommand,
+): boolean {
   if (value.startsWith("-") && /^[^=]*[*?[]/.test(bare)) return true;
-  if (/^[*?[]/.test(bare)) return folders.some(holdsOption);
+  if (/^[*?[]/.test(bare)) return besideNewFiles || folders.some(holdsOption);
   // Outside quotes a variable may become several words, inside them it is but a part of this one.
   const isSplit = bare.includes("$");
   const isSure = variables.every((name) => /^(?:HOME|[?#$])$/.test(name) || (name === "PWD" && !isSplit));

@@ -228,6 +228,7 @@ test.each([
   "git stash list -p",
   "date -f notes",
   "file -f notes",
+  "which -i DB_PASS <notes",
   "wc --files0-from=notes",
   "awk 1 /inet/tcp/0/example.com/80",
   "cat $KUBECONFIG",
@@ -347,6 +348,10 @@ test("a grant ends where its folder ends", () => {
     // Links that aren't there yet.
     "ln -s ../.. ../x; cp a ../x/q/b",
     "git pull && cp a b/c",
+    // Files that become options, also while the shell still looks through others.
+    "touch -- -delete; find . ?delete",
+    "find a /usr/*/* ?delete | touch ./-delete",
+    "find a /usr/*/* ?delete && ls & touch ./-delete",
     "cp -r a b && touch b/c/d",
     // Anybody can put a Makefile there.
     `make -C ${tmpdir()}/x`,
@@ -362,6 +367,8 @@ test("a grant ends where its folder ends", () => {
     "git fetch --all --prune",
     "git checkout -b x/y origin/x/y",
     "git add *.ts",
+    "mkdir y && cp *.ts y && git add *.ts",
+    "wc -l *.ts | wc; touch x",
     "git add -A && git commit -m 'See /etc'",
     "git -C /p/web switch -c x/y",
     "mkdir -p src/{a,b}/c && cp a{,.bak}",

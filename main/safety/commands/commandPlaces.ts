@@ -1,6 +1,7 @@
 /** The folders that the commands of a line run in. */
 import path from "node:path";
 import { fromHome, realPathOfNearest } from "../../core/files/paths.ts";
+import { harmlessEffect } from "./commandClassification.ts";
 import { type Command, readCommands } from "./commandKeys.ts";
 import { isWrapperWord, readShellWords, type ShellWord } from "./commandText.ts";
 
@@ -12,6 +13,8 @@ export interface PlacedCommand extends Command {
   folders: readonly string[];
   /** An earlier part of the line may have made links, so nobody can tell yet where a path will lead. */
   behindLinks: boolean;
+  /** It only looks, and other parts of the line may first make files that a pattern of its own then stands for. */
+  besideNewFiles: boolean;
   /** It reads what the command before it prints. */
   isFed: boolean;
 }
@@ -28,10 +31,16 @@ export function placedSubcommands(line: string, cwd: string): PlacedCommand[] {
   /** Where the line may go on when the commands that are joined by && end early. */
   const seen = new Set(folders);
   let behindLinks = false;
+  const makers = parts.map((command) => harmlessEffect(command).effect === "write");
+  const firstMaker = makers.indexOf(true);
+  const isAtOnce = parts.some(
+    ({ separator }, at) => separator === "&" || (separator === "|" && makers[at + 1]),
+  );
   return parts.map((command, at) => {
     const { separator } = command;
     const isFed = parts[at - 1]?.separator === "|";
-    const placed = Object.assign(command, { folders, behindLinks, isFed });
+    const besideNewFiles = !makers[at] && firstMaker >= 0 && (isAtOnce || firstMaker < at);
+    const placed = Object.assign(command, { folders, behindLinks, besideNewFiles, isFed });
     behindLinks ||= makesLinks(command);
     const change = changes[at] ?? null;
     if (change !== null && !isLost) {

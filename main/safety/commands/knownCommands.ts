@@ -100,7 +100,7 @@ const asksNoGit = neither(/\[/);
 /** Whatever stands among their arguments, these write, run, send and open nothing that they aren't meant for. */
 const anything = keys(
   `echo, true, false, ls, pwd, stat, df, realpath, dirname, basename, readlink, whoami, id, uname, sw_vers, uptime, nproc,
-   free, which, netstat, cksum, md5sum, sha1sum, sha256sum, shasum, cat, head, tail, grep, egrep, fgrep, od, hexdump,
+   free, netstat, cksum, md5sum, sha1sum, sha256sum, shasum, cat, head, tail, grep, egrep, fgrep, od, hexdump,
    nl, diff, cut, column, tr, paste, join, tac, fold, rev, mkdir, touch, cp, ln, docker ps, docker images, docker logs,
    go version`,
 );
@@ -133,6 +133,8 @@ export const commandRows = new Map<string, Check>(
     lsof: row("abhlnNoOPRtUVxXi?p:u:c:g?d:s?S?T?r?F?f?w", neither(/@[^\d:[]/)),
     hostname: shown("aAdfiIsvyV", none),
     arch: row("", none),
+    // By others, GNU's prints lines of what it is fed.
+    which: row("as --all"),
     date: shown("uRnjI?d:r:v:", each(/^(?:\+|\/t$)/i)),
     // Windows has an "/o" that writes.
     sort: shown("bcCdfghiMmnRrsuVzk:t:S:", each(/^(?!\/o[a-z]*$)/i)),
