@@ -11,12 +11,18 @@ const linux = { platform: "linux" as const, home: "/home/u", exists: () => false
 test("children find the user's programs, and their own settings win", () => {
   const env = childProcessEnv({
     ...linux,
-    baseEnv: { PATH: "./node_modules/.bin:.:/usr/bin", GOROOT: "/base", CDPATH: "/elsewhere" },
+    baseEnv: {
+      PATH: "./node_modules/.bin:.:/usr/bin",
+      LD_LIBRARY_PATH: ":/cuda/lib;lib;/x:",
+      GOROOT: "/base",
+      CDPATH: "/elsewhere",
+    },
     overrides: { java_home: "/mine" },
     loginEnv: { PATH: "/home/u/.cargo/bin:/usr/bin", JAVA_HOME: "/theirs", PYENV_ROOT: "/p" },
   });
   expect(env).toEqual({
     PATH: "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/home/u/.cargo/bin:/home/u/.local/bin:/home/u/bin:/home/u/.dotnet/tools",
+    LD_LIBRARY_PATH: "/cuda/lib:/x",
     GOROOT: "/base",
     java_home: "/mine",
     PYENV_ROOT: "/p",

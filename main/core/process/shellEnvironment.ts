@@ -58,6 +58,11 @@ export function childProcessEnv({
 }: ChildEnvOptions = {}): Environment {
   const inherited = Object.entries(baseEnv).filter(([name]) => !ownKeys.test(name));
   const env: Environment = { ...Object.fromEntries(inherited), ...overrides };
+  const libraries = env.LD_LIBRARY_PATH;
+  // An empty part, as many have it in ":/usr/local/cuda/lib64", is the folder that a command runs in.
+  if (platform === "linux" && libraries && !overrides.LD_LIBRARY_PATH) {
+    env.LD_LIBRARY_PATH = joinPaths(platform, libraries.split(/[:;]/));
+  }
   const isPath = (name: string) => name.toUpperCase() === "PATH";
   const pathKeys = Object.keys(env).filter(isPath);
   const key = Object.keys(overrides).find(isPath) ?? pathKeys[0] ?? "PATH";
@@ -77,8 +82,8 @@ export function childProcessEnv({
 }
 
 /**
- * Without what people have there for their own projects, such as `./node_modules/.bin`: any folder could bring an `ls` of
- * its own that way.
+ * Only folders that are the same wherever a command runs. By `./node_modules/.bin`, which people have there for their own
+ * projects, any folder could bring an `ls` of its own.
  */
 function joinPaths(platform: NodeJS.Platform, folders: readonly string[]): string {
   const fold = (folder: string) => (platform === "win32" ? folder.toLowerCase() : folder);
