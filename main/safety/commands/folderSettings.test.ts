@@ -461,13 +461,19 @@ test.each([
   },
 );
 
-test("a program isn't asked for its number where it would tell what stands in another file", async () => {
+test("a program isn't asked where it would tell what stands in another file", async () => {
   put(".env", "hunter2");
   put("versions/rust-toolchain", "stable");
   symlinkSync("versions/rust-toolchain", join(folder, "rust-toolchain"));
-  expect(await decision("python --version")).toBe("auto");
-  symlinkSync(".env", join(folder, ".python-version"));
-  expect(await decision("python --version")).toBe("ask");
+  for (const [line, name] of [
+    ["python --version", ".python-version"],
+    ["npm ls", ".npmrc"],
+  ] as const) {
+    expect([line, await decision(line)]).toEqual([line, "auto"]);
+    symlinkSync(".env", join(folder, name));
+    expect([line, await decision(line)]).toEqual([line, "ask"]);
+    rmSync(join(folder, name));
+  }
 });
 
 test.runIf(process.platform === "linux")(

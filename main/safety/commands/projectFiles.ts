@@ -24,7 +24,8 @@ export function filesDecide(program: string, folder: string): boolean {
       versionFiles.some(([names, place]) =>
         filesIn(levels, names).some((file) => bringsTools(file, place)),
       ) ||
-      (program === "npm" && filesIn(levels, [".npmrc"]).some((file) => sendsSecrets(textOfFile(file)))) ||
+      (program === "npm" &&
+        filesIn(levels, [".npmrc"]).some((file) => isOther(file) || sendsSecrets(textOfFile(file)))) ||
       (program === "pnpm" && bringsHooks(levels))
     );
   } catch {
@@ -79,9 +80,15 @@ const versionFiles: readonly (readonly [names: readonly string[], place: RegExp]
 const comments = /^((?:[^"'#\n]|"[^"\n]*"|'[^'\n]*')*)#.*/gm;
 
 function bringsTools(file: string, place: RegExp): boolean {
-  // Version managers complain of what they can't read, and so would tell what stands in a file that this one leads to.
-  const isOther = path.basename(realPathOfNearest(file) ?? "") !== path.basename(file);
-  return isOther || place.test(textOfFile(file).replace(comments, "$1"));
+  return isOther(file) || place.test(textOfFile(file).replace(comments, "$1"));
+}
+
+/**
+ * Whether it leads to a file that is meant for something else. Version managers and npm complain of what they don't know,
+ * and so would tell what stands there.
+ */
+function isOther(file: string): boolean {
+  return path.basename(realPathOfNearest(file) ?? "") !== path.basename(file);
 }
 
 const npmSetting = /^[ \t]*([\w@:.~/-]+)(?:\[\])?[ \t]*(?:=|$)/;
