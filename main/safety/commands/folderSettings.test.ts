@@ -356,15 +356,18 @@ test("git isn't asked where it would tell what stands in files elsewhere", async
   git(folder, "init", "-q", repository);
   git(repository, "-c", "user.name=a", "-c", "user.email=a", "commit", "-q", "--allow-empty", "-m", "x");
   expect(await decision("git -C repository status")).toBe("auto");
-  for (const name of ["info/grafts", "shallow", "objects/info/alternates", "worktrees/x/gitdir"]) {
+  for (const [name, line] of [
+    ["info/grafts", "log --all"],
+    ["shallow", "log --all"],
+    ["objects/info/alternates", "log --all"],
+    ["worktrees/x/gitdir", "worktree list"],
+    ["branches/origin", "remote show origin"],
+  ] as const) {
     const link = join(repository, ".git", name);
     mkdirSync(dirname(link), { recursive: true });
     symlinkSync(join(folder, "elsewhere/notes"), link);
     expect([name, await decision("git -C repository status")]).toEqual([name, "ask"]);
-    const { output } = git(
-      repository,
-      ...(name.startsWith("worktrees") ? ["worktree", "list"] : ["log", "--all"]),
-    );
+    const { output } = git(repository, ...line.split(" "));
     expect(String(output)).toContain("secret+word");
     rmSync(link);
   }

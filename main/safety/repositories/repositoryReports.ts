@@ -145,7 +145,7 @@ async function manualOf(ask: Ask): ReturnType<Ask> {
 /** What git reads line by line, and tells of when it can't. */
 const textFolders = [
   ...["", "info", "objects/info", "objects/info/commit-graphs", "objects/pack/multi-pack-index.d"],
-  ...["rebase-merge", "rebase-apply", "sequencer", "worktrees"],
+  ...["rebase-merge", "rebase-apply", "sequencer", "worktrees", "branches", "remotes"],
 ];
 
 /** A repository that came as files may hold links to the user's own. Tools that share repositories link them together. */
