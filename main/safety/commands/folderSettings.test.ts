@@ -443,8 +443,8 @@ test.each([
   ["package.json", '{ "pnpm": { "overrides": { "a": "1.0.0" } } }', "pnpm list", "auto"],
   [".npmrc", `\${NONE-pnpm}\${NONE-file}=tools.cjs`, "pnpm list", "ask"],
   [".npmrc", "node-mirror:release=https://example.com", "pnpm list", "ask"],
-  [".npmrc", "filter=[main]", "pnpm list -r", "ask"],
-  ["pnpm-workspace.yaml", "packages: [a]\ncatalog: { js-filter: 1.0.0 }", "pnpm list -r", "auto"],
+  [".npmrc", "filter=[main]", "pnpm list", "ask"],
+  ["pnpm-workspace.yaml", "packages: [a]\ncatalog: { js-filter: 1.0.0 }", "pnpm list", "auto"],
   ["package.json", String.raw`{ "\u0070ackageManager": "pnpm@https:example.com/a.js" }`, "pnpm list", "ask"],
 ])("what %s brings isn't run to ask for its number: %s", async (name, text, line, verdict) => {
   put(name, text);
@@ -468,9 +468,13 @@ test("a program isn't asked where it would tell what stands in another file", as
   put(".env", "hunter2");
   put("versions/rust-toolchain", "stable");
   symlinkSync("versions/rust-toolchain", join(folder, "rust-toolchain"));
+  put("package.json", '{ "workspaces": ["packages/*"] }');
+  put("packages/a/index.js", "");
   for (const [line, name] of [
     ["python --version", ".python-version"],
     ["npm ls", ".npmrc"],
+    ["npm ls", "packages/a/package.json"],
+    ["pnpm list", "pnpm-lock.yaml"],
   ] as const) {
     expect([line, await decision(line)]).toEqual([line, "auto"]);
     symlinkSync(".env", join(folder, name));

@@ -94,9 +94,6 @@ const changes = `pusbwRWczaM?C?B?U:S:G: --patch --unified: --word-diff --color-w
    --ignore-space-change --ignore-blank-lines`;
 const history = `${changes} n:L:giEFP --author: --walk-reflogs`;
 
-/** By `--filter '[main]'`, pnpm has git tell what changed, and nobody looked at the repository for that. */
-const asksNoGit = neither(/\[/);
-
 /** Whatever stands among their arguments, these write, run, send and open nothing that they aren't meant for. */
 const anything = keys(
   `echo, true, false, ls, pwd, stat, df, realpath, dirname, basename, readlink, whoami, id, uname, sw_vers, uptime, nproc,
@@ -204,10 +201,8 @@ export const commandRows = new Map<string, Check>(
       (operands) => operands.length > 0 && each(/^(?:@[^/:@]+\/)?[^/:.][^/:]*$/)(operands),
     ),
     "npm ls": row(packages),
-    "pnpm list": row(
-      "gPDrF:C: --json --long --parseable --global --depth: --prod --dev --recursive --filter:",
-      asksNoGit,
-    ),
+    // Not of all packages inside: it prints what it can't read, and any of them may be a link.
+    "pnpm list": row("gPDC: --json --long --parseable --global --depth: --prod --dev"),
     "kubectl get": shown("n:Al:RwL:o: --output: --context: --ignore-not-found", tellsNoSecret),
     "kubectl describe": shown("n:Al:R --context:", tellsNoSecret),
     "kubectl logs": shown("n:fpc:l: --context:"),
@@ -229,7 +224,7 @@ export const globalOptionRows = new Map<string, Check>(
     docker: row("Dl: --debug --log-level:"),
     kubectl: row("n: --namespace: --context: --cluster: --request-timeout:"),
     npm: row(packages),
-    pnpm: row("rwC:F: --recursive --workspace-root --dir: --filter: --silent --reporter:", asksNoGit),
+    pnpm: row("wC: --workspace-root --dir: --silent --reporter:"),
     yarn: row("--cwd: --silent --verbose"),
     cargo: row("qZ: --quiet --offline --frozen --locked --color: --manifest-path:"),
     go: row("C:"),

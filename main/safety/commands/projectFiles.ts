@@ -11,6 +11,7 @@ import { credentialEnvAllowed } from "../../core/process/contractEnv.ts";
 import { isFile } from "../../core/process/searchPath.ts";
 import { readProbeFile } from "../paths/secretProbes.ts";
 import { harmlessVariables, words } from "./commandVocabulary.ts";
+import { filesLike } from "./shownFiles.ts";
 
 /** What people install with version managers, and some of them bring. */
 const managedPrograms = words("cargo fd gh go jq kubectl node npm pnpm python python3 rg");
@@ -25,7 +26,8 @@ export function filesDecide(program: string, folder: string): boolean {
         filesIn(levels, names).some((file) => bringsTools(file, place)),
       ) ||
       (program === "npm" &&
-        filesIn(levels, [".npmrc"]).some((file) => isOther(file) || sendsSecrets(textOfFile(file)))) ||
+        (filesIn(levels, [".npmrc"]).some((file) => isOther(file) || sendsSecrets(textOfFile(file))) ||
+          levels.flatMap(workspacesOf).some(isOther))) ||
       (program === "pnpm" && bringsHooks(levels))
     );
   } catch {
@@ -84,11 +86,28 @@ function bringsTools(file: string, place: RegExp): boolean {
 }
 
 /**
- * Whether it leads to a file that is meant for something else. Version managers and npm complain of what they don't know,
- * and so would tell what stands there.
+ * Whether it leads to a file that is meant for something else. Version and package managers complain of what they can't
+ * read, and so would tell what stands there.
  */
 function isOther(file: string): boolean {
   return path.basename(realPathOfNearest(file) ?? "") !== path.basename(file);
+}
+
+/** What describes the packages inside a project, all of which npm reads. */
+function workspacesOf(level: string): string[] {
+  const project = parseJson(textOfFile(path.join(level, "package.json")) || "{}");
+  // Npm may still read it, as with a mark at its start.
+  if (!isRecord(project)) throw new Error(`the project in ${level} can't be read`);
+  const { workspaces } = project;
+  const named = isRecord(workspaces) ? workspaces.packages : workspaces;
+  return (Array.isArray(named) ? named : []).flatMap((name) => {
+    const pattern = textOf(name).replace(/^!+/, "");
+    const found = /\*\*|[\\(){}?[\]]/.test(pattern)
+      ? null
+      : filesLike(path.join(level, pattern, "package.json"));
+    if (!found) throw new Error(`it can't be told what ${pattern} stands for`);
+    return found;
+  });
 }
 
 const npmSetting = /^[ \t]*([\w@:.~/-]+)(?:\[\])?[ \t]*(?:=|$)/;
@@ -124,6 +143,11 @@ function sendsSecrets(settings: string): boolean {
 const hookWords =
   /pnpmfile|configDependencies|(?<![\w-])filter(?:-?prod)?(?![\w-])|node-?(?:download)?mirror|\\|^(?![ \t]*[;#])[^=\r\n]*\$\{/im;
 
+/** What pnpm reads besides, and prints lines of when it can't. */
+const pnpmFiles = words(
+  ".npmrc pnpm-workspace.yaml pnpm-lock.yaml package.yaml package.json5 node_modules/.modules.yaml node_modules/.pnpm/lock.yaml",
+);
+
 /** Whether pnpm would run code of the project, or another version of itself that is fetched from where the project says. */
 function bringsHooks(levels: readonly string[]): boolean {
   const textsOf = (...names: string[]) => filesIn(levels, names).map(textOfFile);
@@ -137,6 +161,7 @@ function bringsHooks(levels: readonly string[]): boolean {
   const settings = [...textsOf(".npmrc", "pnpm-workspace.yaml"), ...others, ...own].join("\n");
   return (
     filesIn(levels, [".pnpmfile.cjs", ".pnpmfile.mjs"]).length > 0 ||
+    filesIn(levels, [...pnpmFiles]).some(isOther) ||
     hookWords.test(settings) ||
     managers.some((manager) => manager.includes(":")) ||
     (managers.length + others.length > 0 && /registry/i.test(settings))
