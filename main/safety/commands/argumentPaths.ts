@@ -11,8 +11,9 @@ import {
   strongerVerdict,
 } from "../paths/sensitivePaths.ts";
 import type { Command } from "./commandKeys.ts";
-import { placedSubcommands, unknownPlace } from "./commandPlaces.ts";
+import { placedSubcommands, startFolder, unknownPlace } from "./commandPlaces.ts";
 import { commandText } from "./commandText.ts";
+import { isGit } from "./folderSettings.ts";
 import { plainWords } from "./plainWords.ts";
 import { shownFiles, tooManyPaths } from "./shownFiles.ts";
 
@@ -114,9 +115,13 @@ export function shellPathCandidates(command: unknown): string[] {
 export function commandPathVerdict(command: unknown, options: PathCheckOptions): PathSensitivity | null {
   const named = placedSubcommands(commandText(command), options.cwd ?? "").flatMap((command) => {
     const words = fileWords(command);
-    return command.folders.map((folder) => {
+    // Git goes into the folder that its options name, and the shell puts in files from here.
+    const folders = isGit(command)
+      ? command.folders.flatMap((folder) => [folder, startFolder(command, folder)])
+      : command.folders;
+    return [...new Set(folders)].map((folder) => {
       const cwd = folder === unknownPlace ? "" : folder;
-      const { files, untold } = shownFiles(command, cwd);
+      const { files, untold } = shownFiles(command, cwd, options.root || cwd);
       return { cwd, words: [...words, ...files], untold };
     });
   });

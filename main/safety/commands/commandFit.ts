@@ -45,7 +45,7 @@ function mayHideOption(
 }
 
 /** Whether a file is named like an option. */
-function holdsOption(folder: string): boolean {
+export function holdsOption(folder: string): boolean {
   if (folder === unknownPlace) return true;
   try {
     return readdirSync(folder || "/").some((name) => name.startsWith("-"));
@@ -81,7 +81,7 @@ export function expandedWords(words: readonly ShellWord[]): ShellWord[] {
 /** Whether braces are left that can't be taken out: among quotes and variables, as ranges, or too many. */
 export function hasOddBraces(word: ShellWord): boolean {
   // A range behind other letters makes neither an option nor another folder.
-  return expandedWords([word]).some(
-    ({ bare }) => /\{[^{}]*(?:,|\.\.)[^{}]*\}/.test(bare) && !/^[^{]+\{[^{},]*\.\.[^{},]*\}/.test(bare),
+  return expandedWords([word]).some(({ bare }) =>
+    /\{[^{}]*(?:,|\.\.)[^{}]*\}/.test(bare.replace(/(?<=^[^{]+)\{[^{},]*\.\.[^{},]*\}/g, "_")),
   );
 }

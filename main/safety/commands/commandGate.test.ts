@@ -233,6 +233,7 @@ test.each([
   "awk 1 /inet/tcp/0/example.com/80",
   "cat $KUBECONFIG",
   "cat ~root/.ss*/x",
+  "cat s{r..s}c/../{../.netr{c..d},x}",
   "git --work-tree=.. diff",
   "kubectl get pods -shttps://example.com",
   "npm ls --cache=/etc",

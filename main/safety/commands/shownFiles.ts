@@ -1,12 +1,12 @@
 /** Files whose contents a command shows or copies though it doesn't name them: by a pattern, below a folder, or through /proc. */
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { isNetworkPath, leadsThroughProc, pathInsideRoot, realPathOf } from "../../core/files/paths.ts";
 import type { PathSensitivity } from "../paths/pathSensitivity.ts";
-import { dangerFolders, dangerNames, dangerParts } from "../paths/sensitivePathTables.ts";
+import { credentialPlaces } from "../paths/sensitivePathTables.ts";
 import { harmlessEffect } from "./commandClassification.ts";
-import { expandedWords } from "./commandFit.ts";
+import { expandedWords, holdsOption } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
 import { placeFrom, unknownPlace } from "./commandPlaces.ts";
 import { plainWords } from "./plainWords.ts";
@@ -19,6 +19,8 @@ const asks = (reason: string): PathSensitivity => ({ tier: "prompt", reason });
 export const tooManyPaths = asks("This call names more file paths than can be checked before it runs.");
 const unseenPath = asks("This path leads through /proc, where each program finds something else.");
 
+const oddName = asks("A name in this folder would reach the command as an option, or as several names.");
+
 const linkedPath = asks(
   "This goes on behind the links in a folder, which may lead to any file. `grep -r` and `diff --no-dereference` don't.",
 );
@@ -30,7 +32,12 @@ export function followsLinks([program = "", ...args]: readonly string[]): boolea
 }
 
 /** The files, with those that it names as the shell reads them, and why not all of them can be told. */
-export function shownFiles(command: Command, cwd: string): { files: string[]; untold?: PathSensitivity } {
+export function shownFiles(
+  command: Command,
+  cwd: string,
+  /** The folder of the project, whose own files a search may show. */
+  root = cwd,
+): { files: string[]; untold?: PathSensitivity } {
   const { key } = command;
   const isShown = harmlessEffect(command).discloses.includes("contents");
   if (!isShown && key !== "cp" && key !== "ln") return { files: [] };
@@ -40,38 +47,76 @@ export function shownFiles(command: Command, cwd: string): { files: string[]; un
   // Also behind an option or a redirection.
   const named = values.map((word) => word.replace(/^(?:-\w*?f|-[^=]*=|\d*[<>]+)/, ""));
   const patterns = named.filter((_, at) => /[*?[{]/.test(words[at]?.bare ?? ""));
-  // Of two folders, it compares what is in them.
-  if (key === "diff" && !values.includes("--no-dereference")) {
-    patterns.push(...named.slice(1).map((folder) => `${folder}/{*}`));
-  }
   const found = patterns.slice(0, maxPatterns).map((pattern) => filesLike(shellPlace(pattern, cwd)));
-  const isSearch =
-    /grep$|^(?:rg|ag|(?:git )?diff)$/.test(key) && values.some((word) => searchesAll.test(word));
   const files = [...named.map((word) => shellPlace(word, cwd)), ...found.flatMap((some) => some ?? [])];
-  if (isSearch) files.push(...credentialsBelow(values, cwd));
+  const below = filesBelow(key, { words: named, options: values, cwd, root });
+  files.push(...(below ?? []));
   const run = command.words.slice(command.program).map(({ value }) => value);
   if (followsLinks(run)) return { files, untold: linkedPath };
-  if (patterns.length > maxPatterns || found.includes(null)) return { files, untold: tooManyPaths };
+  const mayBeOption = patterns.some((pattern) => /^[-*?[]/.test(pattern)) && holdsOption(cwd);
+  const isSplit = /[\s*?[]/.test(cwd) && words.some(({ bare }) => /\$\{?PWD/.test(bare));
+  if (mayBeOption || isSplit) return { files, untold: oddName };
+  if (patterns.length > maxPatterns || found.includes(null) || !below) return { files, untold: tooManyPaths };
   return files.some(leadsThroughProc) ? { files, untold: unseenPath } : { files };
 }
 
-/** Words by which a command goes through all below a folder, hidden files too. */
-const searchesAll = /^-\w*[drRuNg.]|^--(?:d[ei]|rec|hid|unr|new|uni|no-i|unt|i?gl)|^[~/$]/;
+/** Options by which a command goes through all below a folder, hidden files too. */
+const searchOption = /^-\w*[drRuNg.]|^--(?:d[ei]|rec|hid|unr|new|uni|no-i|unt|i?gl)/;
 
-/** The user's own, in the folders that the words name, or else in the one where the command runs. */
-function credentialsBelow(words: readonly string[], cwd: string): string[] {
-  const isThere = (place: string) => !isNetworkPath(place) && existsSync(place);
-  // Numbers and patterns stand among the words too.
-  const named = words
+interface Search {
+  words: readonly string[];
+  options: readonly string[];
+  cwd: string;
+  root: string;
+}
+
+/** What a search or a comparison may show of the folders that it goes through; null when there is too much in them. */
+function filesBelow(key: string, { words, options, cwd, root }: Search): string[] | null {
+  const compares = /^(?:git )?diff$/.test(key);
+  const hiddenToo = compares || options.some((word) => searchOption.test(word));
+  if (!compares && !/^(?:rg|ag)$/.test(key) && !(/grep$/.test(key) && hiddenToo)) return [];
+  const named = placesNamed(words, cwd);
+  // Of a single place, git shows what it keeps itself.
+  if (compares && named.length < 2) return [];
+  const folders = named.length > 0 ? named : [cwd];
+  const isOwn = (folder: string) => key !== "diff" && pathInsideRoot(real(root), real(folder));
+  const inLinks = key === "diff" && !options.includes("--no-dereference");
+  const found = folders
+    .filter((folder) => !isOwn(folder))
+    .map((folder) => filesLike(`${folder}/${hiddenToo ? "{*}" : "*"}`));
+  if (found.includes(null)) return null;
+  return [
+    ...found.flatMap((files) => files ?? []).filter((file) => inLinks || !isLink(file)),
+    ...credentialsBelow(folders, hiddenToo),
+  ];
+}
+
+const isLink = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true;
+
+/** What is there of all that the words of a command name. Numbers and patterns stand among them too. */
+function placesNamed(words: readonly string[], cwd: string): string[] {
+  const places = words
     .slice(1)
     .map((word) => shellPlace(word, cwd))
     .flatMap((place) => [place, ...(filesLike(place) ?? [])]);
-  const folders = (named.some(isThere) ? named.filter(isThere) : [cwd]).map(real);
+  return [...new Set(places)].filter((place) => !isNetworkPath(place) && existsSync(place));
+}
+
+/** The user's own credentials in some folders. */
+function credentialsBelow(folders: readonly string[], hiddenToo: boolean): string[] {
   const home = real(homedir());
-  const files = Object.keys(dangerNames).map((name) => `.${name}`);
-  return [...Object.keys(dangerFolders), ...dangerParts.map(([part]) => part), ...files]
-    .map((part) => path.join(home, part))
-    .filter((file) => folders.some((folder) => pathInsideRoot(folder, file)) && existsSync(file));
+  const roots = folders.map(real);
+  return ["/proc/self/environ", ...credentialPlaces.map((place) => path.join(home, place))].filter((file) => {
+    // Also as the disk writes it, which may not tell capitals apart.
+    const found = realPathOf(file);
+    return (
+      found !== null &&
+      roots.some(
+        (root) =>
+          pathInsideRoot(root, found) && (hiddenToo || !/(?:^|[\\/])\./.test(path.relative(root, found))),
+      )
+    );
+  });
 }
 
 const real = (folder: string) => realPathOf(folder) ?? folder;

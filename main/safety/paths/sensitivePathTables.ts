@@ -109,3 +109,15 @@ export const listedParts: [part: string, what: string][] = [
     "a browser profile, where the names reveal profiles and extensions",
   ]),
 ];
+
+/** Where they lie in the home folder, for those who look through all of it. */
+export const credentialPlaces: readonly string[] = [
+  ...[...Object.keys(dangerFolders), ...Object.keys(promptFolders)],
+  ...dangerParts.map(([part]) => part),
+  ...[...Object.keys(dangerNames), ...Object.keys(promptNames), "env", "config/gh/hosts.yml"].map(
+    (name) => `.${name}`,
+  ),
+  ...[".config", "Library/Application Support", "AppData/Roaming"].map(
+    (folder) => `${folder}/morvane-mivo/settings.json`,
+  ),
+];

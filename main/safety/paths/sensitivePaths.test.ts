@@ -112,6 +112,12 @@ test.skipIf(process.platform === "win32")(
     for (const name of [".env", "notes", "../.ssh/x"]) fs.writeFileSync(at(`home/web/${name}`), "");
     fs.symlinkSync(at("home/.ssh/x"), at("home/web/src/link"));
     fs.symlinkSync(at("home"), at("home/web/src/up"));
+    for (const place of [".config/gcloud", ".config/morvane-mivo", "web/odd", "web/a src z", "old"]) {
+      fs.mkdirSync(at(`home/${place}`), { recursive: true });
+    }
+    for (const name of [".config/morvane-mivo/settings.json", "web/odd/-r", "old/.env"]) {
+      fs.writeFileSync(at(`home/${name}`), "");
+    }
     const tier = (command: string, cwd = at("home/web")) =>
       commandPathVerdict(command, { cwd })?.tier ?? null;
     for (const command of [
@@ -123,6 +129,8 @@ test.skipIf(process.platform === "win32")(
       "cat {.env,notes}",
       "grep -R x .",
       "LC_ALL=C nice grep -R x .",
+      "diff --no-dereference . ../old",
+      "grep -r x ../old",
     ]) {
       expect([command, tier(command)]).toEqual([command, "prompt"]);
     }
@@ -141,10 +149,18 @@ test.skipIf(process.platform === "win32")(
       "grep -r x src/up",
       "grep -r x src/u*",
       "rg -g '.*' x ..",
+      "rg x ../.config",
+      "rg x ../.c*",
+      "grep -r x ~/.config/morvane-mivo",
+      "git diff src ..",
+      "git -C src diff /dev/null link",
+      "diff --no-dereference .. ../old",
     ]) {
       expect([command, tier(command)]).toEqual([command, "danger"]);
     }
     expect(tier("grep -r x", at("home"))).toBe("danger");
+    expect(tier("grep x *", at("home/web/odd"))).toBe("prompt");
+    expect(tier("cat $PWD/x", at("home/web/a src z"))).toBe("prompt");
     fs.mkdirSync(at("home/other"));
     vi.stubEnv("HOME", at("home/other"));
     fs.writeFileSync(at("home/other/.netrc"), "");
@@ -156,6 +172,9 @@ test.skipIf(process.platform === "win32")(
       "grep -rn x .",
       "diff -r --no-dereference src x",
       "grep x ~/*/notes",
+      "rg x ~",
+      "git diff .",
+      "git diff src notes",
     ]) {
       expect([command, tier(command)]).toEqual([command, null]);
     }
