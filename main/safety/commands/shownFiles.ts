@@ -9,6 +9,7 @@ import { harmlessEffect } from "./commandClassification.ts";
 import { expandedWords, holdsOption } from "./commandFit.ts";
 import type { Command } from "./commandKeys.ts";
 import { placeFrom, unknownPlace } from "./commandPlaces.ts";
+import type { ShellWord } from "./commandText.ts";
 import { plainWords } from "./plainWords.ts";
 
 /** More aren't looked through. */
@@ -49,7 +50,19 @@ export function shownFiles(
   const patterns = named.filter((_, at) => /[*?[{]/.test(words[at]?.bare ?? ""));
   const found = patterns.slice(0, maxPatterns).map((pattern) => filesLike(shellPlace(pattern, cwd)));
   const files = [...named.map((word) => shellPlace(word, cwd)), ...found.flatMap((some) => some ?? [])];
-  const below = filesBelow(key, { words: named, options: values, cwd, root });
+  /** Behind an option may stand its value, which is no place to search. */
+  const isOperand = ({ value }: ShellWord, at: number) =>
+    at > command.program &&
+    !plain.has(at) &&
+    !/^-./.test(value) &&
+    !/^-(?!-?$)/.test(command.words[at - 1]?.value ?? "");
+  const below = filesBelow(key, {
+    words: named.slice(1),
+    options: values,
+    operands: command.words.filter(isOperand).map(({ value }) => value),
+    cwd,
+    root,
+  });
   files.push(...(below ?? []));
   const run = command.words.slice(command.program).map(({ value }) => value);
   if (followsLinks(run)) return { files, untold: linkedPath };
@@ -66,19 +79,20 @@ const searchOption = /^-\w*[drRuNg.]|^--(?:d[ei]|rec|hid|unr|new|uni|no-i|unt|i?
 interface Search {
   words: readonly string[];
   options: readonly string[];
+  operands: readonly string[];
   cwd: string;
   root: string;
 }
 
 /** What a search or a comparison may show of the folders that it goes through; null when there is too much in them. */
-function filesBelow(key: string, { words, options, cwd, root }: Search): string[] | null {
+function filesBelow(key: string, { words, options, operands, cwd, root }: Search): string[] | null {
   const compares = /^(?:git )?diff$/.test(key);
   const hiddenToo = compares || options.some((word) => searchOption.test(word));
   if (!compares && !/^(?:rg|ag)$/.test(key) && !(/grep$/.test(key) && hiddenToo)) return [];
   const named = placesNamed(words, cwd);
   // Of a single place, git shows what it keeps itself.
   if (compares && named.length < 2) return [];
-  const folders = named.length > 0 ? named : [cwd];
+  const folders = compares || placesNamed(operands, cwd).length > 0 ? named : [...named, cwd];
   const isOwn = (folder: string) => key !== "diff" && pathInsideRoot(real(root), real(folder));
   const inLinks = key === "diff" && !options.includes("--no-dereference");
   const found = folders
@@ -96,7 +110,6 @@ const isLink = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.isS
 /** What is there of all that the words of a command name. Numbers and patterns stand among them too. */
 function placesNamed(words: readonly string[], cwd: string): string[] {
   const places = words
-    .slice(1)
     .map((word) => shellPlace(word, cwd))
     .flatMap((place) => [place, ...(filesLike(place) ?? [])]);
   return [...new Set(places)].filter((place) => !isNetworkPath(place) && existsSync(place));

@@ -159,6 +159,8 @@ test.skipIf(process.platform === "win32")(
       expect([command, tier(command)]).toEqual([command, "danger"]);
     }
     expect(tier("grep -r x", at("home"))).toBe("danger");
+    expect(tier("grep -r x --exclude-dir web", at("home"))).toBe("danger");
+    expect(tier("grep -rn x web", at("home"))).toBeNull();
     expect(tier("grep x *", at("home/web/odd"))).toBe("prompt");
     expect(tier("cat $PWD/x", at("home/web/a src z"))).toBe("prompt");
     fs.mkdirSync(at("home/other"));
