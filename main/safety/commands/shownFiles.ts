@@ -100,12 +100,17 @@ function filesBelow(key: string, { words, options, operands, cwd, root }: Search
     .map((folder) => filesLike(`${folder}/${hiddenToo ? "{*}" : "*"}`));
   if (found.includes(null)) return null;
   return [
-    ...found.flatMap((files) => files ?? []).filter((file) => inLinks || !isLink(file)),
+    ...found
+      .flatMap((files) => files ?? [])
+      .flatMap((file) => {
+        const entry = lstatSync(file, { throwIfNoEntry: false });
+        if (entry?.isSymbolicLink()) return inLinks ? [file] : [];
+        // A folder of code may have the name that a file of secrets has.
+        return entry?.isDirectory() ? [`${file}/_`] : [file];
+      }),
     ...credentialsBelow(folders, hiddenToo),
   ];
 }
-
-const isLink = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true;
 
 /** What is there of all that the words of a command name. Numbers and patterns stand among them too. */
 function placesNamed(words: readonly string[], cwd: string): string[] {

@@ -112,7 +112,14 @@ test.skipIf(process.platform === "win32")(
     for (const name of [".env", "notes", "../.ssh/x"]) fs.writeFileSync(at(`home/web/${name}`), "");
     fs.symlinkSync(at("home/.ssh/x"), at("home/web/src/link"));
     fs.symlinkSync(at("home"), at("home/web/src/up"));
-    for (const place of [".config/gcloud", ".config/morvane-mivo", "web/odd", "web/a src z", "old"]) {
+    for (const place of [
+      ".config/gcloud",
+      ".config/morvane-mivo",
+      "web/odd",
+      "web/a src z",
+      "old",
+      "lib/cookies",
+    ]) {
       fs.mkdirSync(at(`home/${place}`), { recursive: true });
     }
     for (const name of [".config/morvane-mivo/settings.json", "web/odd/-r", "old/.env"]) {
@@ -175,6 +182,7 @@ test.skipIf(process.platform === "win32")(
       "diff -r --no-dereference src x",
       "grep x ~/*/notes",
       "rg x ~",
+      "rg x ../lib",
       "git diff .",
       "git diff src notes",
     ]) {
