@@ -20,6 +20,7 @@ const asks = (reason: string): PathSensitivity => ({ tier: "prompt", reason });
 export const tooManyPaths = asks("This call names more file paths than can be checked before it runs.");
 const unseenPath = asks("This path leads through /proc, where each program finds something else.");
 
+/** Patterns and an unquoted `$PWD` reach a command as whatever the names there are. */
 const oddName = asks("A name in this folder would reach the command as an option, or as several names.");
 
 const linkedPath = asks(
@@ -93,20 +94,24 @@ function filesBelow(key: string, { words, options, operands, cwd, root }: Search
   // Of a single place, git shows what it keeps itself.
   if (compares && named.length < 2) return [];
   const folders = compares || placesNamed(operands, cwd).length > 0 ? named : [...named, cwd];
-  const isOwn = (folder: string) => key !== "diff" && pathInsideRoot(real(root), real(folder));
+  const project = real(root);
+  const isOwn = (place: string) => key !== "diff" && pathInsideRoot(project, real(place));
   const inLinks = key === "diff" && !options.includes("--no-dereference");
+  // Below a folder of projects, those of the others are near. All of a tree would take too long to look through.
+  const patterns = hiddenToo ? ["{*}", "*/.env{*}"] : ["*"];
   const found = folders
     .filter((folder) => !isOwn(folder))
-    .map((folder) => filesLike(`${folder}/${hiddenToo ? "{*}" : "*"}`));
+    .flatMap((folder) => patterns.map((pattern) => filesLike(`${folder}/${pattern}`)));
   if (found.includes(null)) return null;
   return [
     ...found
       .flatMap((files) => files ?? [])
+      .filter((file) => existsSync(file) && !isOwn(file))
       .flatMap((file) => {
-        const entry = lstatSync(file, { throwIfNoEntry: false });
-        if (entry?.isSymbolicLink()) return inLinks ? [file] : [];
+        const entry = lstatSync(file);
+        if (entry.isSymbolicLink()) return inLinks ? [file] : [];
         // A folder of code may have the name that a file of secrets has.
-        return entry?.isDirectory() ? [`${file}/_`] : [file];
+        return entry.isDirectory() ? [`${file}/_`] : [file];
       }),
     ...credentialsBelow(folders, hiddenToo),
   ];

@@ -119,10 +119,12 @@ test.skipIf(process.platform === "win32")(
       "web/a src z",
       "old",
       "lib/cookies",
+      "work/a",
+      "work/b",
     ]) {
       fs.mkdirSync(at(`home/${place}`), { recursive: true });
     }
-    for (const name of [".config/morvane-mivo/settings.json", "web/odd/-r", "old/.env"]) {
+    for (const name of [".config/morvane-mivo/settings.json", "web/odd/-r", "old/.env", "work/a/.env"]) {
       fs.writeFileSync(at(`home/${name}`), "");
     }
     const tier = (command: string, cwd = at("home/web")) =>
@@ -169,6 +171,7 @@ test.skipIf(process.platform === "win32")(
     expect(tier("grep -r x --exclude-dir web", at("home"))).toBe("danger");
     expect(tier("grep -rn x web", at("home"))).toBeNull();
     expect(tier("grep x *", at("home/web/odd"))).toBe("prompt");
+    expect(["a", "b"].map((name) => tier("grep -r x ..", at(`home/work/${name}`)))).toEqual([null, "prompt"]);
     expect(tier("cat $PWD/x", at("home/web/a src z"))).toBe("prompt");
     fs.mkdirSync(at("home/other"));
     vi.stubEnv("HOME", at("home/other"));
