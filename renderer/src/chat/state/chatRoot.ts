@@ -117,7 +117,9 @@ export function createChatRoot({
   async function restorePending(): Promise<void> {
     const { busy, sessionId, approvals: waiting } = await api.pendingApprovals();
     // Messages that wait for a turn which has ended meanwhile would wait for ever.
-    for (const id of store.get().drafts.keys()) if (!busy || id !== sessionId) sends.takeBack(id);
+    for (const [id, { queue }] of store.get().drafts) {
+      if (queue.length > 0 && (!busy || id !== sessionId)) sends.takeBack(id);
+    }
     if (busy && sessionId) {
       store.set({ busy: true, foregroundSession: sessionId });
       await navigation.bringUp(sessionId);
