@@ -56,6 +56,8 @@ export interface SessionLoadView {
   /** Where the turns before these end in the log. */
   earlier?: number;
   hookProvenance: HookProvenance | null;
+  /** It was deleted. Another failure, which may pass, is only told in `events`. */
+  isGone?: true;
 }
 
 export interface SessionMatch {

@@ -273,6 +273,7 @@ test("only an archived session is deleted; its turn ends, and the next message b
   const stopped = next(page.onBusy, ({ busy }) => !busy);
   expect(await page.archiveSession(id)).toEqual([]);
   expect(await page.deleteSession(id)).toMatchObject({ ok: true, deletion: { id }, archived: [] });
+  expect(await page.loadSession(id)).toMatchObject({ isGone: true });
   await stopped;
   const answered = next(
     page.onEvent,

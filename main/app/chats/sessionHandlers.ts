@@ -118,7 +118,8 @@ export function registerSessionHandlers(
       return { id, live, events: shownRows(rows), ...earlier, hookProvenance };
     } catch (error) {
       const text = `This session could not be opened: ${describeTurnError(error)}`;
-      return { id, live: false, events: [{ type: "error", text }], hookProvenance: null };
+      const isGone = (error as NodeJS.ErrnoException).code === "ENOENT" && ({ isGone: true } as const);
+      return { id, live: false, events: [{ type: "error", text }], hookProvenance: null, ...isGone };
     }
   });
 

@@ -394,7 +394,7 @@ describe("texts", () => {
 
   it("aren't stored while chats aren't kept, and go with a chat that is deleted", async () => {
     answers.getSettings = () => settings(30);
-    answers.loadSession = (id: string) => ({ events: id === "deleted" ? [{ type: "error" }] : [] });
+    answers.loadSession = (id: string) => ({ events: [{ type: "error" }], isGone: id === "deleted" });
     await open();
     for (const id of ["archived", "deleted", "b"]) root.changeDraft({ text: id }, id);
     main.tell("onSessionsChanged", { sessions: [{ id: "b" }] });

@@ -83,8 +83,8 @@ export function createDrafts({ api, store, storage, schedule }: RootContext): Dr
     const known = new Set([newChat, activePrefillKey, ...sessions.map(({ id }) => id)]);
     for (const place of kept.keys()) {
       if (known.has(place)) continue;
-      const { events } = await api.loadSession(place, logStart);
-      if (events[0]?.type === "error") drafts.changeDraft(emptyDraft, place);
+      const { isGone } = await api.loadSession(place, logStart);
+      if (isGone) drafts.changeDraft(emptyDraft, place);
     }
   }
   return drafts;
