@@ -98,8 +98,8 @@ function launcherBinds(command: string): string[] {
   if (!path.isAbsolute(command) || command === "/tmp") return [];
   const root = launcherRoot(command);
   const launcher = root === "/tmp" ? command : root;
-  const isShown = systemRuntimeDirs.some((shown) => pathInsideRoot(shown, launcher));
-  return isShown ? [] : bind("--ro-bind-try", launcher);
+  const isSystem = systemRuntimeDirs.some((shown) => pathInsideRoot(shown, launcher));
+  return isSystem ? [] : bind("--ro-bind-try", launcher);
 }
 
 function startFolder({ launch, readAll, readOnlyRoots, writableRoots }: ConfinedLaunch): string {
@@ -111,15 +111,20 @@ function startFolder({ launch, readAll, readOnlyRoots, writableRoots }: Confined
 
 const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() === true;
 
+/** Whether the program would see a place that nothing hides. */
+function isShown({ readAll, readOnlyRoots, writableRoots }: ConfinedLaunch, place: string): boolean {
+  const shown = [...systemRuntimeDirs, ...readOnlyRoots, ...writableRoots];
+  return readAll || shown.some((root) => pathInsideRoot(root, place));
+}
+
 /** Hides services that would run a command outside the sandbox, but not the roots that lie among them. */
 function hiddenServices(
-  { services, readAll, readOnlyRoots, writableRoots, env, exists, realpath }: ConfinedLaunch,
+  confined: ConfinedLaunch,
   rootBinds: (isMeant: (root: string) => boolean) => string[],
 ): string[] {
-  const shown = [...systemRuntimeDirs, ...readOnlyRoots, ...writableRoots];
-  const isShown = (place: string) => readAll || shown.some((root) => pathInsideRoot(root, place));
+  const { services, readAll, env, exists, realpath } = confined;
   const real = (place: string) => realpath(place) ?? place;
-  const places = [...new Set(services.filter(exists).map(real))].filter(isShown);
+  const places = [...new Set(services.filter(exists).map(real))].filter((place) => isShown(confined, place));
   // Nothing can be mounted on a link, but one that is hidden itself has to be there again.
   const signing = signingPlaces(env).flatMap((place) => {
     const isHidden = places.some((hidden) => pathInsideRoot(hidden, real(path.dirname(place))));
@@ -139,16 +144,16 @@ function hiddenServices(
  * later, so that the command sees nothing there but what there is now.
  */
 function hiddenControlSocket(
-  { controlSocket, readAll, readOnlyRoots, writableRoots, exists, realpath }: ConfinedLaunch,
+  confined: ConfinedLaunch,
   rootBinds: (isMeant: (root: string) => boolean) => string[],
 ): string[] {
+  const { controlSocket, writableRoots, exists, realpath } = confined;
   const folder = path.dirname(controlSocket);
   const isOwnFolder = path.basename(folder) === controlFolderName;
   const hidden = isOwnFolder ? folder : controlSocket;
   if (!path.isAbsolute(controlSocket) || !exists(hidden)) return [];
   const real = realpath(hidden) ?? hidden;
-  const shown = [...systemRuntimeDirs, ...readOnlyRoots, ...writableRoots];
-  if (!readAll && !shown.some((root) => pathInsideRoot(root, real))) return [];
+  if (!isShown(confined, real)) return [];
   if (!isOwnFolder) return ["--ro-bind", "/dev/null", real];
   const others = readdirSync(real, { withFileTypes: true }).filter(
     ({ name }) => name !== path.basename(controlSocket),
