@@ -1,4 +1,5 @@
 import { medianMs, report } from "../../../testing/bench.ts";
+import { harmlessRepositories } from "../../../testing/harmlessRepositories.ts";
 import { gateCommand, gatedRepositories } from "./commandGate.ts";
 
 const pieces = {
@@ -7,16 +8,9 @@ const pieces = {
   "many quotes": `echo "a 'b' c" 'd' `,
 };
 const allowlist = ["npm test", "python a.py (in /p)", "build commands (in /p)", "write commands (in /p)"];
-const quiet = {
-  concern: "",
-  contentsConcern: "",
-  remoteConcern: "",
-  isTop: true,
-  gitFolder: "",
-};
 for (const [name, piece] of Object.entries(pieces)) {
   const line = `ls ${piece.repeat(1000 / piece.length)}`;
-  const repositories = new Map(gatedRepositories(line, "/p").map((folder) => [folder, quiet]));
+  const repositories = harmlessRepositories(gatedRepositories(line, "/p"));
   const judge = () => gateCommand(line, { cwd: "/p", allowlist, repositories });
   report(`a line of 1,000 characters, ${name}`, await medianMs(judge, 200), "ms");
 }

@@ -3,6 +3,7 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { harmlessRepositories } from "../../../testing/harmlessRepositories.ts";
 import { cleanAllowlistRules, folderWithin, grantedEffect, toolRuleAllowed } from "./allowlistRules.ts";
 import {
   commandEffect,
@@ -19,25 +20,13 @@ import {
 
 afterEach(() => setGateOverrides({}));
 
-/** Repositories of which git says nothing bad. */
-function harmless(line: string, { cwd = "" }: GateOptions) {
-  const report = {
-    concern: "",
-    contentsConcern: "",
-    remoteConcern: "",
-    isTop: true,
-    gitFolder: "",
-  };
-  return new Map(
-    gatedRepositories(line, cwd)
-      .filter((folder) => folder !== "?")
-      .map((folder) => [folder, report]),
-  );
-}
+/** Where a repository can't be told, nobody could ask git of it. */
+const readable = (line: string, { cwd = "" }: GateOptions) =>
+  harmlessRepositories(gatedRepositories(line, cwd).filter((folder) => folder !== "?"));
 const gateCommand = (line: string, options: GateOptions = {}) =>
-  gate(line, { repositories: harmless(line, options), ...options });
+  gate(line, { repositories: readable(line, options), ...options });
 const alwaysAllowRules = (line: string, options: GateOptions = {}) =>
-  rulesOf(line, { repositories: harmless(line, options), ...options });
+  rulesOf(line, { repositories: readable(line, options), ...options });
 
 test.each([
   "ls -la",

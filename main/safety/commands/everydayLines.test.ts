@@ -1,17 +1,6 @@
 import { expect, test } from "vitest";
-import { type GateOptions, gateCommand, gatedRepositories } from "./commandGate.ts";
-
-/** Repositories of which git says nothing bad. */
-function harmless(line: string, { cwd = "" }: GateOptions) {
-  const report = {
-    concern: "",
-    contentsConcern: "",
-    remoteConcern: "",
-    isTop: true,
-    gitFolder: "",
-  };
-  return new Map(gatedRepositories(line, cwd).map((folder) => [folder, report]));
-}
+import { harmlessRepositories } from "../../../testing/harmlessRepositories.ts";
+import { gateCommand, gatedRepositories } from "./commandGate.ts";
 
 /** What developers type all day, with the settings that everybody starts with. */
 test.each<[string, object, string]>([
@@ -404,7 +393,7 @@ test.each<[string, object, string]>([
   for (const line of lines.trim().split(/\n\s*/)) {
     const { decision, danger } = gateCommand(line, {
       cwd: "/p",
-      repositories: harmless(line, { cwd: "/p" }),
+      repositories: harmlessRepositories(gatedRepositories(line, "/p")),
     });
     expect([line, { decision, danger }]).toEqual([line, verdict]);
   }
