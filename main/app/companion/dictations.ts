@@ -5,9 +5,9 @@ import { resolveVoiceKey, voiceUnavailableReason } from "../../companion/voice/p
 import { type DeepgramStream, startTranscription } from "../../companion/voice/provider/transcription.ts";
 import type { SettingsStore } from "../../core/settings/settingsStore.ts";
 import type { ShellWindow } from "../../platform/desktopShell.ts";
+import { whenPageEnds } from "../../platform/whenPageEnds.ts";
 import type { Program } from "../process/programFrame.ts";
 import { keepOverlayDuring } from "../windows/overlayWindow.ts";
-import { whenPageEnds } from "../windows/whenPageEnds.ts";
 import { createSpeakers } from "./speakers.ts";
 
 /** The speech service answers all the time that it hears. When it has stopped, it won't end the sentence any more. */

@@ -1,5 +1,5 @@
 import type { ShellWindow } from "../../platform/desktopShell.ts";
-import { whenPageEnds } from "../windows/whenPageEnds.ts";
+import { whenPageEnds } from "../../platform/whenPageEnds.ts";
 
 export interface SpeakersOptions {
   /** Ends once nobody is in the middle of a sentence. */

@@ -1,6 +1,6 @@
 /** While a page records a shortcut, the keys of all the others reach it and do nothing else. */
+import { whenPageEnds } from "../../platform/whenPageEnds.ts";
 import type { Program } from "../process/programFrame.ts";
-import { whenPageEnds } from "../windows/whenPageEnds.ts";
 
 /** Returns what tells whether the shortcuts rest. `onChange` runs each time that a rest begins or ends. */
 export function createShortcutRest({ shell, pages }: Program, onChange: () => void): () => boolean {

@@ -1,6 +1,7 @@
 /** Questions that the host puts over a page, and the answers that come back. */
 import type { Overlay, OverlayAnswer } from "../../../../common/pages/hostMessages.ts";
 import type { ShellWindow } from "../../desktopShell.ts";
+import { whenPageEnds } from "../../whenPageEnds.ts";
 import type { BrowserWindow } from "./browserWindow.ts";
 
 export interface Overlays {
@@ -24,10 +25,10 @@ export function createOverlays(): Overlays {
       if (window.destroyed) return Promise.resolve(null);
       const id = ++count;
       const gone = () => answer({ id, answer: null });
-      const ends = [window.on("closed", gone), window.on("pageGone", gone)];
+      const endWatch = whenPageEnds(window, gone);
       return new Promise((resolve) => {
         waiting.set(id, (value) => {
-          for (const end of ends) end();
+          endWatch();
           resolve(value);
         });
         (window as BrowserWindow).ask({ id, overlay });

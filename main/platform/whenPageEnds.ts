@@ -1,4 +1,4 @@
-import type { ShellWindow, Unsubscribe } from "../../platform/desktopShell.ts";
+import type { ShellWindow, Unsubscribe } from "./desktopShell.ts";
 
 /** Runs when a window's page goes, alone or with the window. Until then, the result takes it back. */
 export function whenPageEnds(window: ShellWindow, run: () => void): Unsubscribe {
