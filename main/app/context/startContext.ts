@@ -58,7 +58,7 @@ export function startContext(program: Program, options: ContextOptions): Context
   const instincts = startInstincts(settings, telemetry, options.notifications);
   program.pages.handle("trending", instincts.trending);
   const readRecentEpisodes = (limit: number) => crossSessionMemory?.recentEpisodes(limit) ?? [];
-  registerUsageHandlers(program.pages, crossSessionMemory);
+  registerUsageHandlers(program.pages, readRecentEpisodes);
   const suggestions = startSuggestions(program, {
     ...options,
     memory: crossSessionMemory,

@@ -11,7 +11,8 @@ test("hooks that run often push no day out of the month's figures", async () => 
   const home = temporaryFolder();
   const store = new JsonMemoryStore(home);
   const pages = createPageHandlers({ handle: () => () => {} } as unknown as ShellChannels);
-  registerUsageHandlers(pages, new CrossSessionMemory({ store, home }));
+  const memory = new CrossSessionMemory({ store, home });
+  registerUsageHandlers(pages, (limit) => memory.recentEpisodes(limit));
   const turn = { coarseKey: "", fullKey: "", keywords: [], intent: "", outcome: "completed", cwd: null };
   store.appendEpisode({ ...turn, ts: Date.now() - 20 * dayMs, tools: ["write_file"], unattended: false });
   for (let run = 0; run < 2000; run++) store.appendEpisode({ ...turn, tools: ["glob"], unattended: true });
