@@ -65,7 +65,8 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
     if (wanted.length === 0) return [];
     // KDE opens its settings whenever shortcuts are bound, but remembers those of before.
     const before = await known();
-    if (textOf(before) === textOf(wanted.map(([name]) => name))) return before;
+    const names = wanted.map(([name]) => name);
+    if (haveSameNames(before, names)) return before;
     const shortcuts = wanted.map(([name, { chord, label }]) => [
       name,
       [
@@ -85,7 +86,7 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
     const wanted = [...held];
     const names = wanted.map(([name]) => name);
     try {
-      if (textOf(names) !== textOf(asked)) {
+      if (!haveSameNames(names, asked)) {
         asked = [];
         given = await askFor(wanted);
         asked = names;
@@ -142,9 +143,9 @@ export async function openPortalShortcuts(bus: MessageBus, log: (line: string) =
   };
 }
 
-/** The same for the same names, in whatever order. */
-function textOf(names: string[]): string {
-  return names.toSorted().join(" ");
+/** In whatever order. */
+function haveSameNames(some: string[], others: string[]): boolean {
+  return some.toSorted().join(" ") === others.toSorted().join(" ");
 }
 
 const modifierNames: Record<Modifier, string> = {
