@@ -17,7 +17,7 @@ export const loadHttpClient = () => import("undici");
  */
 export function createPooledFetch(now: () => number = Date.now): HttpFetch {
   let pool: Agent | undefined;
-  let lastEndedAt = 0;
+  let lastUsedAt = 0;
 
   return async (url, init) => {
     // An HTTP client refuses these addresses too, but quotes the password in them.
@@ -27,11 +27,12 @@ export function createPooledFetch(now: () => number = Date.now): HttpFetch {
       throw new Error("morvane: the service's address must not hold a user name or password");
     }
     const { Agent, fetch: fetchWithPool } = await loadHttpClient();
-    if (pool && now() - lastEndedAt > keepAliveMs) {
+    if (pool && now() - lastUsedAt > keepAliveMs) {
       // What still runs there ends first.
       void pool.close().catch(() => {});
       pool = undefined;
     }
+    lastUsedAt = now();
     pool ??= new Agent({
       keepAliveTimeout: keepAliveMs,
       keepAliveMaxTimeout: keepAliveMs,
@@ -42,7 +43,7 @@ export function createPooledFetch(now: () => number = Date.now): HttpFetch {
     try {
       return (await fetchWithPool(url, options)) as unknown as Response;
     } finally {
-      lastEndedAt = now();
+      lastUsedAt = now();
     }
   };
 }
