@@ -1,4 +1,5 @@
 import fs from "node:fs";
+import { attemptQuietly } from "../../../common/records.ts";
 import type { SessionRow } from "../../../common/sessions/sessionEvent.ts";
 import type { LogWriter } from "./logWriter.ts";
 
@@ -48,10 +49,6 @@ export class ModelTraceWriter {
   }
 
   #isEnabled(): boolean {
-    try {
-      return this.#enabled() !== false;
-    } catch {
-      return false;
-    }
+    return attemptQuietly(() => this.#enabled() !== false, false);
   }
 }
