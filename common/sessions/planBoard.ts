@@ -1,5 +1,5 @@
 /** The steps that the agent says it will take in a turn, and how far it is. */
-import { isRecord } from "../records.ts";
+import { isRecord, oneOf } from "../records.ts";
 import { cleanText } from "../text/text.ts";
 
 export const planStatuses = ["pending", "active", "done", "dropped"] as const;
@@ -72,7 +72,7 @@ function stepText(item: unknown): string {
 
 function stepStatus(item: unknown): PlanStatus {
   const given = isRecord(item) && typeof item.status === "string" ? item.status.trim().toLowerCase() : "";
-  return planStatuses.find((status) => status === given) ?? "pending";
+  return oneOf(given, planStatuses, "pending");
 }
 
 export function openPlanSteps(steps: readonly PlanStep[]): PlanStep[] {

@@ -1,5 +1,5 @@
 /** The coding-agent programs that work can be handed to, and the models each may be asked to use. */
-import { isRecord, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, oneOf, type UnknownRecord } from "../../../common/records.ts";
 import { settingsStoreDefaults } from "../../../common/settings/settingDefaults.ts";
 import type { DelegationModel, FrontierEffort, FrontierModel } from "../../../common/settings/settings.ts";
 
@@ -56,7 +56,7 @@ export function isCatalogModel(harness: unknown, model: unknown): boolean {
 }
 
 export function normalizeFrontierEffort(value: unknown): FrontierEffort {
-  return frontierEfforts.find((effort) => effort === value) ?? "medium";
+  return oneOf(value, frontierEfforts, "medium");
 }
 
 /** The chosen model when the harness has it, else its default; empty for an unknown harness. */

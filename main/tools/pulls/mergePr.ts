@@ -1,4 +1,4 @@
-import { isRecord, parseJson, textOf, type UnknownRecord } from "../../../common/records.ts";
+import { isRecord, oneOf, parseJson, textOf, type UnknownRecord } from "../../../common/records.ts";
 import { cleanText, clipText, indentText } from "../../../common/text/text.ts";
 import type { ToolArguments, ToolContext, ToolDefinition } from "../../../common/tools/toolDefinition.ts";
 import { anyPullArgument, repositoryArgument } from "../git/gitParameters.ts";
@@ -77,7 +77,7 @@ async function mergePull(args: ToolArguments, context: ToolContext) {
   if (context.signal?.aborted) throw new Refusal("stopped");
   if (!verdict.merge) return answer(false, verdict);
 
-  const method = methods.find((known) => known === args.method) ?? "squash";
+  const method = oneOf(args.method, methods, "squash");
   // What was pushed since has not been looked at.
   const head = pull.headRefOid ? ` --match-head-commit ${shellQuoteLine(pull.headRefOid)}` : "";
   const { ok, out } = await gh("merge", `--${method}${head}`);

@@ -1,10 +1,11 @@
 /** The order of tiers and of effects. Whatever isn't known counts as a careful level. */
+import { oneOf } from "../../../common/records.ts";
 import { effectLevels, type ToolEffect, type ToolTier } from "../../../common/tools/toolAssessment.ts";
 
 const tiers: readonly ToolTier[] = ["safe", "prompt", "danger"];
 
 export function tierOf(value: unknown): ToolTier {
-  return tiers.find((tier) => tier === value) ?? "prompt";
+  return oneOf(value, tiers, "prompt");
 }
 
 export function tierRank(value: unknown): number {
@@ -16,7 +17,7 @@ export function maxTier(a: unknown, b: unknown): ToolTier {
 }
 
 export function effectOf({ effect }: { effect?: unknown }): ToolEffect {
-  return effectLevels.find((level) => level === effect) ?? "danger";
+  return oneOf(effect, effectLevels, "danger");
 }
 
 /** The effect of a tool of which only these traits are known. */

@@ -1,5 +1,5 @@
 /** Reads what a decider answered, and puts refusals into words for the model. */
-import { isRecord } from "../../../common/records.ts";
+import { isRecord, oneOf } from "../../../common/records.ts";
 import { elideShort } from "../../../common/text/text.ts";
 import {
   defaultReportGuidance,
@@ -16,8 +16,7 @@ export interface ApprovalVerdict {
   aspect: ReportAspectId | null;
 }
 
-const verdictOf = (value: unknown) =>
-  (["run", "deny", "report"] as const).find((verdict) => verdict === value) ?? "deny";
+const verdictOf = (value: unknown) => oneOf(value, ["run", "deny", "report"], "deny");
 
 export function normaliseVerdict(answer: unknown): ApprovalVerdict {
   if (!isRecord(answer)) return { verdict: verdictOf(answer), aspect: null };

@@ -1,5 +1,5 @@
 /** The places that the user works in: folders, repositories, files, and pages of web apps. */
-import { attemptQuietly, isRecord, parseJson } from "../../../../common/records.ts";
+import { attemptQuietly, isRecord, oneOf, parseJson } from "../../../../common/records.ts";
 import { texts } from "../asks/memoryEpisode.ts";
 import { dayMs } from "../asks/scores.ts";
 import { bindingFamily } from "../store/bindingFamily.ts";
@@ -8,7 +8,8 @@ import type { MemoryStore } from "../store/memoryStore.ts";
 import { fromHomeLocator, isPathLocator } from "./locators.ts";
 import type { PathProbe } from "./pathProbe.ts";
 
-export type DestinationKind = "dir" | "repo" | "file" | "target";
+const kinds = ["dir", "repo", "file", "target"] as const;
+export type DestinationKind = (typeof kinds)[number];
 
 /** Only seen, worked in, or chosen by the user; later ones tell more. */
 const provenances = ["observed", "used", "confirmed"] as const;
@@ -49,8 +50,6 @@ const maxIntents = 5;
 const maxTools = 8;
 const defaultMaxAgeMs = 30 * dayMs;
 
-const kinds = new Set<unknown>(["dir", "repo", "file", "target"] satisfies DestinationKind[]);
-
 export function provenanceRank(provenance: Provenance): number {
   return provenances.indexOf(provenance);
 }
@@ -75,9 +74,9 @@ function normalizeDestination({
   return {
     key,
     locator: stored.locator,
-    kind: kinds.has(stored.kind) ? (stored.kind as DestinationKind) : "dir",
+    kind: oneOf(stored.kind, kinds, "dir"),
     labels: texts(stored.labels),
-    provenance: provenances.find((name) => name === stored.provenance) ?? "observed",
+    provenance: oneOf(stored.provenance, provenances, "observed"),
     evidence: {
       uses: number(evidence.uses, 0),
       lastUsed: number(evidence.lastUsed, updated),
