@@ -6,8 +6,6 @@ export type Tones = Record<string, number>;
 const framesInSecond = 50;
 const quietLevel = 1000;
 const pauseOfWord = 0.08;
-/** As the program asks for it. */
-const pauseOfUtterance = 0.3;
 
 interface Tone {
   start: number;
@@ -15,9 +13,10 @@ interface Tone {
   waves: number;
 }
 
-/** `answer` sends what the speech service would. */
-export function createSoundEar(tones: Tones, sampleRate: number, answer: (message: object) => void) {
-  const frameBytes = 2 * Math.round(sampleRate / framesInSecond);
+/** `asked` is what the address of the stream asks for; `answer` sends what the speech service would. */
+export function createSoundEar(tones: Tones, asked: URLSearchParams, answer: (message: object) => void) {
+  const frameBytes = 2 * Math.round(Number(asked.get("sample_rate")) / framesInSecond);
+  const pauseOfUtterance = Number(asked.get("endpointing")) / 1000;
   let rest = Buffer.alloc(0);
   let second = 0;
   let silence = 0;

@@ -107,7 +107,7 @@ function streamOn(
   tones?: Tones,
 ): SpeechStream {
   const send = (message: unknown) => socket.send(JSON.stringify(message));
-  const ear = tones && createSoundEar(tones, Number(asked.get("sample_rate")), send);
+  const ear = tones && createSoundEar(tones, asked, send);
   const stream: SpeechStream = {
     asked,
     key: String(headers["sec-websocket-protocol"]).replace(/^token, ?/, ""),
