@@ -82,6 +82,8 @@ export function createHookSources({
             onEvent: take,
             // It may have been replaced by another of its name.
             onLost() {
+              // Another source may have taken its place before it was open.
+              if (!isWanted()) return;
               hookSourceHandles.delete(id);
               void syncHookSources();
             },
