@@ -7,13 +7,10 @@ import { holdsSealedSecrets } from "../core/settings/settingsStore.ts";
 import type { DesktopHost } from "../platform/desktopShell.ts";
 import { consoleUrl } from "./account/consoleRequests.ts";
 import { runProgram } from "./program.ts";
-import { keychainSecretBox } from "./settings/keychainSecretBox.ts";
+import { keychainSecretBox, lockedAfterMs } from "./settings/keychainSecretBox.ts";
 
 const terminalHint =
   "Mivo runs on when its window is closed: start it again to see the window, or press Ctrl+C to end it.";
-
-/** A keyring that is open has answered by then. One that waits for the user holds up no window. */
-const maxKeyringMs = 500;
 
 /** `appDir` is the folder of the built main process. Completes when the program can begin with what is stored. */
 export async function runDesktopProgram(host: DesktopHost, appDir: string): Promise<void> {
@@ -29,7 +26,7 @@ export async function runDesktopProgram(host: DesktopHost, appDir: string): Prom
     else if (process.stdout.isTTY) console.log(terminalHint);
   });
   if (!holdsSealedSecrets(host.app.folder("userData"))) return;
-  await Promise.race([keychainSecretBox(host.secureStorage, process.env)?.ask(), wait(maxKeyringMs)]);
+  await Promise.race([keychainSecretBox(host.secureStorage, process.env)?.ask(), wait(lockedAfterMs)]);
 }
 
 /** Nothing of the demo is kept, so that there is nothing to come back to after its window. */

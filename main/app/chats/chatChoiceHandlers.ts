@@ -1,5 +1,4 @@
 /** What a chat works with: its folder, its model and effort, and how much it asks. */
-
 import type { SessionApprovalChange, SessionApprovalView } from "../../../common/pages/pageRecords.ts";
 import { isRecord, textOf } from "../../../common/records.ts";
 import type { SessionModelView } from "../../../common/sessions/sessionRecords.ts";
@@ -13,13 +12,14 @@ import {
 } from "../../../common/settings/modelLevels.ts";
 import type { StoredSettings } from "../../../common/settings/settings.ts";
 import { readGitContext } from "../../context/machine/gitContext.ts";
+import { isFolder } from "../../core/files/paths.ts";
 import { type Audience, registryModels } from "../../core/model/modelRegistry.ts";
 import { availableCustomModelRoutes } from "../../core/model/modelRoutes.ts";
 import { clipModelName } from "../../core/sessions/sessionMetadata.ts";
 import { makeSessionApproval, sessionApprovalMode } from "../../turn/approval/sessionApproval.ts";
 import { readChatAsk } from "../../turn/runners/chatAsk.ts";
 import type { ChatState } from "../../turn/runners/chatSession.ts";
-import { isFolder, placePath, rememberSessionProject, sessionFolder } from "../../turn/runners/turnFolder.ts";
+import { placePath, rememberSessionProject, sessionFolder } from "../../turn/runners/turnFolder.ts";
 import type { TurnServices } from "../../turn/runners/turnServices.ts";
 import type { PageHandlers } from "../process/pageHandlers.ts";
 import type { Program } from "../process/programFrame.ts";

@@ -6,8 +6,8 @@ export interface KeychainSecretBox extends SecretBox {
   readonly isLocked: boolean;
 }
 
-/** One that is open answers sooner. */
-const lockedAfterMs = 500;
+/** A keyring that is open answers sooner. */
+export const lockedAfterMs = 500;
 
 /** The system's secure storage for texts; null in tests. `onLock` runs when it seems to be locked, and after the answer. */
 export function keychainSecretBox(

@@ -1,5 +1,5 @@
 /** Where a path really leads, and whether it stays inside a folder. */
-import { lstatSync, readlinkSync, realpathSync } from "node:fs";
+import { lstatSync, readlinkSync, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 
@@ -102,5 +102,14 @@ function linkTarget(value: string): string | null {
     return lstatSync(value, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(value) : null;
   } catch {
     return null;
+  }
+}
+
+/** Also for a link to one. False also for what may not be looked at. */
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
   }
 }

@@ -1,6 +1,6 @@
-import { readdirSync, readlinkSync, statSync } from "node:fs";
+import { readdirSync, readlinkSync } from "node:fs";
 import path from "node:path";
-import { pathInsideRoot } from "../../core/files/paths.ts";
+import { isFolder, pathInsideRoot } from "../../core/files/paths.ts";
 import type { ConfinedLaunch, ConfinementBackend, LaunchRequest } from "./confinementBackend.ts";
 import { controlFolderName } from "./localMcpEndpoint.ts";
 import { launcherRoot } from "./roots.ts";
@@ -108,8 +108,6 @@ function startFolder({ launch, readAll, readOnlyRoots, writableRoots }: Confined
   if (path.isAbsolute(cwd) && (readAll || roots.some((root) => pathInsideRoot(root, cwd)))) return cwd;
   return roots[0] ?? "/tmp";
 }
-
-const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() === true;
 
 /** Whether the program would see a place that nothing hides. */
 function isShown({ readAll, readOnlyRoots, writableRoots }: ConfinedLaunch, place: string): boolean {

@@ -1,8 +1,9 @@
 /** Finds the user's skills, and those of the folder that a chat works in. */
-import { readdirSync, statSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { clipText } from "../../../common/text/text.ts";
 import type { SkillLibrary, SkillRoot } from "../../../common/tools/services.ts";
+import { isFolder } from "../../core/files/paths.ts";
 import { readProjectFile } from "../../safety/paths/projectFile.ts";
 
 export type SkillFiles = SkillLibrary["files"];
@@ -33,9 +34,6 @@ const diskFiles: SkillFiles = {
   read: (path) => orNone("", () => readProjectFile(path)),
   join,
 };
-
-/** Also a link to one. */
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
 function orNone<Value>(none: Value, read: () => Value): Value {
   try {

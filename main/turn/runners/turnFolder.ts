@@ -1,5 +1,5 @@
 /** Where a turn works. */
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { isAbsolute, join, normalize, sep } from "node:path";
 import { textOf } from "../../../common/records.ts";
 import type { DesktopContext } from "../../../common/sessions/desktopContext.ts";
@@ -9,7 +9,7 @@ import {
   type WorkingFolderView,
   workingFolderView,
 } from "../../../common/sessions/workingFolder.ts";
-import { isNetworkPath, pathInsideRoot } from "../../core/files/paths.ts";
+import { isFolder, isNetworkPath, pathInsideRoot } from "../../core/files/paths.ts";
 import { extractPaths, resolveDraftWorkingFolder } from "../../core/files/workingFolder.ts";
 import { attempt } from "../state/attempt.ts";
 import type { DestinationChoice, MemorySignature, TurnMemory } from "./turnMemory.ts";
@@ -138,15 +138,6 @@ export function rememberSessionProject(
 ): void {
   const project = folder?.usable ? { path: folder.path, label: folder.label } : {};
   attempt(log, "project not stored", () => sessions.rememberProject(sessionId, project));
-}
-
-/** False also for what may not be looked at. */
-export function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
 }
 
 /** A place as memory writes it, with "~" for the home folder; null when it isn't a path. */

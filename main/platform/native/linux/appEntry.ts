@@ -32,7 +32,8 @@ export async function writeAppEntry(env: NodeJS.ProcessEnv, { id, name, icon }: 
 }
 
 /** What brings this copy of the program back, or starts it again. */
-function startCommand({ MORVANE_MIVO_USER_DATA: folder }: NodeJS.ProcessEnv): string[] {
+function startCommand({ MORVANE_MIVO_USER_DATA = "" }: NodeJS.ProcessEnv): string[] {
+  const folder = MORVANE_MIVO_USER_DATA.trim();
   const inFolder = folder ? ["env", `MORVANE_MIVO_USER_DATA=${resolve(folder)}`] : [];
   return [...inFolder, ...process.argv.slice(0, 2)];
 }
